@@ -1,0 +1,89 @@
+// A channel is one name on the bridge with the types that travel under it. The page's bridge object, the
+// registrar of the main process and the tests are all typed from the tables of channels in this folder.
+
+export type ChannelName = `desktop:${string}`
+
+declare const types: unique symbol
+
+export interface ChannelOptions {
+  /** The bridge adds the page's active storage grant to the first argument, under this member. */
+  readonly grant?: 'rootGrantId' | 'grantId'
+  /** The bridge adds the id of this page load to the first argument as `rendererSessionId`. */
+  readonly rendererSession?: true
+}
+
+/** Page to main process, answered later. */
+export interface RequestChannel<Args extends unknown[] = never, Answer = unknown> extends ChannelOptions {
+  readonly kind: 'request'
+  readonly name: ChannelName
+  readonly [types]?: (...args: Args) => Answer
+}
+
+/** Page to main process, answered before the page goes on. */
+export interface SyncChannel<Args extends unknown[] = never, Answer = unknown> extends ChannelOptions {
+  readonly kind: 'sync'
+  readonly name: ChannelName
+  readonly [types]?: (...args: Args) => Answer
+}
+
+/** Page to main process, never answered. */
+export interface MessageChannel<Args extends unknown[] = never> extends ChannelOptions {
+  readonly kind: 'message'
+  readonly name: ChannelName
+  readonly [types]?: (...args: Args) => void
+}
+
+/** Main process to page. An event on which `clean` throws is dropped before the page sees it. */
+export interface EventChannel<Payload = unknown> {
+  readonly kind: 'event'
+  readonly name: ChannelName
+  readonly clean?: (raw: unknown) => Payload
+}
+
+export type Channel = RequestChannel | SyncChannel | MessageChannel | EventChannel
+
+export function request<Args extends unknown[], Answer>(
+  name: ChannelName,
+  options?: ChannelOptions,
+): RequestChannel<Args, Answer> {
+  return Object.freeze({ ...options, kind: 'request', name })
+}
+
+export function syncCall<Args extends unknown[], Answer>(
+  name: ChannelName,
+  options?: ChannelOptions,
+): SyncChannel<Args, Answer> {
+  return Object.freeze({ ...options, kind: 'sync', name })
+}
+
+export function message<Args extends unknown[]>(name: ChannelName, options?: ChannelOptions): MessageChannel<Args> {
+  return Object.freeze({ ...options, kind: 'message', name })
+}
+
+export function pushedEvent<Payload>(name: ChannelName, clean?: (raw: unknown) => Payload): EventChannel<Payload> {
+  return Object.freeze({ kind: 'event', name, clean })
+}
+
+/** The methods that a page gets for a table of channels. */
+export type BridgeMethods<Channels> = {
+  readonly [Method in keyof Channels]: Channels[Method] extends RequestChannel<infer Args, infer Answer>
+    ? (...args: Args) => Promise<Answer>
+    : Channels[Method] extends SyncChannel<infer Args, infer Answer>
+      ? (...args: Args) => Answer
+      : Channels[Method] extends MessageChannel<infer Args>
+        ? (...args: Args) => void
+        : Channels[Method] extends EventChannel<infer Payload>
+          ? (listener: (payload: Payload) => void) => () => void
+          : never
+}
+
+/** `error` is a sentence for the user. */
+export interface Failure {
+  readonly ok: false
+  readonly error: string
+  readonly errorCode?: string
+}
+
+export type Result<Fields = object, FailureFields = object> =
+  | ({ readonly ok: true } & Fields)
+  | (Failure & FailureFields)

@@ -1,0 +1,17 @@
+export type CodedError<Code extends string = string> = Error & { readonly code: Code }
+
+/** A fault inside the system: the message is the code, a colon and the text (the code alone without a text). */
+export function codedError<Code extends string>(code: Code, text?: string, options?: ErrorOptions): CodedError<Code> {
+  return Object.assign(new Error(text === undefined ? code : `${code}: ${text}`, options), { code })
+}
+
+/** The `code` of anything thrown (ours or the system's), or undefined. */
+export function errorCode(error: unknown): string | undefined {
+  const code = (error as { code?: unknown } | null | undefined)?.code
+  return typeof code === 'string' ? code : undefined
+}
+
+export function errorMessage(error: unknown, fallback = ''): string {
+  const message = typeof error === 'string' ? error : (error as { message?: unknown } | null | undefined)?.message
+  return typeof message === 'string' && message !== '' ? message : fallback
+}

@@ -1,0 +1,44 @@
+import { defineConfig } from 'vitest/config'
+
+// Workers are shared between files (ten times faster), so modules keep no changing state at their top level.
+const shared = {
+  pool: 'threads',
+  isolate: false,
+  restoreMocks: true,
+  unstubGlobals: true,
+  unstubEnvs: true,
+  testTimeout: 60_000,
+  hookTimeout: 60_000,
+  setupFiles: ['tests/support/setup.ts'],
+} as const
+
+export default defineConfig({
+  test: {
+    reporters: process.env['CI']
+      ? ['dot', './tests/support/plain-reporter.ts']
+      : ['default', './tests/support/plain-reporter.ts'],
+    projects: [
+      {
+        test: {
+          ...shared,
+          name: 'node',
+          include: ['src/{shared,desktop,main,service}/**/*.test.ts', 'tests/contracts/**/*.test.ts'],
+        },
+      },
+      { test: { ...shared, name: 'pages', environment: 'happy-dom', include: ['src/pages/**/*.test.{ts,tsx}'] } },
+      {
+        test: {
+          name: 'app',
+          pool: 'forks',
+          include: ['tests/journeys/**/*.test.ts'],
+          // Each journey runs a browser with a software GPU: after the unit tests, and a few at a time.
+          sequence: { groupOrder: 1 },
+          maxWorkers: 3,
+          testTimeout: 180_000,
+          hookTimeout: 120_000,
+          expect: { poll: { timeout: 20_000, interval: 100 } },
+        },
+      },
+    ],
+  },
+})

@@ -5,10 +5,15 @@ export type ChannelName = `desktop:${string}`
 
 declare const types: unique symbol
 
+/** What the bridge adds to a call, because the page must never hold it. */
 export interface ChannelOptions {
-  /** The bridge adds the page's active storage grant to the first argument, under this member. */
+  /** The page's active storage grant, as this member of the first argument. */
   readonly grant?: 'rootGrantId' | 'grantId'
-  /** The bridge adds the id of this page load to the first argument as `rendererSessionId`. */
+  /** The page's active storage grant, as the argument at this index (counted from 0). */
+  readonly grantArgument?: number
+  /** The epoch of that grant, as `storageEpoch` of the first argument. */
+  readonly storageEpoch?: true
+  /** The id of this page load, as `rendererSessionId` of the first argument. */
   readonly rendererSession?: true
 }
 

@@ -1,8 +1,11 @@
-import { afterEach, vi } from 'vitest'
+import { beforeEach, vi } from 'vitest'
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true })
 
-afterEach(() => {
-  vi.useRealTimers()
-  if (typeof document !== 'undefined') document.body.replaceChildren()
+// Registered first, so it runs after the test's own clean-up.
+beforeEach(({ onTestFinished }) => {
+  onTestFinished(() => {
+    vi.useRealTimers()
+    if (typeof document !== 'undefined') document.body.replaceChildren()
+  })
 })

@@ -1,0 +1,46 @@
+import { expect, it, vi } from 'vitest'
+import { Button } from './button.tsx'
+import { Dialog } from './dialog.tsx'
+import { Menu } from './menu.tsx'
+import { button, press, render } from './testing.tsx'
+import { userSentence } from './user-sentence.ts'
+
+it('a dialog holds the focus and the keys, and gives the focus back', () => {
+  render(<Button>打开</Button>)
+  button('打开').focus()
+  const [onClose, behind] = [vi.fn(), vi.fn()]
+  const { unmount } = render(
+    <div onKeyDown={behind}>
+      <Dialog title="删除画布" onClose={onClose} actions={<Button data-autofocus>取消</Button>} />
+    </div>,
+  )
+  expect(document.activeElement).toBe(button('取消'))
+  press('Tab')
+  expect(document.activeElement).toBe(button('关闭'))
+  press('Escape', { isComposing: true })
+  press('Escape')
+  expect(onClose).toHaveBeenCalledOnce()
+  expect(behind).not.toHaveBeenCalled()
+  unmount()
+  expect(document.activeElement).toBe(button('打开'))
+})
+
+it('the arrow keys of a menu wrap around and skip what is disabled', () => {
+  const items = ['重命名', '导出', '删除'].map((label) => ({ label, disabled: label === '导出', onSelect() {} }))
+  render(<Menu label="画布" at={{ x: 0, y: 0 }} items={items} onClose={() => {}} />)
+  const visited = ['ArrowUp', 'ArrowUp', 'ArrowDown', 'ArrowDown'].map((key) => {
+    press(key)
+    return document.activeElement?.textContent
+  })
+  expect(visited).toEqual(['删除', '重命名', '删除', '重命名'])
+})
+
+it.each([
+  [{ ok: false, error: '画布保存失败。' }, '画布保存失败。'],
+  [new Error('CANVAS_BUSY: 画布正在保存。'), '画布正在保存。'],
+  [{ ok: false, error: 'CLOUD_AUTH_RESPONSE_INVALID' }, '请重试。'],
+  [new Error("EACCES: permission denied, open '/项目/画布.json'"), '请重试。'],
+  [undefined, '请重试。'],
+])('a user reads %o as "%s"', (failure, sentence) => {
+  expect(userSentence(failure, '请重试。')).toBe(sentence)
+})

@@ -1,0 +1,6 @@
+import { useSyncExternalStore } from 'react'
+import type { ReadableStore } from '../../shared/store.ts'
+
+export function useStore<Snapshot>(store: ReadableStore<Snapshot>): Snapshot {
+  return useSyncExternalStore(store.subscribe, store.getSnapshot)
+}

@@ -1,0 +1,21 @@
+import { setTimeout as delay } from 'node:timers/promises'
+
+/** Asks again until `probe` gives something; a probe that throws counts as "not yet". */
+export async function until<Found>(
+  what: string,
+  probe: () => Found | Promise<Found>,
+  limitMs = 60_000,
+): Promise<Exclude<NonNullable<Found>, false>> {
+  const deadline = Date.now() + limitMs
+  let cause: unknown
+  while (Date.now() < deadline) {
+    try {
+      const found = await probe()
+      if (found) return found as Exclude<NonNullable<Found>, false>
+    } catch (error) {
+      cause = error
+    }
+    await delay(50)
+  }
+  throw new Error(`Waited in vain for ${what}.`, { cause })
+}

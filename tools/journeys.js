@@ -1,0 +1,10 @@
+import { ensureBuild } from './setup/build.js'
+import { ensurePackages } from './setup/packages.js'
+import { runTool } from './setup/project.js'
+import { withTestDesktop } from './setup/test-desktop.js'
+
+await ensurePackages()
+await ensureBuild()
+process.exitCode = await withTestDesktop((env) =>
+  runTool('vitest', ['run', '--project', 'app', ...process.argv.slice(2)], env),
+)

@@ -1,0 +1,33 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { createInterface } from 'node:readline'
+
+// The shell waits on a pipe from this process and ends the program when the pipe closes, even after a kill.
+const TIED_TO_PARENT =
+  'printf %s "$COMPANION_INPUT" | env -u COMPANION_INPUT "$@" & exec >&-; read _; kill $! 2>/dev/null; wait'
+
+/** Starts a system program that never outlives this process. */
+export function startCompanion(command, args, { env = process.env, input = '' } = {}) {
+  const child = spawn('sh', ['-c', TIED_TO_PARENT, 'sh', command, ...args], {
+    env: { ...env, COMPANION_INPUT: input },
+    stdio: ['pipe', 'pipe', 'ignore'],
+    detached: true,
+  })
+  const ended = once(child, 'exit')
+  return {
+    firstLine: () => firstLine(child.stdout, command),
+    async stop() {
+      child.stdin.end()
+      await ended
+    },
+  }
+}
+
+/** @returns {Promise<string>} */
+export function firstLine(stream, program) {
+  return new Promise((resolve, reject) => {
+    createInterface({ input: stream })
+      .once('line', resolve)
+      .once('close', () => reject(new Error(`${program} ended before it was ready.`)))
+  })
+}

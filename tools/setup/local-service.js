@@ -1,0 +1,33 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import path from 'node:path'
+import { firstLine } from './companion.js'
+import { OUT } from './project.js'
+
+export const SERVICE_PROGRAM = path.join(OUT, 'service', 'start.js')
+
+/**
+ * Starts the built local service; `env` points the application at it.
+ * @param {string} dataFolder
+ */
+export async function startServiceProcess(dataFolder) {
+  const child = spawn(process.execPath, ['--enable-source-maps', SERVICE_PROGRAM, '--data', dataFolder], {
+    stdio: ['pipe', 'pipe', 'inherit'],
+  })
+  const ended = once(child, 'exit')
+  /** @type {{ baseUrl: string, inviteCode: string, account?: string, password?: string }} */
+  const greeting = JSON.parse(await firstLine(child.stdout, 'The local service'))
+  return {
+    ...greeting,
+    env: {
+      TESSARY_CLOUD_BASE_URL: greeting.baseUrl,
+      TESSARY_LOCAL_SERVICE: '1',
+      TESSARY_CLOUD_TASK_POLL_INTERVAL_MS: '1000',
+    },
+    /** @param {NodeJS.Signals} [signal] */
+    async stop(signal) {
+      child.kill(signal)
+      await ended
+    },
+  }
+}

@@ -1,0 +1,72 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdirSync } from 'node:fs'
+import path from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { ensureBuild } from './setup/build.js'
+import { hasKeyring, startKeyring } from './setup/keyring.js'
+import { startServiceProcess } from './setup/local-service.js'
+import { ensurePackages } from './setup/packages.js'
+import { DEVELOPMENT_DATA, OUT } from './setup/project.js'
+import { hasScreen, savePicture, startVirtualScreen } from './setup/screen.js'
+import { ensureSystem } from './setup/system.js'
+
+const virtualScreen = !hasScreen()
+const ownKeyring = !hasKeyring()
+
+await ensurePackages()
+await ensureSystem({ virtualScreen, ownKeyring })
+await ensureBuild()
+
+const companions = []
+try {
+  const screen = virtualScreen ? await startVirtualScreen() : null
+  if (screen) companions.push(screen)
+  if (ownKeyring) companions.push(await startKeyring(path.join(DEVELOPMENT_DATA, 'keyring')))
+  if (!process.env.TESSARY_CLOUD_BASE_URL) companions.push(await startLocalService())
+  process.exitCode = await runApplication(screen)
+} finally {
+  await Promise.all(companions.map((companion) => companion.stop()))
+}
+
+async function startLocalService() {
+  const service = await startServiceProcess(path.join(DEVELOPMENT_DATA, 'service'))
+  console.log(
+    `The local cloud service runs at ${service.baseUrl}. It runs no AI model: what it generates is sample material.`,
+  )
+  if (service.account)
+    console.log(`  Account (shown only this once): ${service.account}  Password: ${service.password}`)
+  console.log(`  Invite code for new accounts: ${service.inviteCode}`)
+  return service
+}
+
+async function runApplication(screen) {
+  const program = ['--enable-source-maps', path.join(OUT, 'main', 'start.js'), ...process.argv.slice(2)]
+  const application = spawn(process.execPath, program, {
+    env: Object.assign({ ...process.env }, ...companions.map((companion) => companion.env)),
+    // A restarted application inherits this pipe, so its closing means that the last of them has ended.
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  application.stdout.pipe(process.stdout)
+  for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, () => application.kill(signal))
+  const running = new AbortController()
+  const picture = screen && saveWindowPicture(screen, running.signal)
+  const [code] = await once(application, 'close')
+  running.abort()
+  await picture
+  return code ?? 0
+}
+
+async function saveWindowPicture(screen, signal) {
+  const file = path.join(OUT, 'screens', 'start.png')
+  console.log(`There is no screen here, so Tessary Hub runs on a virtual one (${screen.env.DISPLAY}). Ctrl+C ends it.`)
+  try {
+    while (!screen.capture().pixels.some((value) => value > 128)) await delay(500, undefined, { signal })
+    await delay(5000, undefined, { signal })
+  } catch {
+    return
+  }
+  mkdirSync(path.dirname(file), { recursive: true })
+  await savePicture(screen.capture(), file)
+  console.log(`A picture of its window: ${file}`)
+}

@@ -1,0 +1,88 @@
+import { orNull } from '../../records.ts'
+import { unique, withoutAbsent, type UnknownRecord } from '../../values.ts'
+import { equalValues, isPlainRecord } from './freeze.ts'
+import type { HistoryDirection, HistoryEntry } from './history.ts'
+import { existingSelectionIds, retargetSelection } from './selection.ts'
+import { recordsOf, SCENE_COLLECTIONS, withRecords, type SceneCollection, type SceneRecord } from './snapshot.ts'
+import type { SceneSnapshot } from './types.ts'
+
+// Commands put whole records back, but a node may have received a paid result since the edit, and results are not in
+// the history. So a step changes only the members that the recorded edit changed, over the live record.
+
+/** The members of a record whose own fields are told apart; any other member is restored as a whole. */
+const MERGED_BY_FIELD = ['frame', 'content']
+
+function mergeFields(live: UnknownRecord, from: UnknownRecord, to: UnknownRecord, nested: readonly string[]) {
+  const merged: Record<string, unknown> = { ...live }
+  for (const key of unique([...Object.keys(from), ...Object.keys(to)])) {
+    const [liveValue, fromValue, toValue] = [live[key], from[key], to[key]]
+    if (equalValues(fromValue, toValue)) continue
+    const byField =
+      nested.includes(key) && isPlainRecord(liveValue) && isPlainRecord(fromValue) && isPlainRecord(toValue)
+    merged[key] = byField ? mergeFields(liveValue, fromValue, toValue, []) : toValue
+  }
+  return withoutAbsent(merged)
+}
+
+function mergeRecord(live: SceneRecord, from: SceneRecord, to: SceneRecord): SceneRecord {
+  if (live === from) return to
+  return mergeFields({ ...live }, { ...from }, { ...to }, MERGED_BY_FIELD) as unknown as SceneRecord
+}
+
+/** `from` and `to` are the two sides of the edit as it was recorded, in the step's direction. */
+type StepScenes = Readonly<Record<'live' | 'applied' | 'from' | 'to', SceneSnapshot>>
+
+/** What the store keeps beside one history entry. */
+export interface RecordedEdit {
+  /** Corrects `applied`, the scene that the entry's commands made of `live`. */
+  readonly merge: (direction: HistoryDirection, live: SceneSnapshot, applied: SceneSnapshot) => SceneSnapshot
+}
+
+/** `done` is the scene right after the entry's transaction. */
+export function recordEdit(entry: HistoryEntry, done: SceneSnapshot): RecordedEdit {
+  /** The live records that a step removed, for the step that brings them back. */
+  const removedRecords = new Map<string, SceneRecord>()
+  let undone: SceneSnapshot | null = null
+
+  // The scene before the transaction will not do: after a drag it already shows the last preview.
+  const revert = () =>
+    entry.inverseCommands.reduce(
+      (scene, command, commandIndex) =>
+        command.apply(scene, { commandIndex, source: entry.source, transactionId: entry.transactionId }),
+      done,
+    )
+
+  function mergeCollection(collection: SceneCollection, scenes: StepScenes) {
+    const live = recordsOf(scenes.live, collection)
+    const applied = recordsOf(scenes.applied, collection)
+    const upserts = new Map<string, SceneRecord>()
+    const removals: string[] = []
+    for (const id of applied.changedKeys(live)) {
+      const key = `${collection.kind}:${id}`
+      const [liveRecord, fromRecord, toRecord] = [scenes.live, scenes.from, scenes.to].map((scene) =>
+        recordsOf(scene, collection).get(id),
+      )
+      if (!applied.has(id)) removedRecords.set(key, liveRecord!)
+      else if (liveRecord && fromRecord && toRecord) upserts.set(id, mergeRecord(liveRecord, fromRecord, toRecord))
+      else if (!liveRecord && fromRecord) removals.push(id)
+      else if (!liveRecord && removedRecords.has(key)) upserts.set(id, removedRecords.get(key)!)
+    }
+    return applied.with(upserts, removals)
+  }
+
+  function merge(direction: HistoryDirection, live: SceneSnapshot, applied: SceneSnapshot): SceneSnapshot {
+    undone ??= orNull(revert) ?? applied
+    const scenes =
+      direction === 'undo' ? { live, applied, from: done, to: undone } : { live, applied, from: undone, to: done }
+    const merged = SCENE_COLLECTIONS.reduce(
+      (scene, collection) => withRecords(scene, collection, mergeCollection(collection, scenes)),
+      applied,
+    )
+    // A restored selection carries an old revision, and a kept one may name what the step removed.
+    const { selection } = applied
+    const ids = existingSelectionIds(selection, merged)
+    return { ...merged, selection: retargetSelection(live.selection, ids, selection.primaryTarget) }
+  }
+
+  return { merge }
+}

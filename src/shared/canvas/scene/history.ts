@@ -1,0 +1,98 @@
+import { finiteOr } from '../../values.ts'
+import type { HistorySnapshot, SceneCommand, SceneSnapshot, TransactionReceipt, TransactionSource } from './types.ts'
+
+export const HISTORY_LIMIT = 100
+
+export type HistoryDirection = 'undo' | 'redo'
+
+/** What a history step needs beyond its commands: the order of restored items and their draft records. */
+export interface HistoryProjection {
+  readonly prepare: (
+    direction: HistoryDirection,
+    source: SceneSnapshot,
+    target: SceneSnapshot,
+  ) => { readonly snapshot: SceneSnapshot; readonly commit: () => void; readonly rollback: () => void }
+}
+
+export interface HistoryEntry {
+  readonly baseRevision: number
+  readonly projection?: HistoryProjection
+  readonly changedIds: readonly string[]
+  readonly executionKey?: string
+  readonly forwardCommands: readonly SceneCommand[]
+  readonly inverseCommands: readonly SceneCommand[]
+  readonly nextRevision: number
+  readonly source: TransactionSource
+  readonly transactionId: string
+}
+
+/** Only a list with a cursor: its owner applies the peeked entry and then commits the move. */
+export interface SceneHistory {
+  readonly record: (receipt: TransactionReceipt, projection?: HistoryProjection | null) => boolean
+  readonly canUndo: () => boolean
+  readonly canRedo: () => boolean
+  readonly peekUndo: () => HistoryEntry | null
+  readonly peekRedo: () => HistoryEntry | null
+  readonly commitUndo: (transactionId: string) => boolean
+  readonly commitRedo: (transactionId: string) => boolean
+  readonly getSnapshot: () => HistorySnapshot
+  readonly clear: () => void
+}
+
+function createHistoryEntry(receipt: TransactionReceipt, projection?: HistoryProjection | null): HistoryEntry {
+  return Object.freeze({
+    baseRevision: receipt.baseRevision,
+    ...(projection && { projection }),
+    changedIds: Object.freeze([...receipt.changedIds]),
+    ...(receipt.executionKey !== undefined && { executionKey: receipt.executionKey }),
+    forwardCommands: receipt.commands,
+    inverseCommands: receipt.inverseCommands,
+    nextRevision: receipt.nextRevision,
+    source: receipt.source,
+    transactionId: receipt.transactionId,
+  })
+}
+
+export function createSceneHistory({ limit }: { readonly limit?: number } = {}): SceneHistory {
+  const capacity = Math.max(1, Math.trunc(finiteOr(limit, HISTORY_LIMIT)))
+  let entries: readonly HistoryEntry[] = []
+  let cursor = 0
+
+  const canUndo = () => cursor > 0
+  const canRedo = () => cursor < entries.length
+  const peekUndo = () => entries[cursor - 1] ?? null
+  const peekRedo = () => entries[cursor] ?? null
+
+  function move(entry: HistoryEntry | null, transactionId: string, by: number): boolean {
+    if (!entry || entry.transactionId !== transactionId) return false
+    cursor += by
+    return true
+  }
+
+  return Object.freeze<SceneHistory>({
+    record(receipt, projection) {
+      if (!receipt.historyEntryRequired || receipt.inverseCommands.length === 0) return false
+      entries = [...entries.slice(0, cursor), createHistoryEntry(receipt, projection)].slice(-capacity)
+      cursor = entries.length
+      return true
+    },
+    canUndo,
+    canRedo,
+    peekUndo,
+    peekRedo,
+    commitUndo: (transactionId) => move(peekUndo(), transactionId, -1),
+    commitRedo: (transactionId) => move(peekRedo(), transactionId, 1),
+    getSnapshot: () =>
+      Object.freeze({
+        canRedo: canRedo(),
+        canUndo: canUndo(),
+        cursor,
+        size: entries.length,
+        transactionIds: Object.freeze(entries.map((entry) => entry.transactionId)),
+      }),
+    clear() {
+      entries = []
+      cursor = 0
+    },
+  })
+}

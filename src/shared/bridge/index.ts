@@ -1,11 +1,13 @@
 import type { CanvasStorageMethods } from './canvas-storage.ts'
 import type { BridgeMethods } from './channel.ts'
+import { PROJECT_CHANNELS } from './projects.ts'
 import { CLOSE_SAVE_CHANNELS } from './close-save.ts'
 import { SHELL_CHANNELS } from './shell.ts'
 import { USER_FILES_CHANNELS } from './user-files.ts'
 
 /** Every channel that the bridge passes on as a method of the same name: one line for each capability. */
 export const BRIDGE_CHANNELS = Object.freeze({
+  ...PROJECT_CHANNELS,
   ...SHELL_CHANNELS,
   ...CLOSE_SAVE_CHANNELS,
   ...USER_FILES_CHANNELS,

@@ -1,0 +1,32 @@
+import type { LoggedRequest } from './request-log.ts'
+import { CONTROL_PATH, type ServiceControl } from './routes.ts'
+
+export type RemoteControl = {
+  readonly [Name in keyof ServiceControl]: (
+    ...args: Parameters<ServiceControl[Name]>
+  ) => Promise<ReturnType<ServiceControl[Name]>>
+}
+
+/** The control of a service that runs in another process. */
+export function remoteControl(baseUrl: string): RemoteControl {
+  async function ask(method: string, name: string, body?: unknown): Promise<unknown> {
+    const headers = { 'content-type': 'application/json', connection: 'close' }
+    const response = await fetch(baseUrl + CONTROL_PATH + name, { method, headers, body: JSON.stringify(body) })
+    if (!response.ok) throw new Error(`The local service refused ${method} ${name}: ${await response.text()}`)
+    return response.json()
+  }
+
+  async function tell(method: string, name: string, body?: unknown): Promise<void> {
+    await ask(method, name, body)
+  }
+
+  return Object.freeze<RemoteControl>({
+    addFault: (fault) => tell('POST', 'faults', fault),
+    clearFaults: () => tell('DELETE', 'faults'),
+    release: () => tell('POST', 'release'),
+    requests: async (filter = {}) =>
+      (await ask('GET', `requests?${new URLSearchParams(Object.entries(filter)).toString()}`)) as LoggedRequest[],
+    clearRequests: () => tell('DELETE', 'requests'),
+    expireAccessTokens: () => tell('POST', 'expire-access-tokens'),
+  })
+}

@@ -1,0 +1,45 @@
+import { json, jsonBody, type Method, type Route, type ServiceRequest } from '../http/route.ts'
+import { type Fault, readFault, type RequestFilter } from './faults.ts'
+import type { LoggedRequest } from './request-log.ts'
+
+/** Requests below this path are neither logged nor struck by faults. */
+export const CONTROL_PATH = '/local/'
+
+/** What tests and developers can ask of the service beyond the cloud's own interface. */
+export interface ServiceControl {
+  readonly addFault: (fault: Fault) => void
+  readonly clearFaults: () => void
+  /** Lets go of the answers and tasks that the faults `hold` and `hold-task` are holding. */
+  readonly release: () => void
+  readonly requests: (filter?: RequestFilter) => LoggedRequest[]
+  readonly clearRequests: () => void
+  /** As if minutes had passed: every access token is refused, every refresh token still works. */
+  readonly expireAccessTokens: () => void
+}
+
+function command(method: Method, name: string, run: (request: ServiceRequest) => void): Route {
+  return {
+    method,
+    path: CONTROL_PATH + name,
+    answer(request) {
+      run(request)
+      return json({ ok: true })
+    },
+  }
+}
+
+export function controlRoutes(control: ServiceControl): Route[] {
+  return [
+    command('POST', 'faults', (request) => control.addFault(readFault(jsonBody(request)))),
+    command('DELETE', 'faults', control.clearFaults),
+    command('POST', 'release', control.release),
+    command('DELETE', 'requests', control.clearRequests),
+    command('POST', 'expire-access-tokens', control.expireAccessTokens),
+    {
+      method: 'GET',
+      path: `${CONTROL_PATH}requests`,
+      answer: ({ query }) =>
+        json(control.requests({ method: query.get('method') ?? undefined, path: query.get('path') ?? undefined })),
+    },
+  ]
+}

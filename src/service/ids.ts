@@ -1,0 +1,16 @@
+import { createHash, randomBytes } from 'node:crypto'
+import type { Store } from './store.ts'
+
+export type NextId = (prefix: string) => string
+
+export const sha256Hex = (content: string | Uint8Array): string => createHash('sha256').update(content).digest('hex')
+export const randomHex = (bytes: number): string => randomBytes(bytes).toString('hex')
+
+/** Ids follow from a seed and a stored count: the same seed gives the same ids. Never use one as a secret. */
+export function createIds(store: Store, seed = randomHex(16)): NextId {
+  const counts = store.table<number>('idCounts')
+  return (prefix) => {
+    const count = counts.put(prefix, (counts.get(prefix) ?? 0) + 1)
+    return `${prefix}-${sha256Hex(`${seed}:${prefix}:${count}`).slice(0, 24)}`
+  }
+}

@@ -1,0 +1,68 @@
+import { createAccounts, type Credentials } from './accounts/accounts.ts'
+import { createBilling } from './accounts/billing.ts'
+import { accountRoutes } from './accounts/routes.ts'
+import { createSessions } from './accounts/sessions.ts'
+import { applicationRoutes } from './application/routes.ts'
+import { createFaults } from './control/faults.ts'
+import { createRequestLog } from './control/request-log.ts'
+import { controlRoutes, type ServiceControl } from './control/routes.ts'
+import { createExchange } from './http/exchange.ts'
+import { listenOnKeptPort } from './http/listen.ts'
+import { createIds } from './ids.ts'
+import { openStore } from './store.ts'
+
+export interface LocalServiceOptions {
+  readonly dataFolder: string
+  /** Makes the ids repeatable. */
+  readonly seed?: string
+  readonly now?: () => number
+  /** The least time that a task takes, so that there is progress to watch. None when absent. */
+  readonly taskDurationMs?: number
+}
+
+/** `account` and `password` are there only at the first start in a data folder. */
+export interface ServiceAnnouncement extends Partial<Credentials> {
+  readonly baseUrl: string
+  readonly inviteCode: string
+}
+
+export interface LocalService extends ServiceAnnouncement, ServiceControl {
+  readonly stop: () => Promise<void>
+}
+
+export async function startLocalService(options: LocalServiceOptions): Promise<LocalService> {
+  const { dataFolder, now = Date.now } = options
+  const stopping = new AbortController()
+  const stopped = stopping.signal
+  const store = openStore(dataFolder)
+  const nextId = createIds(store, options.seed)
+  const faults = createFaults()
+  const log = createRequestLog()
+  const billing = createBilling({ store, nextId, now })
+  const accounts = createAccounts({ store, nextId, billing })
+  const sessions = createSessions({ store, accounts, now })
+  const control: ServiceControl = {
+    addFault: faults.add,
+    clearFaults: faults.clear,
+    release: faults.release,
+    requests: log.list,
+    clearRequests: log.clear,
+    expireAccessTokens: sessions.expireAccessTokens,
+  }
+
+  const routes = [
+    ...accountRoutes({ accounts, sessions, billing }),
+    ...applicationRoutes({ sessions }),
+    ...controlRoutes(control),
+  ]
+
+  const { baseUrl, close } = await listenOnKeptPort(store, createExchange({ routes, faults, log, stopped }))
+  const firstAccount = await accounts.ensureFirstAccount()
+
+  async function stop(): Promise<void> {
+    stopping.abort()
+    await close()
+  }
+
+  return Object.freeze({ baseUrl, inviteCode: accounts.inviteCode, ...firstAccount, ...control, stop })
+}

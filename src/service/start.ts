@@ -1,0 +1,40 @@
+import { resolve } from 'node:path'
+import { parseArgs } from 'node:util'
+import { errorCode, errorMessage } from '../shared/errors.ts'
+import { type ServiceAnnouncement, startLocalService } from './service.ts'
+
+const USAGE = 'Usage: npm run service -- --data FOLDER [--task-ms MILLISECONDS] [--seed TEXT]'
+const PARENT_CHECK_INTERVAL_MS = 500
+
+function readOptions() {
+  const { values } = parseArgs({
+    options: { data: { type: 'string' }, seed: { type: 'string' }, 'task-ms': { type: 'string', default: '2400' } },
+  })
+  if (!values.data || !/^\d+$/.test(values['task-ms'])) throw new Error(USAGE)
+  return { dataFolder: resolve(values.data), seed: values.seed, taskDurationMs: Number(values['task-ms']) }
+}
+
+/** Where orphans get a new parent the id changes; elsewhere the old one stops answering. */
+function isStillParent(parentId: number): boolean {
+  try {
+    return process.ppid === parentId && process.kill(parentId, 0)
+  } catch (error) {
+    return errorCode(error) === 'EPERM'
+  }
+}
+
+async function run(): Promise<void> {
+  const parentId = process.ppid
+  const service = await startLocalService(readOptions())
+  const end = () => void service.stop().finally(() => process.exit(0))
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, end)
+  setInterval(() => isStillParent(parentId) || end(), PARENT_CHECK_INTERVAL_MS)
+
+  const { baseUrl, inviteCode, account, password } = service
+  console.log(JSON.stringify({ baseUrl, inviteCode, account, password } satisfies ServiceAnnouncement))
+}
+
+run().catch((error: unknown) => {
+  console.error(errorMessage(error))
+  process.exit(1)
+})

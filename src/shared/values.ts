@@ -23,6 +23,10 @@ export function isOneOf<const Choice>(value: unknown, choices: readonly Choice[]
   return choices.includes(value as Choice)
 }
 
+export function choiceOr<const Choice>(value: unknown, choices: readonly Choice[], fallback: Choice): Choice {
+  return isOneOf(value, choices) ? value : fallback
+}
+
 /** A shallow copy without the members whose value is undefined. */
 export function withoutAbsent<Members extends object>(record: Members): Members {
   return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as Members

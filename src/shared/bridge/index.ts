@@ -2,6 +2,7 @@ import type { CanvasStorageMethods } from './canvas-storage.ts'
 import type { BridgeMethods } from './channel.ts'
 import { PROJECT_CHANNELS } from './projects.ts'
 import { CLOSE_SAVE_CHANNELS } from './close-save.ts'
+import { SETTINGS_CHANNELS } from './settings.ts'
 import { SHELL_CHANNELS } from './shell.ts'
 import { USER_FILES_CHANNELS } from './user-files.ts'
 
@@ -9,6 +10,7 @@ import { USER_FILES_CHANNELS } from './user-files.ts'
 export const BRIDGE_CHANNELS = Object.freeze({
   ...PROJECT_CHANNELS,
   ...SHELL_CHANNELS,
+  ...SETTINGS_CHANNELS,
   ...CLOSE_SAVE_CHANNELS,
   ...USER_FILES_CHANNELS,
 })

@@ -2,6 +2,7 @@ import {
   asList,
   asRecord,
   asText,
+  choiceOr,
   finiteOr,
   isOneOf,
   isRecord,
@@ -21,10 +22,6 @@ import {
   type ModelCapability,
   type ModelPoolItem,
 } from './model-pool-types.ts'
-
-export function choiceOr<const Choice>(value: unknown, choices: readonly Choice[], fallback: Choice): Choice {
-  return isOneOf(value, choices) ? value : fallback
-}
 
 export const textEntries = (value: unknown): string[] => asList(value).filter((entry) => typeof entry === 'string')
 

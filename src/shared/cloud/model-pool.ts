@@ -1,7 +1,6 @@
-import { asRecord, trimmedText, withoutAbsent, type UnknownRecord } from '../values.ts'
+import { asRecord, choiceOr, trimmedText, withoutAbsent, type UnknownRecord } from '../values.ts'
 import { trimTrailingSlash } from './base-address.ts'
 import {
-  choiceOr,
   isRetiredAudioPoolItem,
   normalizeModelAccessSources,
   normalizeModelPoolItems,

@@ -1,0 +1,19 @@
+import { resolveDefaultCloudBaseUrl } from '../../shared/cloud/base-address.ts'
+import { UPDATE_DOWNLOAD_HOSTS } from '../../shared/cloud/deployment.ts'
+
+export interface Deployment {
+  readonly defaultCloudBaseUrl: string
+  readonly updateDownloadHosts: readonly string[]
+}
+
+/** The built-in deployment values with the environment laid over them. */
+export function readDeployment(environment: NodeJS.ProcessEnv = process.env): Deployment {
+  const hosts = (environment.TESSARY_UPDATE_HOSTS ?? '')
+    .toLowerCase()
+    .split(/[\s,]+/)
+    .filter(Boolean)
+  return Object.freeze({
+    defaultCloudBaseUrl: resolveDefaultCloudBaseUrl(environment.TESSARY_CLOUD_BASE_URL),
+    updateDownloadHosts: hosts.length > 0 ? hosts : UPDATE_DOWNLOAD_HOSTS,
+  })
+}

@@ -1,3 +1,4 @@
+import { ACCOUNT_CHANNELS } from './account.ts'
 import type { CanvasStorageMethods } from './canvas-storage.ts'
 import type { BridgeMethods } from './channel.ts'
 import { PROJECT_CHANNELS } from './projects.ts'
@@ -10,6 +11,7 @@ import { USER_FILES_CHANNELS } from './user-files.ts'
 export const BRIDGE_CHANNELS = Object.freeze({
   ...PROJECT_CHANNELS,
   ...SHELL_CHANNELS,
+  ...ACCOUNT_CHANNELS,
   ...SETTINGS_CHANNELS,
   ...CLOSE_SAVE_CHANNELS,
   ...USER_FILES_CHANNELS,

@@ -16,6 +16,7 @@ export interface CloseSaveCompletion {
   readonly ok: boolean
 }
 
+/** Sent when the progress view is visible, and again for the decision view: without it a native dialog asks instead. */
 export interface CloseSaveDisplayed {
   readonly requestId: string
   /** Counts the page's showings of its progress view, from 1. */
@@ -32,6 +33,7 @@ export interface CloseDecisionAnswer extends CloseSaveDisplayed {
   readonly decision: CloseDecision
 }
 
+/** The page works on after "stay", and also after a "hide" that went ahead. */
 export interface CloseSaveSettled {
   readonly requestId: string
   readonly action: CloseAction

@@ -1,9 +1,11 @@
 import { ACCOUNT_CHANNELS } from './account.ts'
+import type { AssistantMethods } from './assistant.ts'
 import type { CanvasStorageMethods } from './canvas-storage.ts'
 import type { BridgeMethods } from './channel.ts'
 import { PROJECT_CHANNELS } from './projects.ts'
 import { CLOSE_SAVE_CHANNELS } from './close-save.ts'
 import { SETTINGS_CHANNELS } from './settings.ts'
+import { PERFORMANCE_CHANNELS } from './performance.ts'
 import { SHELL_CHANNELS } from './shell.ts'
 import { USER_FILES_CHANNELS } from './user-files.ts'
 
@@ -15,7 +17,8 @@ export const BRIDGE_CHANNELS = Object.freeze({
   ...SETTINGS_CHANNELS,
   ...CLOSE_SAVE_CHANNELS,
   ...USER_FILES_CHANNELS,
+  ...PERFORMANCE_CHANNELS,
 })
 
 /** The one frozen object that a page sees, as `tessaryDesktop`. */
-export type DesktopBridge = BridgeMethods<typeof BRIDGE_CHANNELS> & CanvasStorageMethods
+export type DesktopBridge = BridgeMethods<typeof BRIDGE_CHANNELS> & CanvasStorageMethods & AssistantMethods

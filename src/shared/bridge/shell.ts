@@ -1,3 +1,4 @@
+import { boolean, refuse } from '../records.ts'
 import { message, pushedEvent, request, syncCall } from './channel.ts'
 
 export interface AppInfo {
@@ -20,7 +21,9 @@ export const SHELL_CHANNELS = Object.freeze({
   /** Hides to the tray or closes, after the page has saved. False: the window stays. */
   closeWindow: request<[], boolean>('desktop:close-window'),
   /** Whether the window is shown and not minimized; a new listener is told at once. */
-  onAssistantCompanionVisibility: pushedEvent<boolean>('desktop:assistant-companion-visibility'),
+  onAssistantCompanionVisibility: pushedEvent('desktop:assistant-companion-visibility', (raw) =>
+    boolean(raw, refuse('COMPANION_VISIBILITY_INVALID')),
+  ),
 })
 
 export type BackgroundCanvasAction = 'bootstrap' | 'ready' | 'failed'

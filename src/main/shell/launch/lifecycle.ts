@@ -1,0 +1,49 @@
+import type { HostApplication, HostWindows } from '../../../desktop/host.ts'
+import { errorCode } from '../../../shared/errors.ts'
+import type { AppTray } from '../window/tray.ts'
+import type { Launch } from './launch.ts'
+
+export interface LifecycleNeeds {
+  readonly application: Pick<HostApplication, 'on' | 'whenReady' | 'quit' | 'exit'>
+  readonly windows: Pick<HostWindows, 'all'>
+  readonly launch: Launch
+  readonly appTray: Pick<AppTray, 'createAppTray' | 'markAppQuitRequested' | 'shouldCloseToTrayOnWindowClose'>
+  readonly createMainWindow: () => unknown
+  readonly focusMainWindow: () => void
+  /** Registers every request handler, so that all exist before the first page loads. */
+  readonly registerIpc: () => void | Promise<void>
+  /** Reads the canvas file that a measurement names. */
+  readonly loadPerformanceSource?: (workflowPath: string) => Promise<void>
+}
+
+export async function registerPrimaryAppLifecycle(needs: LifecycleNeeds): Promise<void> {
+  const { application, launch, appTray } = needs
+  application.on('before-quit', appTray.markAppQuitRequested)
+  application.on('all-windows-closed', () => {
+    const keepsRunning = appTray.shouldCloseToTrayOnWindowClose() || process.platform === 'darwin'
+    if (launch.canvasPerformance || !keepsRunning) application.quit()
+  })
+  try {
+    await startUp(needs)
+  } catch (error) {
+    const code = errorCode(error)
+    process.stderr.write(`Canvas performance source initialization failed${code ? ` (${code})` : ''}.\n`)
+    application.exit(1)
+  }
+}
+
+async function startUp(needs: LifecycleNeeds): Promise<void> {
+  const { application, launch } = needs
+  await application.whenReady()
+  const workflowPath = launch.canvasPerformance?.workflowPath
+  if (workflowPath) await needs.loadPerformanceSource?.(workflowPath)
+  await needs.registerIpc()
+  needs.createMainWindow()
+  needs.appTray.createAppTray()
+  if (!launch.isNormal) return
+  // Only now: an earlier second launch would open a window before the handlers exist, and then a second one.
+  application.on('second-launch', () => needs.focusMainWindow())
+  application.on('activate', () => {
+    if (needs.windows.all().length === 0) needs.createMainWindow()
+  })
+}

@@ -1,0 +1,55 @@
+// What the build makes from which source. Paths are relative to the project; a missing source is left out.
+import { existsSync, readdirSync } from 'node:fs'
+import path from 'node:path'
+import { rendererCsp } from '../../src/shared/renderer-resources.ts'
+
+export interface BuiltPage {
+  readonly markup: string
+  /** Below `dist`. */
+  readonly document: string
+  readonly policy: string
+  /** Script names and their entries, in the order in which they run. */
+  readonly scripts: Readonly<Record<string, string>>
+}
+
+/** Pages whose scripts come through the private scheme, checked against the manifest. */
+export const BUILT_PAGES: readonly BuiltPage[] = [
+  {
+    markup: 'src/pages/index.html',
+    document: 'index.html',
+    policy: rendererCsp(false),
+    scripts: existing({
+      'tessary-login-experience': 'src/pages/decoration/login-experience.ts',
+      'tessary-welcome-polish': 'src/pages/decoration/welcome-polish.ts',
+      interface: 'src/pages/app/main.tsx',
+    }),
+  },
+]
+
+/** Each becomes one self-contained `standalone/NAME.js`, with `NAME.css` when it has styles. */
+export const STANDALONE_SCRIPTS: Readonly<Record<string, string>> = existing({
+  bridge: 'src/pages/bridge/main.ts',
+  'square-model': 'src/pages/squares/model/main.tsx',
+  'square-skill': 'src/pages/squares/skill/main.tsx',
+  ...Object.fromEntries(hiddenViews().map((markup) => [path.parse(markup).name, markup.replace(/html$/, 'ts')])),
+})
+
+/** `NAME.html` is copied to `standalone`, where it loads `NAME.js`, built from the `NAME.ts` beside it. */
+export function hiddenViews(): string[] {
+  return filesEndingIn('src/pages/decoding', '.html')
+}
+
+/** The entries of a Node program: `start.js` and, beside it, one `NAME.worker.js` for each worker. */
+export function programEntries(folder: string): Record<string, string> {
+  const workers = filesEndingIn(folder, '.worker.ts').map((file) => [path.parse(file).name, file])
+  return existing({ start: `${folder}/start.ts`, ...Object.fromEntries(workers) })
+}
+
+function existing(entries: Record<string, string>): Record<string, string> {
+  return Object.fromEntries(Object.entries(entries).filter(([, source]) => existsSync(source)))
+}
+
+function filesEndingIn(folder: string, ending: string): string[] {
+  const names = existsSync(folder) ? readdirSync(folder, { recursive: true, encoding: 'utf8' }) : []
+  return names.filter((name) => name.endsWith(ending)).map((name) => path.join(folder, name))
+}

@@ -1,0 +1,90 @@
+import path from 'node:path'
+import { defineConfig, type EnvironmentOptions } from 'vite'
+import { toVirtualAddress } from './src/shared/private-schemes.ts'
+import { ORIGIN } from './src/shared/renderer-resources.ts'
+import { prepareApplicationFolder, RUNTIME_PACKAGES } from './tools/build/application-folder.ts'
+import { builtPages } from './tools/build/built-pages.ts'
+import { BUILT_PAGES, programEntries, STANDALONE_SCRIPTS } from './tools/build/outputs.ts'
+
+// `vite build --app` makes the whole application folder; tools/build/outputs.ts lists what goes into it.
+const out = path.resolve(process.env['TESSARY_OUT'] || 'out')
+if ((process.cwd() + path.sep).startsWith(path.join(out, path.sep))) {
+  throw new Error('TESSARY_OUT must not be the project or a folder above it: the build replaces what it finds there.')
+}
+
+const forBrowser = { target: 'chrome120', reportCompressedSize: false, chunkSizeWarningLimit: 8000 }
+
+const pages: EnvironmentOptions = {
+  build: {
+    ...forBrowser,
+    outDir: path.join(out, 'dist'),
+    emptyOutDir: true,
+    modulePreload: { polyfill: false },
+    rolldownOptions: {
+      input: Object.assign({}, ...BUILT_PAGES.map((page) => page.scripts)),
+      output: { keepNames: true },
+    },
+  },
+}
+
+function standaloneScript(name: string, entry: string): EnvironmentOptions {
+  return {
+    consumer: 'client',
+    build: {
+      ...forBrowser,
+      outDir: path.join(out, 'standalone'),
+      emptyOutDir: false,
+      cssCodeSplit: false,
+      modulePreload: false,
+      assetsInlineLimit: Infinity,
+      rolldownOptions: {
+        input: entry,
+        output: { format: 'iife', entryFileNames: `${name}.js`, assetFileNames: `${name}[extname]` },
+      },
+    },
+  }
+}
+
+function nodeProgram(name: string): EnvironmentOptions {
+  return {
+    consumer: 'server',
+    resolve: { noExternal: true, external: RUNTIME_PACKAGES },
+    build: {
+      outDir: path.join(out, name),
+      emptyOutDir: true,
+      target: 'node20',
+      sourcemap: true,
+      minify: false,
+      reportCompressedSize: false,
+      rolldownOptions: {
+        input: programEntries(`src/${name}`),
+        // One flat folder, so that every chunk finds a worker at `./NAME.worker.js`.
+        output: { format: 'esm', entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js' },
+      },
+    },
+  }
+}
+
+const programs = ['main', 'service'].filter((name) => 'start' in programEntries(`src/${name}`))
+
+export default defineConfig({
+  base: toVirtualAddress(`${ORIGIN}/`),
+  publicDir: false,
+  plugins: [builtPages(path.join(out, 'dist'))],
+  environments: {
+    client: pages,
+    ...Object.fromEntries(programs.map((name) => [name, nodeProgram(name)])),
+    ...Object.fromEntries(
+      Object.entries(STANDALONE_SCRIPTS).map(([name, entry]) => [
+        `standalone_${name.replaceAll(/\W/g, '_')}`,
+        standaloneScript(name, entry),
+      ]),
+    ),
+  },
+  builder: {
+    async buildApp(builder) {
+      prepareApplicationFolder(out)
+      await Promise.all(Object.values(builder.environments).map((environment) => builder.build(environment)))
+    },
+  },
+})

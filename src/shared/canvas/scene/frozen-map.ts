@@ -78,6 +78,30 @@ export class FrozenMap<Key, Value> implements ReadonlyMap<Key, Value> {
     }
   }
 
+  /**
+   * The list of what `convert` makes of each entry. Given the results for a related map, it converts only the entries
+   * that the two do not share.
+   */
+  mapValues<Result>(
+    convert: (value: Value, key: Key) => Result,
+    earlier?: { readonly map: FrozenMap<Key, Value>; readonly results: readonly Result[] },
+  ): Result[] {
+    if (!earlier || earlier.map.#index !== this.#index) return this.#list(convert)
+    const results: Result[] = []
+    let earlierPosition = 0
+    for (let position = 0; position < this.#chunks.length; position += 1) {
+      const ours = this.#chunks[position] ?? []
+      const theirs = earlier.map.#chunks[position] ?? []
+      for (let offset = 0; offset < CHUNK_SIZE; offset += 1) {
+        const entry = ours[offset]
+        if (entry)
+          results.push(entry === theirs[offset] ? earlier.results[earlierPosition]! : convert(entry[1], entry[0]))
+        if (theirs[offset]) earlierPosition += 1
+      }
+    }
+    return results
+  }
+
   #list<Item>(pick: (value: Value, key: Key) => Item): Item[] {
     const items: Item[] = []
     this.forEach((value, key) => items.push(pick(value, key)))

@@ -1,0 +1,43 @@
+import { expect, it, vi } from 'vitest'
+import { createFakeHost } from '../../../desktop/testing/fake-host.ts'
+import { codedError } from '../../../shared/errors.ts'
+import { readLaunch } from './launch.ts'
+import { registerPrimaryAppLifecycle } from './lifecycle.ts'
+
+const attempt = (id: string, path = '/updates/../attempt.json') => [
+  `--tessary-update-attempt=${id}`,
+  '--tessary-update-transaction',
+  path,
+]
+
+it.each<[string[], object]>([
+  [['--self-test', 'model', '--self-test=local'], { isNormal: false, selfTest: { mode: 'local' } }],
+  [['--self-test=', '--assistant-self-test', 'model'], { selfTest: { mode: 'model', outputPath: '' } }],
+  [['--self-test=LOCAL'], { isNormal: true }],
+  [['--self-test'], { isNormal: true }],
+  [['--tessary-update-window=page.html', '--tessary-update-preview=true'], { updateWindow: { preview: false } }],
+  [attempt('Abcd-123'), { isNormal: true, updateAck: { attemptId: 'Abcd-123', transactionPath: '/attempt.json' } }],
+  [attempt('abcd123'), { updateAck: null }],
+  [attempt('-bcd1234'), { updateAck: null }],
+  [attempt('abcd1234', 'attempt.json'), { updateAck: null }],
+  [['--canvas-performance-test=planning-30-v1', '--canvas-performance-runs=9'], { canvasPerformance: { runs: 3 } }],
+  [['--canvas-performance-test=planning-31-v1'], { isNormal: true }],
+])('reads %j', (args, launch) => {
+  expect(readLaunch(args)).toMatchObject(launch)
+})
+
+it('ends with one line and status 1, and opens no window, when the start-up fails', async () => {
+  const host = createFakeHost()
+  const written = vi.spyOn(process.stderr, 'write').mockReturnValue(true)
+  const createMainWindow = vi.fn()
+  await registerPrimaryAppLifecycle({
+    ...host,
+    launch: readLaunch([]),
+    appTray: { createAppTray() {}, markAppQuitRequested() {}, shouldCloseToTrayOnWindowClose: () => false },
+    createMainWindow,
+    focusMainWindow() {},
+    registerIpc: () => Promise.reject(codedError('STORE_DAMAGED', 'a private path')),
+  })
+  expect(written.mock.calls).toEqual([['Canvas performance source initialization failed (STORE_DAMAGED).\n']])
+  expect([host.machine.exitStatus, createMainWindow.mock.calls]).toEqual([1, []])
+})

@@ -6,7 +6,6 @@ import {
   matching,
   nullable,
   oneOf,
-  plainRecord,
   safeInteger,
   text,
   union,
@@ -21,6 +20,7 @@ import {
   type EnumDescriptor,
   type InputLimits,
   type NumberDescriptor,
+  type ParameterDescriptor,
   type ParameterSchema,
   type ParameterValue,
   type ReferenceRule,
@@ -34,14 +34,14 @@ const MAX_REFERENCE_BYTES = 536_870_912
 const MAX_TOTAL_REFERENCE_BYTES = 2_147_483_648
 const MEDIA_TYPE = /^(?:image|audio|video)\/[a-z0-9.+-]{1,64}$/
 
-function readEnumValue(value: unknown, fail: Fail): ParameterValue {
+export function readParameterValue(value: unknown, fail: Fail): ParameterValue {
   if (typeof value === 'string') return text(value, { maxLength: MAX_PARAMETER_TEXT, allowEmpty: true }, fail)
   return typeof value === 'boolean' ? value : finiteNumber(value, {}, fail)
 }
 
 function readEnumDescriptor(value: UnknownRecord, fail: Fail): EnumDescriptor {
   const record = exactRecord(value, ['type', 'values', 'default'], fail)
-  const values = list(record.values, { min: 1, max: 64 }, (entry) => readEnumValue(entry, fail), fail)
+  const values = list(record.values, { min: 1, max: 64 }, (entry) => readParameterValue(entry, fail), fail)
   const isConsent = record.default === null && values.length === 1 && values[0] === true
   return { type: 'enum', values, default: isConsent ? null : oneOf(record.default, values, fail) }
 }
@@ -65,18 +65,18 @@ function readTextDescriptor(value: UnknownRecord, fail: Fail): TextDescriptor {
   }
 }
 
-export function readParameterSchema(value: unknown, names: readonly string[], fail: Fail): ParameterSchema {
+export function readParameterDescriptor(value: unknown, fail: Fail): ParameterDescriptor {
   const readers = {
     enum: (record: UnknownRecord) => readEnumDescriptor(record, fail),
     number: (record: UnknownRecord) => readNumberDescriptor(record, fail),
     text: (record: UnknownRecord) => readTextDescriptor(record, fail),
   }
-  return Object.fromEntries(
-    Object.entries(plainRecord(value, fail)).map(([name, descriptor]) => [
-      oneOf(name, names, fail),
-      union(descriptor, 'type', readers, fail),
-    ]),
-  )
+  return union(value, 'type', readers, fail)
+}
+
+export function readParameterSchema(value: unknown, names: readonly string[], fail: Fail): ParameterSchema {
+  const entries = Object.entries(exactRecord(value, [], fail, names))
+  return Object.fromEntries(entries.map(([name, descriptor]) => [name, readParameterDescriptor(descriptor, fail)]))
 }
 
 function readReferenceRule(value: unknown, fail: Fail): ReferenceRule {

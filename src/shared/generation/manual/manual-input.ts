@@ -1,0 +1,63 @@
+import { finiteNumber, text, type Fail } from '../../records.ts'
+import { isRecord } from '../../values.ts'
+import type { ParameterValue } from '../inputs/input-profile.ts'
+
+/** The fields of a node that are generation choices. */
+export const FIELDS = Object.freeze([
+  'kind',
+  'modelId',
+  'specId',
+  'resolution',
+  'qualityId',
+  'lineId',
+  'prompt',
+  'aspectRatio',
+  'imageCount',
+  'durationSeconds',
+  'durationId',
+  'audioVoice',
+  'audioFormat',
+  'audioSpeed',
+  'audioPitch',
+  'audioVolume',
+  'audioLanguage',
+  'videoInputMode',
+  'videoReferenceMode',
+  'audioEnabled',
+  'generateAudio',
+  'voiceDescription',
+  'authorizedVoiceClone',
+  'instrumental',
+  'imageWeight',
+  'stylize',
+  'chaos',
+  'raw',
+  'seed',
+  'weird',
+  'mjActionJson',
+] as const)
+
+export type ManualGenerationInput = Readonly<Partial<Record<(typeof FIELDS)[number], ParameterValue>>>
+
+const CONTROLS_BUT_LINE_BREAKS_AND_TABS = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/
+
+const fail: Fail = () => {
+  throw new Error('MANUAL_GENERATION_INPUT_INVALID')
+}
+
+function readValue(value: unknown): ParameterValue {
+  if (typeof value !== 'string') return typeof value === 'boolean' ? value : finiteNumber(value, {}, fail)
+  return CONTROLS_BUT_LINE_BREAKS_AND_TABS.test(value)
+    ? fail()
+    : text(value, { maxLength: 32_768, allowEmpty: true }, fail)
+}
+
+export function pickInput(data: unknown): ManualGenerationInput {
+  if (!isRecord(data)) return fail()
+  const entries = FIELDS.flatMap((field) => {
+    const property = Object.getOwnPropertyDescriptor(data, field)
+    if (property && !('value' in property)) fail()
+    return property?.value === undefined ? [] : [[field, readValue(property.value)] as const]
+  })
+  return Object.freeze(Object.fromEntries(entries))
+}

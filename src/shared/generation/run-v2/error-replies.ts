@@ -1,0 +1,181 @@
+import { asRecord, isOneOf } from '../../values.ts'
+import { clone, exact, fail, id, integer, oneOf, PROTOCOL, STATES, type RunState } from './core.ts'
+
+/** Each code of the service with the one status with which it may arrive. */
+export const HTTP = Object.freeze({
+  GENERATION_RUN_INPUT_INVALID: 400,
+  GENERATION_INPUT_LIMIT_EXCEEDED: 400,
+  AUTH_REQUIRED: 401,
+  ACCESS_DENIED: 403,
+  GENERATION_CHARGE_LIMIT_EXCEEDED: 403,
+  GENERATION_RUN_NOT_FOUND: 404,
+  MODEL_TASK_NOT_FOUND: 404,
+  GENERATION_REFERENCE_UNAVAILABLE: 404,
+  GENERATION_RUN_CONFLICT: 409,
+  GENERATION_RUN_ALREADY_CREATED: 409,
+  GENERATION_RUN_CLOSED: 409,
+  GENERATION_QUOTE_STALE: 409,
+  GENERATION_CAPABILITY_STALE: 409,
+  GENERATION_QUOTE_UNAVAILABLE: 409,
+  MODEL_TASK_CLOSED: 409,
+  MODEL_TASK_FUNDING_REVIEW_REQUIRED: 409,
+  GENERATION_REFERENCE_REUPLOAD_REQUIRED: 409,
+  GENERATION_REFERENCE_MISMATCH: 409,
+  GENERATION_PROFILE_UNSUPPORTED: 409,
+  MJ_ACTION_SOURCE_EXPIRED: 410,
+  MJ_ACTION_DISCOVERY_STALE: 409,
+  MJ_ACTION_UNAVAILABLE: 409,
+  GENERATION_RUN_EXPIRED: 410,
+  GENERATION_RESULT_EXPIRED: 410,
+  GENERATION_RESULT_NOT_READY: 202,
+  RATE_LIMITED: 429,
+  GENERATION_RUN_UNAVAILABLE: 503,
+})
+
+export type ServiceErrorCode = keyof typeof HTTP
+
+/** The retryable codes and their `retryAfterMs`. */
+export const RETRY_DELAYS: Readonly<Partial<Record<ServiceErrorCode, number | null>>> = Object.freeze({
+  GENERATION_RESULT_NOT_READY: 1000,
+  RATE_LIMITED: 1000,
+  GENERATION_RUN_UNAVAILABLE: null,
+})
+
+/** The codes that may answer a create as a definite refusal. */
+const CREATE_REJECTIONS: readonly ServiceErrorCode[] = [
+  'GENERATION_RUN_INPUT_INVALID',
+  'GENERATION_INPUT_LIMIT_EXCEEDED',
+  'GENERATION_CHARGE_LIMIT_EXCEEDED',
+  'MODEL_TASK_NOT_FOUND',
+  'GENERATION_REFERENCE_UNAVAILABLE',
+  'GENERATION_RUN_CLOSED',
+  'GENERATION_QUOTE_STALE',
+  'GENERATION_CAPABILITY_STALE',
+  'GENERATION_QUOTE_UNAVAILABLE',
+  'MODEL_TASK_CLOSED',
+  'MODEL_TASK_FUNDING_REVIEW_REQUIRED',
+  'GENERATION_REFERENCE_REUPLOAD_REQUIRED',
+  'GENERATION_REFERENCE_MISMATCH',
+  'GENERATION_PROFILE_UNSUPPORTED',
+  'MJ_ACTION_SOURCE_EXPIRED',
+  'MJ_ACTION_DISCOVERY_STALE',
+  'MJ_ACTION_UNAVAILABLE',
+]
+
+const DETAIL_REFUSALS: readonly ServiceErrorCode[] = [
+  'AUTH_REQUIRED',
+  'ACCESS_DENIED',
+  'GENERATION_RUN_INPUT_INVALID',
+  'GENERATION_RUN_NOT_FOUND',
+  'GENERATION_RUN_EXPIRED',
+  'GENERATION_RUN_UNAVAILABLE',
+  'RATE_LIMITED',
+]
+
+export const REASON_CODES = Object.freeze([
+  'CONTENT_POLICY_VIOLATION',
+  'INVALID_GENERATION_INPUT',
+  'GENERATION_SERVICE_UNAVAILABLE',
+  'FAILURE_REASON_UNAVAILABLE',
+  'GENERATION_OUTCOME_UNKNOWN',
+  'GENERATION_CANCELED',
+] as const)
+
+export const FAILURE_DETAIL_PROTOCOL = 'generation-failure-v1'
+
+export type ReasonCode = (typeof REASON_CODES)[number]
+
+export interface ErrorReply {
+  readonly ok: false
+  readonly protocol: typeof PROTOCOL
+  readonly clientRunId: string | null
+  readonly code: ServiceErrorCode
+  readonly requestState: 'unknown' | 'not_created' | 'existing'
+  readonly taskId: string | null
+  readonly retryable: boolean
+  readonly retryAfterMs: number | null
+}
+
+export interface ExpectedReply {
+  readonly httpStatus: number
+  readonly clientRunId: string
+  readonly taskId?: string | null
+}
+
+/** Information for the user only: it never changes a submission, releases points or allows a new create. */
+export interface FailureDetail {
+  readonly ok: true
+  readonly protocol: typeof FAILURE_DETAIL_PROTOCOL
+  readonly taskId: string
+  readonly state: RunState
+  readonly revision: number
+  readonly reasonCode: ReasonCode | null
+}
+
+export const isServiceErrorCode = (value: unknown): value is ServiceErrorCode =>
+  typeof value === 'string' && Object.hasOwn(HTTP, value)
+
+function identitiesAgree({ requestState, clientRunId, taskId }: ErrorReply, expected: ExpectedReply): boolean {
+  if (clientRunId === null) return requestState === 'unknown' && taskId === null
+  if (clientRunId !== expected.clientRunId) return false
+  return requestState === 'existing' ? taskId !== null && taskId === (expected.taskId ?? taskId) : taskId === null
+}
+
+function fitsItsCode({ code, requestState, clientRunId, retryable, retryAfterMs }: ErrorReply): boolean {
+  if (isOneOf(code, ['AUTH_REQUIRED', 'ACCESS_DENIED']) && clientRunId !== null) return false
+  if (retryable !== code in RETRY_DELAYS || retryAfterMs !== (RETRY_DELAYS[code] ?? null)) return false
+  return (
+    requestState === 'existing' || !isOneOf(code, ['GENERATION_RESULT_NOT_READY', 'GENERATION_RUN_ALREADY_CREATED'])
+  )
+}
+
+export function cleanError(value: unknown, expected: ExpectedReply): ErrorReply {
+  const keys = ['ok', 'protocol', 'clientRunId', 'code', 'requestState', 'taskId', 'retryable', 'retryAfterMs'] as const
+  const record = exact(clone(value), keys)
+  const hasItsStatus = isServiceErrorCode(record.code) && HTTP[record.code] === expected.httpStatus
+  if (record.ok !== false || record.protocol !== PROTOCOL || !hasItsStatus) fail('ERROR_RESPONSE')
+  oneOf(record.requestState, ['unknown', 'not_created', 'existing'])
+  for (const identity of [record.clientRunId, record.taskId]) if (identity !== null) id(identity)
+  const reply = record as ErrorReply
+  if (!identitiesAgree(reply, expected)) fail('IDENTITY')
+  return fitsItsCode(reply) ? reply : fail('ERROR_RESPONSE')
+}
+
+/** Only a reply that passes proves that the create was not carried out; every other outcome stays uncertain. */
+export function cleanCreateRejection(
+  value: unknown,
+  prepared: { readonly body: { readonly clientRunId: string } },
+): ErrorReply {
+  const { code } = asRecord(value)
+  if (!isOneOf(code, CREATE_REJECTIONS)) return fail('CREATE_REJECTION')
+  const reply = cleanError(value, { httpStatus: HTTP[code], clientRunId: prepared.body.clientRunId })
+  return reply.requestState === 'not_created' ? reply : fail('CREATE_REJECTION')
+}
+
+function reasonFitsState(reason: unknown, state: RunState): boolean {
+  if (!isOneOf(state, ['failed', 'canceled', 'review_required'])) return reason === null
+  if (reason === 'GENERATION_OUTCOME_UNKNOWN') return state === 'review_required'
+  return reason === 'GENERATION_CANCELED' ? state === 'canceled' : isOneOf(reason, REASON_CODES)
+}
+
+/** Null when the service refuses to give a detail. */
+export function cleanFailureDetail(
+  value: unknown,
+  {
+    httpStatus,
+    status,
+  }: { readonly httpStatus: number; readonly status: Pick<FailureDetail, 'taskId' | 'state' | 'revision'> },
+): FailureDetail | null {
+  const reply = asRecord(clone(value))
+  if (reply.ok === false) {
+    const isRefusal = isOneOf(reply.code, DETAIL_REFUSALS) && HTTP[reply.code] === httpStatus
+    const isExact = Object.keys(reply).length === 3 && reply.protocol === FAILURE_DETAIL_PROTOCOL
+    return isRefusal && isExact ? null : fail('FAILURE_DETAIL')
+  }
+  const detail = exact(reply, ['ok', 'protocol', 'taskId', 'state', 'revision', 'reasonCode'])
+  const isSuccess = httpStatus === 200 && detail.ok === true && detail.protocol === FAILURE_DETAIL_PROTOCOL
+  const isOfThisRun = detail.taskId === status.taskId && detail.state === status.state && isOneOf(detail.state, STATES)
+  if (!isSuccess || !isOfThisRun) fail('FAILURE_DETAIL')
+  if (integer(detail.revision, 1) < integer(status.revision, 1)) fail('FAILURE_DETAIL')
+  return reasonFitsState(detail.reasonCode, status.state) ? (detail as FailureDetail) : fail('FAILURE_DETAIL')
+}

@@ -14,7 +14,7 @@ export interface OriginalSelection<NodeType extends string> {
   readonly expectedSha256: string
 }
 
-type SourceNodeType<Kind extends 'image' | 'video'> = (typeof NODE_TYPES)[Kind | 'material']
+type SourceNodeType<Kind extends 'image' | 'video'> = (typeof NODE_TYPES)[Kind] | typeof NODE_TYPES.material
 export type OriginalVideoSelection = OriginalSelection<SourceNodeType<'video'>>
 
 export function generatedArtifact(data: unknown): UnknownRecord {

@@ -7,6 +7,12 @@ import type { CanvasDraftNode, DraftNodeOf, GenerationDraftNode, MediaResource, 
 
 // A canvas remembers every media file it has used, so that a file outlives the node that showed it.
 
+// The list is merged again at every save. Frozen inputs never change, so what follows from them is worked out once.
+const pathKeysOfCleanResources = new WeakMap<object, string>()
+const resourcesByNodeData = new WeakMap<object, { readonly nodeId: string; readonly resources: FoundResources }>()
+
+type FoundResources = readonly (MediaResource | undefined)[]
+
 function isResourcePath(path: string): boolean {
   if (isAbsolutePath(path)) return true
   const [first, second, ...rest] = path.split(/[\\/]/)
@@ -22,7 +28,7 @@ export function createMediaResource(
   const nodeId = trimmedText(sourceNodeId)
   const path = trimmedText(asset.path)
   if (!nodeId || !isResourcePath(path) || !isMediaKind(asset.type)) return undefined
-  return withoutAbsent<MediaResource>({
+  const resource = withoutAbsent<MediaResource>({
     id: nonEmpty(details.id) ?? `canvas:${nodeId}`,
     sourceNodeId: nodeId,
     asset: withoutAbsent<MediaResourceAsset>({
@@ -42,24 +48,33 @@ export function createMediaResource(
     prompt: nonEmpty(details.prompt),
     modelTitle: nonEmpty(details.modelTitle),
   })
+  Object.freeze(resource.asset)
+  pathKeysOfCleanResources.set(resource, pathKey(path))
+  return Object.freeze(resource)
 }
 
 function cleanResource(value: unknown): MediaResource | undefined {
   const stored = asRecord(value)
+  if (pathKeysOfCleanResources.has(stored)) return value as MediaResource
   return createMediaResource(stored.sourceNodeId, stored.asset, stored)
 }
 
 /** One entry per file, in order of first mention; a later mention only fills what the first one lacks. */
-function mergeByPath(resources: readonly (MediaResource | undefined)[]): MediaResource[] {
-  const byPath = new Map<string, MediaResource>()
+function mergeByPath(resources: FoundResources): MediaResource[] {
+  const byPath = new Map<string | undefined, MediaResource>()
   for (const resource of resources) {
     if (!resource) continue
-    const key = pathKey(resource.asset.path)
+    const key = pathKeysOfCleanResources.get(resource)
     const kept = byPath.get(key)
-    const merged = kept && cleanResource({ ...resource, ...kept, asset: { ...resource.asset, ...kept.asset } })
-    byPath.set(key, merged ?? resource)
+    if (kept !== resource) byPath.set(key, kept ? fillGaps(kept, resource) : resource)
   }
   return [...byPath.values()]
+}
+
+function fillGaps(kept: MediaResource, later: MediaResource): MediaResource {
+  const lacks = (record: object, other: object) => Object.keys(other).some((key) => !(key in record))
+  if (!lacks(kept, later) && !lacks(kept.asset, later.asset)) return kept
+  return cleanResource({ ...later, ...kept, asset: { ...later.asset, ...kept.asset } }) ?? kept
 }
 
 export function normalizeMediaResources(stored: unknown): MediaResource[] {
@@ -70,9 +85,13 @@ export function mergeMediaResources(nodes: readonly CanvasDraftNode[], stored?: 
   return mergeByPath([...asList(stored).map(cleanResource), ...nodes.flatMap(resourcesOfNode)])
 }
 
-function resourcesOfNode(node: CanvasDraftNode): (MediaResource | undefined)[] {
-  if (node.type === NODE_TYPES.material) return [materialResource(node)]
-  return isGenerationNode(node) ? generatedResources(node) : []
+function resourcesOfNode(node: CanvasDraftNode): FoundResources {
+  if (node.type !== NODE_TYPES.material && !isGenerationNode(node)) return []
+  const known = resourcesByNodeData.get(node.data)
+  if (known?.nodeId === node.id) return known.resources
+  const resources = node.type === NODE_TYPES.material ? [materialResource(node)] : generatedResources(node)
+  if (Object.isFrozen(node.data)) resourcesByNodeData.set(node.data, { nodeId: node.id, resources })
+  return resources
 }
 
 function materialResource({ id, data }: DraftNodeOf<'material'>): MediaResource | undefined {
@@ -88,7 +107,7 @@ function materialResource({ id, data }: DraftNodeOf<'material'>): MediaResource 
   })
 }
 
-function generatedResources({ id, data }: GenerationDraftNode): (MediaResource | undefined)[] {
+function generatedResources({ id, data }: GenerationDraftNode): FoundResources {
   const current: UnknownRecord = {
     assets: [data.generatedAsset, ...asList(data.generatedAssets)],
     createdAt: data.generatedAt,

@@ -1,5 +1,4 @@
 import { withoutAbsent } from '../../values.ts'
-import { DEFAULT_TEXT_PLACEHOLDER } from '../constants.ts'
 import { normalizeTextNodeData } from '../draft/node-data.ts'
 import { defaultNodeFrames } from '../nodes/size-policies.ts'
 import type { Frame, Point, TextContentRecord, TextNodeData } from '../types.ts'
@@ -21,7 +20,7 @@ export interface Surface {
 /** The side that a node shows now, as the record to keep. Nothing when the record could not hold all of it. */
 export function captureTextTableSurface({ data, frame }: Surface): SurfaceRecord | undefined {
   if (data.kind === 'text') {
-    const { placeholder = DEFAULT_TEXT_PLACEHOLDER, text = '', textLayout, textLayoutRecovery } = data
+    const { placeholder, text, textLayout, textLayoutRecovery } = normalizeTextNodeData(data)
     return readTextNodeRecord({ frame, kind: 'text', placeholder, text, textLayout, textLayoutRecovery })
   }
   const outsideRecord = {

@@ -1,0 +1,63 @@
+import {
+  resolveModelRouteSelection,
+  type ModelRouteSelection,
+  type RouteChoice,
+  type RoutedModel,
+} from '../../cloud/model-route-selection.ts'
+import type { CloudModelSpec } from '../../cloud/model-specs.ts'
+import { asList, type UnknownRecord } from '../../values.ts'
+import { ADAPTIVE_ASPECT_RATIO } from '../constants.ts'
+
+/** What the document model reads of a model that is offered for image, video or audio nodes. */
+export interface NodeModelOption extends RoutedModel {
+  readonly id: string
+  readonly isDefault?: boolean
+  /** False for a model that the user has taken out of the nodes' menus. */
+  readonly nodeVisible?: boolean
+  readonly capabilityProfile?: UnknownRecord
+}
+
+export const DEFAULT_ASPECT_RATIOS = Object.freeze({
+  image: ['1:1', '16:9', '9:16', '4:3', '3:4', '3:2', '2:3'],
+  video: ['16:9', '9:16', '1:1'],
+} as const)
+export const DEFAULT_DURATION_IDS = ['5s', '10s'] as const
+
+export function preferredModel<Model extends NodeModelOption>(options: readonly Model[]): Model | undefined {
+  const visible = options.filter((model) => model.nodeVisible !== false)
+  return visible.find((model) => model.isDefault) ?? visible[0]
+}
+
+export const specOfRoute = (route: ModelRouteSelection): CloudModelSpec | undefined =>
+  route.specs.find(({ id }) => id === route.specId)
+
+/** The spec that a node's saved choice names. */
+export function specOfNode(
+  options: readonly NodeModelOption[],
+  choice: RouteChoice & { readonly modelId: string },
+): CloudModelSpec | undefined {
+  const model = options.find(({ id }) => id === choice.modelId)
+  return specOfRoute(resolveModelRouteSelection(model, choice, 'existing'))
+}
+
+export function aspectRatioOptions(kind: 'image' | 'video', spec: CloudModelSpec | undefined): readonly string[] {
+  return spec?.supportedAspectRatios?.length ? spec.supportedAspectRatios : DEFAULT_ASPECT_RATIOS[kind]
+}
+
+export function durationOptions(spec: CloudModelSpec | undefined): readonly string[] {
+  return spec?.durationOptions?.length ? spec.durationOptions.map((seconds) => `${seconds}s`) : DEFAULT_DURATION_IDS
+}
+
+export function pickOffered(options: readonly string[], wanted: string): string {
+  return options.includes(wanted) ? wanted : (options[0] ?? wanted)
+}
+
+export const specSupportsAudio = (spec: CloudModelSpec | undefined): boolean =>
+  spec?.audioSupported === true || spec?.audioEnabled === true
+
+export const specSupportsAdaptiveRatio = (spec: CloudModelSpec | undefined): boolean =>
+  spec?.supportedAspectRatios?.includes(ADAPTIVE_ASPECT_RATIO) ?? false
+
+export function modelHasFeature(model: NodeModelOption | undefined, feature: string): boolean {
+  return asList(model?.capabilityProfile?.features).includes(feature)
+}

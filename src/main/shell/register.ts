@@ -15,6 +15,7 @@ import {
   createTrustedDocumentPolicy,
 } from './trusted-documents.ts'
 import { createTrustedRegistrar, type PageEvent, type Registrar } from './trusted-ipc.ts'
+import { askToReopen } from './window/crash-recovery.ts'
 import { createMainWindowOwner } from './window/main-window.ts'
 import { createAppTrayController, type TrayNeeds } from './window/tray.ts'
 import { createAppWindowStateController } from './window/window-state.ts'
@@ -104,6 +105,7 @@ export function registerShell(needs: ShellNeeds): Shell {
         appTray,
         createMainWindow,
         focusMainWindow,
+        askToReopen: () => askToReopen(dialogs, '窗口意外关闭'),
         registerIpc,
       }),
   })

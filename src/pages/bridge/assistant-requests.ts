@@ -1,10 +1,10 @@
-import { ASSISTANT_CHANNELS, type AssistantMethods } from '../../shared/bridge/assistant.ts'
+import { ASSISTANT_OWN_CHANNELS, type AssistantMethods } from '../../shared/bridge/assistant.ts'
 import type { PageTransport } from '../../shared/bridge/transport.ts'
 import { asList } from '../../shared/values.ts'
 import { channelMethods, type BridgeSecrets } from './channel-methods.ts'
 
 export function assistantMethods(transport: PageTransport, secrets: Readonly<BridgeSecrets>): AssistantMethods {
-  const main = channelMethods(ASSISTANT_CHANNELS, transport, secrets)
+  const main = channelMethods(ASSISTANT_OWN_CHANNELS, transport, secrets)
   return {
     assistantRuntimeCommand(command) {
       const needsGrant = asList(command['referenceAssets']).length > 0

@@ -1,5 +1,6 @@
+import { plainRecord, refuse } from '../records.ts'
 import type { UnknownRecord } from '../values.ts'
-import { request, type Result } from './channel.ts'
+import { pushedEvent, request, type Result } from './channel.ts'
 
 export interface AgentChatIdentity {
   readonly requestId: string
@@ -8,8 +9,21 @@ export interface AgentChatIdentity {
 
 export type AgentChatRequest = AgentChatIdentity & UnknownRecord
 
-/** Spoken by the bridge, which offers `AssistantMethods` to the page. */
+const cleanRecord = (raw: unknown): UnknownRecord => plainRecord(raw, refuse('ASSISTANT_EVENT_INVALID'))
+
 export const ASSISTANT_CHANNELS = Object.freeze({
+  onCanvasNavigationSave: pushedEvent('desktop:canvas-navigation-save-request-v1', cleanRecord),
+  onCanvasNavigationSaveSettled: pushedEvent('desktop:canvas-navigation-save-settled-v1', cleanRecord),
+  onAssistantCanvasQueryCaptureV2: pushedEvent('desktop:assistant-canvas-query-capture-v2', cleanRecord),
+  onAssistantMainCanvasRequest: pushedEvent('desktop:assistant-main-canvas-request-v1', cleanRecord),
+  summarizeVisualAsset: request<[request: { readonly asset: UnknownRecord } & UnknownRecord], Result>(
+    'desktop:summarize-visual-asset',
+    { grant: 'rootGrantId' },
+  ),
+})
+
+/** Spoken by the bridge, which offers `AssistantMethods` to the page. */
+export const ASSISTANT_OWN_CHANNELS = Object.freeze({
   runtimeCommand: request<[command: UnknownRecord], UnknownRecord>('desktop:assistant-runtime-command'),
   agentChat: request<[AgentChatRequest], Result>('desktop:run-agent-chat', { grant: 'rootGrantId' }),
   cancelAgentChat: request<[AgentChatIdentity], Result>('desktop:cancel-agent-chat'),

@@ -1,5 +1,5 @@
 import { ACCOUNT_CHANNELS } from './account.ts'
-import type { AssistantMethods } from './assistant.ts'
+import { ASSISTANT_CHANNELS, type AssistantMethods } from './assistant.ts'
 import type { CanvasStorageMethods } from './canvas-storage.ts'
 import type { BridgeMethods } from './channel.ts'
 import { PROJECT_CHANNELS } from './projects.ts'
@@ -18,6 +18,7 @@ export const BRIDGE_CHANNELS = Object.freeze({
   ...CLOSE_SAVE_CHANNELS,
   ...USER_FILES_CHANNELS,
   ...PERFORMANCE_CHANNELS,
+  ...ASSISTANT_CHANNELS,
 })
 
 /** The one frozen object that a page sees, as `tessaryDesktop`. */

@@ -36,6 +36,7 @@ it('ends with one line and status 1, and opens no window, when the start-up fail
     appTray: { createAppTray() {}, markAppQuitRequested() {}, shouldCloseToTrayOnWindowClose: () => false },
     createMainWindow,
     focusMainWindow() {},
+    askToReopen: () => Promise.resolve(false),
     registerIpc: () => Promise.reject(codedError('STORE_DAMAGED', 'a private path')),
   })
   expect(written.mock.calls).toEqual([['Canvas performance source initialization failed (STORE_DAMAGED).\n']])

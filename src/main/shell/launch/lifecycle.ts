@@ -10,6 +10,8 @@ export interface LifecycleNeeds {
   readonly appTray: Pick<AppTray, 'createAppTray' | 'markAppQuitRequested' | 'shouldCloseToTrayOnWindowClose'>
   readonly createMainWindow: () => unknown
   readonly focusMainWindow: () => void
+  /** Tells the user that the windows are gone, and answers whether to open one again. */
+  readonly askToReopen: () => Promise<boolean>
   /** Registers every request handler, so that all exist before the first page loads. */
   readonly registerIpc: () => void | Promise<void>
   /** Reads the canvas file that a measurement names. */
@@ -40,10 +42,22 @@ async function startUp(needs: LifecycleNeeds): Promise<void> {
   await needs.registerIpc()
   needs.createMainWindow()
   needs.appTray.createAppTray()
+  application.on('engine-lost', () => void recoverFromEngineLoss(needs))
   if (!launch.isNormal) return
   // Only now: an earlier second launch would open a window before the handlers exist, and then a second one.
   application.on('second-launch', () => needs.focusMainWindow())
   application.on('activate', () => {
     if (needs.windows.all().length === 0) needs.createMainWindow()
   })
+}
+
+async function recoverFromEngineLoss({
+  application,
+  launch,
+  askToReopen,
+  focusMainWindow,
+}: LifecycleNeeds): Promise<void> {
+  if (!launch.isNormal) application.exit(1)
+  else if (await askToReopen()) focusMainWindow()
+  else application.quit()
 }

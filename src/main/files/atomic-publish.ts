@@ -26,11 +26,11 @@ export function renameRetryDelay(error: unknown, attempt: number, platform = pro
 export async function withOpenFile<Result>(
   path: string,
   flags: string,
-  use: (file: FileHandle) => Promise<Result>,
+  work: (file: FileHandle) => Promise<Result>,
 ): Promise<Result> {
   const file = await open(path, flags)
   try {
-    return await use(file)
+    return await work(file)
   } finally {
     await file.close()
   }

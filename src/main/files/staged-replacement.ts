@@ -96,10 +96,10 @@ function checkTemporaryBytes(state: Replacement, bytes: Buffer): void {
   checkTemporary(state)
 }
 
-function withDescriptor<Result>(path: string, use: (descriptor: number) => Result): Result {
+function withDescriptor<Result>(path: string, work: (descriptor: number) => Result): Result {
   const descriptor = openSync(path, 'r')
   try {
-    return use(descriptor)
+    return work(descriptor)
   } finally {
     closeSync(descriptor)
   }

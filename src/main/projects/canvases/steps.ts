@@ -1,0 +1,32 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+
+// A sequence written once and run two ways: at once by blocking callers, or step by step beside the event loop.
+
+/** Yields nothing for a pause, and a promise to wait for its value. */
+export type Steps<Result> = Generator<Promise<unknown> | undefined, Result, unknown>
+export type Later<Value> = Value | Promise<Value>
+
+export function* outcomeOf<Value>(work: Later<Value>): Steps<Value> {
+  return work instanceof Promise ? ((yield work) as Value) : work
+}
+
+/** For steps whose operations all block. */
+export function runAtOnce<Result>(steps: Steps<Result>): Result {
+  for (;;) {
+    const step = steps.next()
+    if (step.done) return step.value
+  }
+}
+
+/** `assertCurrent` runs after every wait, in the same turn as the step that follows it. */
+export async function runResponsively<Result>(steps: Steps<Result>, assertCurrent: () => void): Promise<Result> {
+  let awaited: Promise<unknown> | undefined
+  for (;;) {
+    // A timer, not an immediate: it lets the messages that pages have queued come in.
+    const outcome = await (awaited ?? sleep(1))
+    assertCurrent()
+    const step = steps.next(outcome)
+    if (step.done) return step.value
+    awaited = step.value
+  }
+}

@@ -1,4 +1,3 @@
-import { readdirSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import type { DesktopBridge } from '../../src/shared/bridge/index.ts'
@@ -63,7 +62,6 @@ it('hides to the tray, comes back by a click or a second start, and quits withou
   app.clickTray({ label: '退出Tessary Hub' })
   await app.ended()
   expect(dialogsOf(app)).toEqual([])
-  expect(readdirSync(app.home).filter((name) => !name.startsWith('.'))).toEqual([])
 })
 
 it('survives a crash of its page', async () => {

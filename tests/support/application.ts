@@ -90,7 +90,7 @@ export async function startApplication(options: ApplicationOptions = {}) {
       // The application answers the browser's own close question itself.
       page.on('dialog', () => {})
     }
-    await page.waitForFunction('window.tessaryDesktop !== undefined')
+    await page.waitForFunction(() => 'tessaryDesktop' in window)
     return (current.page = page)
   }
 

@@ -76,3 +76,17 @@ it('reloads a crashed page, and asks first when it keeps crashing', async () => 
   page.crash()
   await vi.waitFor(() => expect(window.isDestroyed()).toBe(true))
 })
+
+it.each([
+  [0, 2, null],
+  [1, 1, 0],
+])(
+  'after losing the engine, the answer %i leaves %i windows opened and the exit status %s',
+  async (answer, opened, status) => {
+    const { host, window, machine } = await startShell()
+    machine.dialogAnswers.push(answer)
+    window.destroy()
+    host.emit('engine-lost')
+    await vi.waitFor(() => expect([machine.windows.length, machine.exitStatus]).toEqual([opened, status]))
+  },
+)

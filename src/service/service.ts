@@ -3,12 +3,19 @@ import { createBilling } from './accounts/billing.ts'
 import { accountRoutes } from './accounts/routes.ts'
 import { createSessions } from './accounts/sessions.ts'
 import { applicationRoutes } from './application/routes.ts'
+import { createAssets } from './assets/assets.ts'
+import { assetRoutes } from './assets/routes.ts'
+import { catalogRoutes } from './catalog/routes.ts'
 import { createFaults } from './control/faults.ts'
 import { createRequestLog } from './control/request-log.ts'
 import { controlRoutes, type ServiceControl } from './control/routes.ts'
+import { firstPathRoutes } from './first-path/routes.ts'
 import { createExchange } from './http/exchange.ts'
 import { listenOnKeptPort } from './http/listen.ts'
 import { createIds } from './ids.ts'
+import { createJobRunner } from './jobs/jobs.ts'
+import { writeVideo, type WriteVideo } from './media/video.ts'
+import { makeFiles } from './media/work-orders.ts'
 import { openStore } from './store.ts'
 
 export interface LocalServiceOptions {
@@ -18,6 +25,8 @@ export interface LocalServiceOptions {
   readonly now?: () => number
   /** The least time that a task takes, so that there is progress to watch. None when absent. */
   readonly taskDurationMs?: number
+  /** Clips are written on the calling thread when absent. */
+  readonly writeVideo?: WriteVideo
 }
 
 /** `account` and `password` are there only at the first start in a data folder. */
@@ -41,6 +50,18 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
   const billing = createBilling({ store, nextId, now })
   const accounts = createAccounts({ store, nextId, billing })
   const sessions = createSessions({ store, accounts, now })
+  const assets = createAssets({ dataFolder, store, nextId })
+  const runner = createJobRunner({
+    store,
+    nextId,
+    now,
+    billing,
+    assets,
+    makeFiles: (order) => makeFiles(order, options.writeVideo ?? writeVideo),
+    taskDurationMs: options.taskDurationMs ?? 0,
+    released: faults.released,
+    stopped,
+  })
   const control: ServiceControl = {
     addFault: faults.add,
     clearFaults: faults.clear,
@@ -53,11 +74,15 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
   const routes = [
     ...accountRoutes({ accounts, sessions, billing }),
     ...applicationRoutes({ sessions }),
+    ...catalogRoutes({ sessions }),
+    ...assetRoutes({ sessions, assets, now }),
+    ...firstPathRoutes({ sessions, billing, assets, runner, nextId }),
     ...controlRoutes(control),
   ]
 
   const { baseUrl, close } = await listenOnKeptPort(store, createExchange({ routes, faults, log, stopped }))
   const firstAccount = await accounts.ensureFirstAccount()
+  runner.resume()
 
   async function stop(): Promise<void> {
     stopping.abort()

@@ -1,6 +1,7 @@
 import { resolve } from 'node:path'
 import { parseArgs } from 'node:util'
 import { errorCode, errorMessage } from '../shared/errors.ts'
+import { videoWriterIn } from './media/video-thread.ts'
 import { type ServiceAnnouncement, startLocalService } from './service.ts'
 
 const USAGE = 'Usage: npm run service -- --data FOLDER [--task-ms MILLISECONDS] [--seed TEXT]'
@@ -25,7 +26,8 @@ function isStillParent(parentId: number): boolean {
 
 async function run(): Promise<void> {
   const parentId = process.ppid
-  const service = await startLocalService(readOptions())
+  const writeVideo = videoWriterIn(new URL('video.worker.js', import.meta.url))
+  const service = await startLocalService({ ...readOptions(), writeVideo })
   const end = () => void service.stop().finally(() => process.exit(0))
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, end)
   setInterval(() => isStillParent(parentId) || end(), PARENT_CHECK_INTERVAL_MS)

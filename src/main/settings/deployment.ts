@@ -4,6 +4,8 @@ import { UPDATE_DOWNLOAD_HOSTS } from '../../shared/cloud/deployment.ts'
 export interface Deployment {
   readonly defaultCloudBaseUrl: string
   readonly updateDownloadHosts: readonly string[]
+  /** True only against the local service: clients that demand HTTPS then accept plain HTTP to 127.0.0.1. */
+  readonly allowLoopback: boolean
 }
 
 /** The built-in deployment values with the environment laid over them. */
@@ -15,5 +17,6 @@ export function readDeployment(environment: NodeJS.ProcessEnv = process.env): De
   return Object.freeze({
     defaultCloudBaseUrl: resolveDefaultCloudBaseUrl(environment.TESSARY_CLOUD_BASE_URL),
     updateDownloadHosts: hosts.length > 0 ? hosts : UPDATE_DOWNLOAD_HOSTS,
+    allowLoopback: environment.TESSARY_LOCAL_SERVICE === '1',
   })
 }

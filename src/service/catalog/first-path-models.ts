@@ -1,0 +1,215 @@
+import { type Model, slot, type Spec } from './model.ts'
+
+const PICTURE_RATIOS = ['1:1', '3:4', '4:3', '9:16', '16:9', '2:3', '3:2', '21:9']
+const VIDEO_RATIOS = ['16:9', '9:16', '1:1', '4:3', '3:4', '21:9']
+const IMAGE_TASKS = ['content-node.image.generate', 'content-node.image.edit']
+const VIDEO_TASKS = ['content-node.video.generate']
+
+const PICTURE_SIZES = {
+  '1k': { label: '1K', side: 1024, description: '适合构图草稿与快速预览' },
+  '2k': { label: '2K', side: 2048, description: '细节更足，适合成稿' },
+  '4k': { label: '4K', side: 3072, description: '适合海报与大幅面输出' },
+}
+
+const VIDEO_SIZES = {
+  '480p': { label: '480p', side: 480, description: '适合快速试镜头' },
+  '720p': { label: '720p', side: 720, description: '清晰度与速度均衡' },
+  '1080p': { label: '1080p', side: 1080, description: '适合成片' },
+}
+
+function pictureSpec(id: keyof typeof PICTURE_SIZES, salePoints: number): Spec {
+  return {
+    id,
+    ...PICTURE_SIZES[id],
+    billingMode: 'fixed',
+    salePoints,
+    supportedAspectRatios: PICTURE_RATIOS,
+    inputTypes: ['text', 'image'],
+    outputTypes: ['image'],
+  }
+}
+
+function videoSpec(id: keyof typeof VIDEO_SIZES, terms: Omit<Spec, 'id' | 'label' | 'description'>): Spec {
+  return { id, ...VIDEO_SIZES[id], supportedAspectRatios: VIDEO_RATIOS, outputTypes: ['video'], ...terms }
+}
+
+function perSecondVideoSpec(id: keyof typeof VIDEO_SIZES, durationPoints: number): Spec {
+  return videoSpec(id, {
+    billingMode: 'duration',
+    salePoints: 0,
+    durationPoints,
+    videoReferenceDurationPoints: durationPoints * 1.5,
+    durationOptions: [5, 8, 10, 15],
+    audioSupported: true,
+  })
+}
+
+const FORMAT_OPTIONS = [
+  { value: 'mp3', label: 'MP3' },
+  { value: 'wav', label: 'WAV' },
+]
+
+const IMAGE_MODELS: readonly Model[] = [
+  {
+    id: 'tessary-image-sketch',
+    title: '绘境 · 速写',
+    description: '出图快、价格低，适合找构图和试风格，最多可带 4 张参考图。',
+    capability: 'image',
+    badges: ['快速'],
+    taskTypes: IMAGE_TASKS,
+    specs: [pictureSpec('1k', 2), pictureSpec('2k', 3.5)],
+    capabilityProfile: { inputSlots: [slot('image_reference', 'image', 4)] },
+  },
+  {
+    id: 'tessary-image-studio',
+    title: '绘境 · 精绘',
+    description: '面向成稿的高分辨率出图，可以自选线路，最多可带 8 张参考图。',
+    capability: 'image',
+    badges: ['高清', '多线路'],
+    taskTypes: IMAGE_TASKS,
+    lines: [
+      { id: 'stable', name: '稳定线路', specs: [pictureSpec('1k', 5), pictureSpec('2k', 8), pictureSpec('4k', 14)] },
+      { id: 'economy', name: '经济线路', specs: [pictureSpec('1k', 3.2), pictureSpec('2k', 5.6)] },
+    ],
+    capabilityProfile: { inputSlots: [slot('image_reference', 'image', 8)] },
+  },
+  {
+    id: 'tessary-image-quartet',
+    title: '绘境 · 四宫格',
+    description: '一条提示词得到四张候选图，适合比较不同的方向。',
+    capability: 'image',
+    badges: ['四候选'],
+    taskTypes: ['content-node.image.generate'],
+    specs: [{ ...pictureSpec('1k', 6), id: 'standard', label: '标准四宫格', description: '一次生成四候选' }],
+    capabilityProfile: { inputSlots: [slot('image_reference', 'image', 4)] },
+    makesGrid: true,
+  },
+]
+
+const VIDEO_MODELS: readonly Model[] = [
+  {
+    id: 'tessary-video-motion',
+    title: '流光 · 标准',
+    description: '按秒计费，支持首尾帧和图片、视频、音频参考，可同时生成声音。',
+    capability: 'video',
+    badges: ['首尾帧', '可带声音'],
+    taskTypes: VIDEO_TASKS,
+    specs: [perSecondVideoSpec('720p', 2.4), perSecondVideoSpec('480p', 1.2), perSecondVideoSpec('1080p', 4.8)],
+    capabilityProfile: {
+      features: ['first_last_frame', 'smart_storyboard', 'extend_video', 'audio_output'],
+      inputSlots: [
+        slot('first_frame', 'image', 1),
+        slot('last_frame', 'image', 1),
+        slot('image_reference', 'image', 4),
+        slot('video_reference', 'video', 1),
+        slot('audio_reference', 'audio', 1),
+      ],
+      constraints: [
+        { type: 'mutually_exclusive', features: ['first_last_frame', 'audio_reference'] },
+        { type: 'mutually_exclusive', features: ['video_reference', 'audio_output'] },
+      ],
+    },
+  },
+  {
+    id: 'tessary-video-draft',
+    title: '流光 · 轻量',
+    description: '固定价格的 5 秒无声短片，可带 1 张参考图。',
+    capability: 'video',
+    badges: ['快速'],
+    taskTypes: VIDEO_TASKS,
+    specs: [videoSpec('480p', { billingMode: 'fixed', salePoints: 4, durationOptions: [5], audioEnabled: false })],
+    capabilityProfile: { inputSlots: [slot('image_reference', 'image', 1)] },
+  },
+]
+
+const AUDIO_MODELS: readonly Model[] = [
+  {
+    id: 'tessary-speech-narrator',
+    title: '清音 · 配音',
+    description: '把文字读成旁白或对白，可调音色、语速、音调和音量。',
+    capability: 'audio',
+    taskTypes: ['content-node.audio.generate'],
+    specs: [
+      {
+        id: 'speech',
+        label: '朗读配音',
+        description: '按字数计费',
+        billingMode: 'character',
+        salePoints: 0.1,
+        characterPoints: 4,
+        inputTypes: ['text'],
+        outputTypes: ['audio'],
+        audioControls: {
+          voiceOptions: [
+            { value: 'warm-female', label: '温暖女声', note: '适合旁白' },
+            { value: 'calm-male', label: '沉稳男声', note: '适合纪录片' },
+            { value: 'bright-youth', label: '明亮少年', note: '适合对白' },
+          ],
+          formatOptions: FORMAT_OPTIONS,
+          speedRange: { min: 0.5, max: 2, step: 0.05, defaultValue: 1 },
+          pitchRange: { min: -12, max: 12, step: 1, defaultValue: 0 },
+          volumeRange: { min: 0.1, max: 2, step: 0.1, defaultValue: 1 },
+        },
+      },
+    ],
+  },
+  {
+    id: 'tessary-music-score',
+    title: '清音 · 配乐',
+    description: '按描述生成一段背景音乐。',
+    capability: 'audio',
+    taskTypes: ['content-node.audio.music.generate'],
+    specs: [
+      {
+        id: 'score',
+        label: '背景音乐',
+        description: '约 20 秒',
+        billingMode: 'fixed',
+        salePoints: 5,
+        inputTypes: ['text'],
+        outputTypes: ['audio'],
+      },
+    ],
+  },
+  {
+    id: 'tessary-transcribe-scribe',
+    title: '清音 · 转写',
+    description: '把一段 MP3 或 WAV 录音转写成文字。',
+    capability: 'audio',
+    taskTypes: ['content-node.audio.transcribe'],
+    specs: [
+      {
+        id: 'transcribe',
+        label: '录音转写',
+        description: '按次计费',
+        billingMode: 'fixed',
+        salePoints: 0.5,
+        inputTypes: ['audio'],
+        outputTypes: ['text'],
+      },
+    ],
+  },
+]
+
+const TEXT_MODEL: Model = {
+  id: 'tessary-text-writer',
+  title: '文思 · 写作',
+  description: '写梗概、对白和提示词，也能看图作答。',
+  capability: 'assistant',
+  taskTypes: ['content-node.text.generate', 'assistant.chat'],
+  inputCapabilities: { text: true, image: true },
+  contextTokens: 128_000,
+  specs: [
+    {
+      id: 'standard',
+      label: '标准',
+      description: '按用量计费',
+      billingMode: 'token',
+      salePoints: 0.01,
+      inputTokenPoints: 0.2,
+      outputTokenPoints: 0.8,
+    },
+  ],
+}
+
+export const FIRST_PATH_MODELS: readonly Model[] = [...IMAGE_MODELS, ...VIDEO_MODELS, ...AUDIO_MODELS, TEXT_MODEL]

@@ -1,0 +1,58 @@
+import type { CloudInputCapabilities } from '../../shared/cloud/model-binding.ts'
+import type { CatalogCapability, CatalogProtocols } from '../../shared/cloud/model-catalog.ts'
+import type { CloudModelSpec } from '../../shared/cloud/model-specs.ts'
+
+export interface Spec extends CloudModelSpec {
+  readonly billingMode: 'fixed' | 'duration' | 'character' | 'token'
+  /** Not published. Pictures: the side of a square of their area. Video: the shorter side. */
+  readonly side?: number
+}
+
+export interface Line {
+  readonly id: string
+  readonly name: string
+  readonly specs: readonly Spec[]
+}
+
+export interface InputSlot {
+  readonly id: string
+  readonly accepts: readonly ('image' | 'video' | 'audio')[]
+  readonly maxAssets: number
+  readonly requiresPublicUrl: true
+}
+
+export interface CapabilityProfile {
+  readonly inputSlots: readonly InputSlot[]
+  readonly features?: readonly string[]
+  readonly constraints?: readonly { readonly type: 'mutually_exclusive'; readonly features: readonly string[] }[]
+}
+
+/** The first line and the first spec are the defaults. */
+export interface Model {
+  readonly id: string
+  readonly title: string
+  readonly description: string
+  readonly capability: CatalogCapability
+  readonly badges?: readonly string[]
+  readonly taskTypes: readonly string[]
+  /** A model has either specs of its own, or lines among which the user chooses. */
+  readonly specs?: readonly Spec[]
+  readonly lines?: readonly Line[]
+  readonly capabilityProfile?: CapabilityProfile
+  readonly inputCapabilities?: CloudInputCapabilities
+  readonly contextTokens?: number
+  /** Answers a run with four candidates and their grid. */
+  readonly makesGrid?: true
+  /**
+   * The capability of a model that does not run on the first path. A client whose protocols
+   * get `undefined` here is not shown the model.
+   */
+  readonly generationRun?: (protocols: CatalogProtocols) => object | undefined
+}
+
+export const slot = (id: string, kind: InputSlot['accepts'][number], maxAssets: number): InputSlot => ({
+  id,
+  accepts: [kind],
+  maxAssets,
+  requiresPublicUrl: true,
+})

@@ -1,0 +1,76 @@
+import type { CatalogProtocols } from '../../shared/cloud/model-catalog.ts'
+import { PROFILE_PROTOCOL } from '../../shared/generation/inputs/input-constraints.ts'
+import { IMAGE_PROTOCOLS } from '../../shared/generation/midjourney/image-controls.ts'
+import { oneOf } from '../../shared/records.ts'
+import { APP_ID, type Sessions } from '../accounts/sessions.ts'
+import { invalidRequest, json, type Route, type ServiceRequest } from '../http/route.ts'
+import type { Model, Spec } from './model.ts'
+import { MODELS } from './models.ts'
+
+const CAPABILITIES = ['assistant', 'image', 'video', 'audio'] as const
+
+function askedProtocols(query: URLSearchParams): CatalogProtocols {
+  const asked = <const Choice>(name: keyof CatalogProtocols, known: readonly Choice[]) =>
+    query.has(name) ? oneOf(query.get(name), known, invalidRequest) : undefined
+  return {
+    clientDefaultsProtocol: asked('clientDefaultsProtocol', ['explicit-spec-v1']),
+    generationRunProtocol: asked('generationRunProtocol', ['generation-run-v2']),
+    generationProfileProtocol: asked('generationProfileProtocol', [PROFILE_PROTOCOL]),
+    generationImageProtocol: asked('generationImageProtocol', IMAGE_PROTOCOLS),
+  }
+}
+
+const publishedSpecs = (specs: readonly Spec[] = []) => specs.map(({ side: _side, ...spec }) => spec)
+
+function publishedModel(model: Model, protocols: CatalogProtocols) {
+  const { id, title, description, capability, badges, capabilityProfile, inputCapabilities, contextTokens } = model
+  const specs = publishedSpecs(model.specs ?? model.lines?.[0]?.specs)
+  const defaultSpecId = specs[0]?.id ?? null
+  return {
+    id,
+    title,
+    description,
+    capability,
+    badges,
+    visibility: 'public',
+    routingMode: model.lines ? 'user_select' : 'auto',
+    runtime: {
+      appId: APP_ID,
+      modelId: id,
+      endpoint: '/runtime/run',
+      quoteEndpoint: '/runtime/quote',
+      defaultSpecId,
+      ...(protocols.clientDefaultsProtocol && { legacyDefaultSpecId: defaultSpecId }),
+      defaultLineId: model.lines?.[0]?.id ?? null,
+      allowedTaskTypes: model.taskTypes,
+    },
+    specs,
+    lineOptions: (model.lines ?? []).map((line, sortOrder) => ({
+      ...line,
+      isDefault: sortOrder === 0,
+      sortOrder,
+      specs: publishedSpecs(line.specs),
+    })),
+    capabilityProfile,
+    inputCapabilities,
+    contextTokens,
+    generationRun: model.generationRun?.(protocols),
+  }
+}
+
+function modelCatalog({ query }: ServiceRequest) {
+  const protocols = askedProtocols(query)
+  const shown = MODELS.filter((model) => !model.generationRun || model.generationRun(protocols))
+  const idsOf = (capability: string) => shown.filter((model) => model.capability === capability).map(({ id }) => id)
+  return json({
+    ok: true,
+    ...protocols,
+    defaults: Object.fromEntries(CAPABILITIES.map((capability) => [capability, idsOf(capability)[0]])),
+    starterModels: Object.fromEntries(CAPABILITIES.map((capability) => [capability, idsOf(capability)])),
+    models: shown.map((model) => publishedModel(model, protocols)),
+  })
+}
+
+export function catalogRoutes({ sessions }: { readonly sessions: Sessions }): Route[] {
+  return [{ method: 'GET', path: '/client/model-catalog', answer: sessions.signedIn(modelCatalog) }]
+}

@@ -12,23 +12,23 @@ export interface WindowRegistryNeeds {
 export interface WindowRegistry {
   readonly windows: HostWindows
   readonly quit: () => void
-  /** Destroys every window and tells nobody that the last one has closed. */
-  readonly destroyAll: () => void
+  /** Destroys the windows on the screen without announcing that the last one has closed. */
+  readonly abandonWindows: () => void
 }
 
 export function createWindowRegistry({ open, openHidden, events, exit }: WindowRegistryNeeds): WindowRegistry {
   const live = new Set<HostWindow>()
   const onScreen = new Set<HostWindow>()
   let lastPageId = 0
-  let phase: 'running' | 'quitting' | 'destroying' = 'running'
+  let quitting = false
 
   function forget(window: HostWindow): void {
     live.delete(window)
-    if (!onScreen.delete(window) || onScreen.size > 0 || phase === 'destroying') return
+    if (!onScreen.delete(window) || onScreen.size > 0) return
     // The owner's own `closed` listeners were added after this one and must run first.
     queueMicrotask(() => {
       if (onScreen.size > 0) return
-      if (phase === 'quitting') exit(0)
+      if (quitting) exit(0)
       else events.emit('all-windows-closed')
     })
   }
@@ -51,16 +51,16 @@ export function createWindowRegistry({ open, openHidden, events, exit }: WindowR
       ofPage: (page) => [...live].find((window) => window.page === page) ?? null,
     }),
     quit() {
-      phase = 'quitting'
+      quitting = true
       events.emit('before-quit')
       if (onScreen.size === 0) exit(0)
       for (const window of Array.from(onScreen)) window.close()
     },
-    destroyAll() {
-      const before = phase
-      phase = 'destroying'
-      for (const window of Array.from(live)) window.destroy()
-      phase = before
+    abandonWindows() {
+      const abandoned = Array.from(onScreen)
+      onScreen.clear()
+      for (const window of abandoned) window.destroy()
+      if (quitting) exit(0)
     },
   })
 }

@@ -1,0 +1,126 @@
+import { errorCode, errorMessage } from '../../shared/errors.ts'
+import { asRecord, isOneOf } from '../../shared/values.ts'
+import type { HostFrame } from '../host.ts'
+import type { HostMessage, PageMessage } from '../page-side/contract.ts'
+import { createWire } from '../page-side/wire.ts'
+import { createQueue, defer, type Deferred } from '../waiting.ts'
+import type { Session } from './connection.ts'
+
+export const wire = createWire({
+  encode: (bytes) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString('base64'),
+  decode: (text) => Buffer.from(text, 'base64'),
+})
+
+/** The answers of one page's synchronous calls. The page may ask for an answer before its call has arrived. */
+export interface SyncAnswers {
+  readonly put: (callId: string, pieces: Iterable<string>) => void
+  readonly nextPiece: (callId: string) => Promise<string | undefined>
+}
+
+export function createSyncAnswers(): SyncAnswers {
+  const answers = new Map<string, Deferred<Iterator<string, undefined>>>()
+
+  function answerOf(callId: string): Deferred<Iterator<string, undefined>> {
+    const answer = answers.get(callId) ?? defer()
+    answers.set(callId, answer)
+    return answer
+  }
+
+  return {
+    put: (callId, pieces) => answerOf(callId).resolve(pieces[Symbol.iterator]()),
+    async nextPiece(callId) {
+      const piece = (await answerOf(callId).promise).next().value
+      if (piece === undefined || piece.startsWith('M')) answers.delete(callId)
+      return piece
+    },
+  }
+}
+
+export interface DocumentLinkNeeds {
+  readonly session: Session
+  readonly context: { readonly id: number; readonly uniqueId: string }
+  readonly entranceName: string
+  readonly syncAnswers: SyncAnswers
+  /** Its result or failure is the answer, where the message wants one. */
+  readonly deliver: (message: PageMessage, link: DocumentLink) => unknown
+}
+
+/** The main process's end of the bridge to one document in a main frame. */
+export interface DocumentLink {
+  readonly contextId: number
+  readonly frame: HostFrame
+  readonly setUrl: (url: string) => void
+  readonly receive: (piece: string) => void
+  readonly pushEvent: (from: 'application' | 'host', name: string, payload: unknown) => void
+  readonly pathOfHeldFile: (index: number) => Promise<string>
+  readonly detach: () => void
+}
+
+function isPageMessage(value: unknown): value is PageMessage {
+  const { kind, to, id, name, args } = asRecord(value)
+  const isAddressed = isOneOf(kind, ['request', 'send', 'sync']) && isOneOf(to, ['application', 'host'])
+  return isAddressed && typeof id === 'string' && typeof name === 'string' && Array.isArray(args)
+}
+
+async function encodeOutcome(id: string, work: () => unknown): Promise<Iterable<string>> {
+  try {
+    return wire.encode({ kind: 'answer', id, value: await work() } satisfies HostMessage)
+  } catch (error) {
+    const failure = { message: errorMessage(error, 'Error'), code: errorCode(error) }
+    return wire.encode({ kind: 'answer', id, failure } satisfies HostMessage)
+  }
+}
+
+export function createDocumentLink(needs: DocumentLinkNeeds): DocumentLink {
+  const { session, context, entranceName, syncAnswers } = needs
+  const read = wire.createReader()
+  const inOrder = createQueue()
+  let url = ''
+  let detached = false
+
+  const enter = (method: 'receive' | 'heldFile', value: unknown) =>
+    session.send('Runtime.callFunctionOn', {
+      functionDeclaration: `function (value) { 'use strict'; return ${entranceName}.${method}(value) }`,
+      uniqueContextId: context.uniqueId,
+      arguments: [{ value }],
+    })
+
+  // Each piece of a long message waits for the one before, so that the main loop turns in between.
+  function push(pieces: Iterable<string>): void {
+    void inOrder(async () => {
+      for (const piece of pieces) {
+        if (detached) return
+        const taken = enter('receive', piece).catch(() => {})
+        if (!piece.startsWith('M')) await taken
+      }
+    })
+  }
+
+  async function answer(message: PageMessage): Promise<void> {
+    const pieces = await encodeOutcome(message.id, () => needs.deliver(message, link))
+    if (message.kind === 'request') push(pieces)
+    if (message.kind === 'sync') syncAnswers.put(message.id, pieces)
+  }
+
+  async function pathOfHeldFile(index: number): Promise<string> {
+    const { objectId } = (await enter('heldFile', index)).result
+    if (!objectId) return ''
+    const info = await session.send('DOM.getFileInfo', { objectId }).catch(() => ({ path: '' }))
+    session.tell('Runtime.releaseObject', { objectId })
+    return info.path
+  }
+
+  const link: DocumentLink = {
+    contextId: context.id,
+    frame: Object.freeze({ url: () => url, isDetached: () => detached }),
+    setUrl: (value) => void (url = value),
+    receive(piece) {
+      const message = read(piece)?.message
+      if (isPageMessage(message)) void answer(message)
+    },
+    pushEvent: (from, name, payload) => push(wire.encode({ kind: 'event', from, name, payload } satisfies HostMessage)),
+    pathOfHeldFile,
+    detach: () => void (detached = true),
+  }
+  return link
+}

@@ -1,0 +1,171 @@
+import { spawn } from 'node:child_process'
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import type { Readable, Writable } from 'node:stream'
+import { setTimeout as delay } from 'node:timers/promises'
+import { codedError } from '../../shared/errors.ts'
+import { asRecord } from '../../shared/values.ts'
+import { HOST_UNAVAILABLE, type EngineSettings } from '../host.ts'
+import { within } from '../waiting.ts'
+import { createConnection, type Connection } from './connection.ts'
+import { findBrowser } from './find-browser.ts'
+
+export interface LaunchOptions {
+  readonly profileFolder: string
+  readonly settings: EngineSettings
+  /** For hidden pages: no screen, no network, and a profile that is thrown away. */
+  readonly hidden: boolean
+  /** Also listen for a second client on the loopback interface. */
+  readonly debuggingPort: boolean
+}
+
+export interface BrowserProcess extends Connection {
+  readonly pid: number
+  readonly version: { readonly product: string; readonly jsVersion: string }
+  /** Makes the running browser open a window without tabs and address bar; no protocol command can. */
+  readonly requestWindow: (url: string) => void
+  readonly stop: () => Promise<void>
+}
+
+const PROFILE_NAME = 'Default'
+const START_ATTEMPTS = 5
+const START_RETRY_MS = 300
+const START_LIMIT_MS = 60_000
+const STOP_LIMIT_MS = 5000
+
+const DISABLED_FEATURES = [
+  'AutofillServerCommunication',
+  'BackForwardCache',
+  'DialMediaRouteProvider',
+  'GlobalMediaControls',
+  'InterestFeedContentSuggestions',
+  'LocalNetworkAccessChecks',
+  'MediaRouter',
+  'OptimizationHints',
+  'OverscrollHistoryNavigation',
+  'Translate',
+]
+
+const COMMON_FLAGS = [
+  '--allow-file-access-from-files',
+  '--disable-background-networking',
+  '--disable-background-timer-throttling',
+  '--disable-backgrounding-occluded-windows',
+  '--disable-breakpad',
+  '--disable-client-side-phishing-detection',
+  '--disable-component-update',
+  '--disable-default-apps',
+  '--disable-domain-reliability',
+  '--disable-extensions',
+  '--disable-pinch',
+  '--disable-pings',
+  '--disable-renderer-backgrounding',
+  '--disable-search-engine-choice-screen',
+  '--disable-session-crashed-bubble',
+  '--disable-sync',
+  '--enable-unsafe-swiftshader',
+  '--force-dark-mode',
+  '--hide-crash-restore-bubble',
+  '--metrics-recording-only',
+  '--no-default-browser-check',
+  '--no-first-run',
+  '--no-service-autorun',
+  '--password-store=basic',
+  '--use-mock-keychain',
+  `--disable-features=${DISABLED_FEATURES.join(',')}`,
+  `--profile-directory=${PROFILE_NAME}`,
+]
+
+/** The browser neither draws a title bar of its own nor offers to keep passwords, fill forms or translate. */
+const PREFERENCES = {
+  autofill: { credit_card_enabled: false, profile_enabled: false },
+  browser: { custom_chrome_frame: false, enable_spellchecking: false },
+  credentials_enable_service: false,
+  translate: { enabled: false },
+}
+
+function sharedFlags(profileFolder: string): string[] {
+  // The browser refuses to run as root with its sandbox on; the second flag hides its warning about that.
+  const asRoot = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []
+  return [...COMMON_FLAGS, ...asRoot, `--user-data-dir=${profileFolder}`]
+}
+
+function startFlags({ profileFolder, settings, hidden, debuggingPort }: LaunchOptions): string[] {
+  return [
+    ...sharedFlags(profileFolder),
+    '--remote-debugging-pipe',
+    '--no-startup-window',
+    debuggingPort && '--remote-debugging-port=0',
+    hidden && ['--headless=new', '--mute-audio', '--no-proxy-server', '--host-resolver-rules=MAP * ~NOTFOUND'],
+    (hidden || settings.autoplayWithoutGesture) && '--autoplay-policy=no-user-gesture-required',
+    settings.hardwareAcceleration === false && '--disable-gpu',
+    !hidden && settings.diskCacheFolder !== undefined && `--disk-cache-dir=${settings.diskCacheFolder}`,
+    settings.diskCacheBytes !== undefined && `--disk-cache-size=${settings.diskCacheBytes}`,
+  ]
+    .flat()
+    .filter((flag) => typeof flag === 'string')
+}
+
+async function writePreferences(profileFolder: string): Promise<void> {
+  const file = join(profileFolder, PROFILE_NAME, 'Preferences')
+  const stored = await readFile(file, 'utf8')
+    .then((text) => asRecord(JSON.parse(text)))
+    .catch(() => asRecord(null))
+  const ours = Object.entries(PREFERENCES).map(([key, value]) => [
+    key,
+    typeof value === 'object' ? { ...asRecord(stored[key]), ...value } : value,
+  ])
+  await mkdir(dirname(file), { recursive: true, mode: 0o700 })
+  await writeFile(file, JSON.stringify({ ...stored, ...Object.fromEntries(ours) }))
+}
+
+const removeFolder = (folder: string) => rm(folder, { recursive: true, force: true, maxRetries: 5 })
+
+async function startOnce(program: string, options: LaunchOptions): Promise<BrowserProcess> {
+  // In a process group of its own, a Ctrl+C reaches it only as the end of its pipe, on which it shuts down in order.
+  const child = spawn(program, startFlags(options), {
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    detached: process.platform !== 'win32',
+  })
+  let lastOutput = ''
+  child.stderr?.on('data', (chunk: Buffer) => (lastOutput = (lastOutput + chunk.toString()).slice(-1000)))
+  const exited = new Promise<true>((resolve) =>
+    child.once('exit', () => resolve(true)).on('error', () => resolve(true)),
+  )
+  const connection = createConnection(child.stdio[3] as Writable, child.stdio[4] as Readable)
+
+  async function stop(): Promise<void> {
+    connection.browser.tell('Browser.close', {})
+    if (!(await within(STOP_LIMIT_MS, exited))) child.kill('SIGKILL')
+    await exited
+    if (options.hidden) await removeFolder(options.profileFolder)
+  }
+
+  function requestWindow(url: string): void {
+    spawn(program, [...sharedFlags(options.profileFolder), `--app=${url}`], { stdio: 'ignore' }).on('error', () => {})
+  }
+
+  const version = await within(START_LIMIT_MS, connection.browser.send('Browser.getVersion', {})).catch(() => undefined)
+  if (version && child.pid) return Object.freeze({ ...connection, pid: child.pid, version, requestWindow, stop })
+  await stop()
+  throw codedError('DESKTOP_ENGINE_START', `${program} did not start. ${lastOutput.trim()}`)
+}
+
+export async function launchBrowser(options: LaunchOptions): Promise<BrowserProcess> {
+  const program = findBrowser()
+  if (!program) throw codedError(HOST_UNAVAILABLE, 'Install Chrome, Chromium or Edge, or name one in TESSARY_BROWSER.')
+  if (options.hidden) await removeFolder(options.profileFolder)
+  await rm(debuggingPortFile(options.profileFolder), { force: true })
+  await writePreferences(options.profileFolder)
+  // The browser of a process that was just killed may still hold the profile for a moment.
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      return await startOnce(program, options)
+    } catch (error) {
+      if (attempt === START_ATTEMPTS) throw error
+      await delay(START_RETRY_MS * attempt)
+    }
+  }
+}
+
+export const debuggingPortFile = (profileFolder: string): string => join(profileFolder, 'DevToolsActivePort')

@@ -1,0 +1,135 @@
+export interface Base64 {
+  readonly encode: (bytes: Uint8Array) => string
+  readonly decode: (text: string) => Uint8Array
+}
+
+export interface Wire {
+  /** The pieces of a message, each under 1 MB once escaped. The value is read at once, the pieces are made lazily. */
+  readonly encode: (message: unknown) => Iterable<string>
+  /** A reader for one stream of pieces: it gives the message with its last piece. Throws on nonsense. */
+  readonly createReader: () => (piece: string) => { readonly message: unknown } | undefined
+}
+
+/**
+ * Both ends run this. What JSON would lose or be slow with is taken out of the message and named by its path; long
+ * texts and bytes travel ahead of the JSON. A piece begins with `t` or `b` (text or bytes, more to follow), `T` or `B`
+ * (their last piece) or `M` (the last piece of the JSON).
+ */
+export function createWire(base64: Base64): Wire {
+  const LONG_TEXT = 32_768
+  const TEXT_PIECE = 160_000
+  const BYTES_PIECE = 720_000
+  const { stringify, parse } = JSON
+  type Part = string | Uint8Array
+  type Patch = [path: string[], value: 'part' | 'undefined' | 'NaN' | 'Infinity' | '-Infinity']
+  type Holder = Record<string, unknown>
+
+  function partOf(value: unknown): Part | undefined {
+    // A lone surrogate survives only inside JSON.
+    if (typeof value === 'string') return value.length >= LONG_TEXT && value.isWellFormed() ? value : undefined
+    if (ArrayBuffer.isView(value)) return new Uint8Array(value.buffer, value.byteOffset, value.byteLength).slice()
+    return value instanceof ArrayBuffer ? new Uint8Array(value).slice() : undefined
+  }
+
+  /** The value with a null wherever something was taken out; what is untouched is not copied. */
+  function hollow(value: unknown, path: string[], patches: Patch[], parts: Part[]): unknown {
+    const part = partOf(value)
+    if (part !== undefined || value === undefined || (typeof value === 'number' && !Number.isFinite(value))) {
+      if (part !== undefined) parts.push(part)
+      patches.push([[...path], part === undefined ? (`${value as number}` as Patch[1]) : 'part'])
+      return null
+    }
+    if (typeof value !== 'object' || value === null) return value
+    let copy = value as Holder
+    for (const key of Object.keys(value)) {
+      const member = copy[key]
+      path.push(key)
+      const hollowed = hollow(member, path, patches, parts)
+      path.pop()
+      if (hollowed === member) continue
+      if (copy === value) copy = (Array.isArray(value) ? value.slice() : { ...value }) as Holder
+      copy[key] = hollowed
+    }
+    return copy
+  }
+
+  function* textPieces(text: string, lastMark: string): Generator<string> {
+    let start = 0
+    while (text.length - start > TEXT_PIECE) {
+      const end = start + TEXT_PIECE - (text.codePointAt(start + TEXT_PIECE - 1)! > 0xffff ? 1 : 0)
+      yield `t${text.slice(start, end)}`
+      start = end
+    }
+    yield lastMark + text.slice(start)
+  }
+
+  function* bytePieces(bytes: Uint8Array): Generator<string> {
+    let start = 0
+    for (; bytes.length - start > BYTES_PIECE; start += BYTES_PIECE) {
+      yield `b${base64.encode(bytes.subarray(start, start + BYTES_PIECE))}`
+    }
+    yield `B${base64.encode(bytes.subarray(start))}`
+  }
+
+  function* pieces(parts: Part[], json: string): Generator<string> {
+    for (const part of parts) yield* typeof part === 'string' ? textPieces(part, 'T') : bytePieces(part)
+    yield* textPieces(json, 'M')
+  }
+
+  function encode(message: unknown): Iterable<string> {
+    const patches: Patch[] = []
+    const parts: Part[] = []
+    return pieces(parts, stringify([hollow(message, ['0'], patches, parts), patches]))
+  }
+
+  function joinBytes(chunks: Uint8Array[]): Uint8Array {
+    const bytes = new Uint8Array(chunks.reduce((length, chunk) => length + chunk.length, 0))
+    let offset = 0
+    for (const chunk of chunks) {
+      bytes.set(chunk, offset)
+      offset += chunk.length
+    }
+    return bytes
+  }
+
+  function refill(json: string, parts: Part[]): unknown {
+    const root = parse(json) as [unknown, Patch[]]
+    for (const [path, kind] of root[1]) {
+      let holder = root as unknown as Holder
+      for (const [depth, key] of path.entries()) {
+        // Own members only: a path must never lead into a prototype.
+        if (typeof holder !== 'object' || !Object.hasOwn(holder, key)) throw new TypeError('Malformed message')
+        if (depth < path.length - 1) holder = holder[key] as Holder
+        else holder[key] = kind === 'part' ? parts.shift() : kind === 'undefined' ? undefined : Number(kind)
+      }
+    }
+    return root[0]
+  }
+
+  function createReader(): ReturnType<Wire['createReader']> {
+    const texts: string[] = []
+    const chunks: Uint8Array[] = []
+    const parts: Part[] = []
+    return (piece) => {
+      const mark = piece[0]
+      if (mark === 'b' || mark === 'B') chunks.push(base64.decode(piece.slice(1)))
+      else texts.push(piece.slice(1))
+      if (mark === 'B') parts.push(joinBytes(chunks.splice(0)))
+      if (mark === 'T') parts.push(texts.splice(0).join(''))
+      return mark === 'M' ? { message: refill(texts.splice(0).join(''), parts.splice(0)) } : undefined
+    }
+  }
+
+  return { encode, createReader }
+}
+
+export function createPageBase64(): Base64 {
+  // Older browsers lack the fast built-in conversions.
+  if (typeof Uint8Array.fromBase64 === 'function') {
+    return { encode: (bytes) => bytes.toBase64(), decode: (text) => Uint8Array.fromBase64(text) }
+  }
+  return {
+    encode: (bytes) => btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join('')),
+    decode: (text) => Uint8Array.from(atob(text), (character) => character.charCodeAt(0)),
+  }
+}

@@ -1,0 +1,257 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { chromium, type Page } from 'playwright-core'
+import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest'
+import type { HostWindow } from '../../src/desktop/host.ts'
+import { codedError } from '../../src/shared/errors.ts'
+import { processesUsing, REMOTE_CONTROL, startBareHost, type BareHost } from '../support/bare-host.ts'
+
+const nextEvent = <Name extends string>(source: { on: (name: Name, listener: () => void) => unknown }, name: Name) =>
+  new Promise<void>((resolve) => void source.on(name, resolve))
+
+describe('in one running host', () => {
+  let bare: BareHost
+
+  beforeAll(() => {
+    bare = startBareHost({ scripted: true })
+    const { messages, schemes } = bare.host
+    messages.handle('echo', (_event, ...args) => args)
+    messages.handleSync('echo', (_event, ...args) => args)
+    messages.handle('who', ({ sender, frame }) => [sender.id, frame.url(), frame === sender.mainFrame()])
+    messages.handle('fail', () => Promise.reject(codedError('NO_LUCK', '不行')))
+    schemes.handle('tessary-square', ({ url }) => ({
+      status: 200,
+      headers: { 'Content-Type': 'text/html' },
+      body: `<script>parent.postMessage([${JSON.stringify(url)}, typeof hostTransport, Object.keys(window).filter((key) => /^_/.test(key))], '*')</script>`,
+    }))
+  })
+  afterAll(() => bare.dispose())
+
+  async function open(...options: Parameters<BareHost['open']>): Promise<HostWindow> {
+    const window = await bare.open(...options)
+    onTestFinished(window.destroy)
+    return window
+  }
+
+  async function drive(window: HostWindow): Promise<Page> {
+    const browser = await chromium.connectOverCDP(readFileSync(join(bare.folder, 'endpoint'), 'utf8'))
+    onTestFinished(() => browser.close())
+    const page = browser
+      .contexts()[0]!
+      .pages()
+      .find((each) => each.url() === window.page.mainFrame()?.url())!
+    return page.on('dialog', () => {})
+  }
+
+  test('requests, synchronous calls and events carry their values, their sender and their failures', async () => {
+    const url = bare.page('<script>window.seen = [window.early, typeof hostTransport]</script>')
+    const bridgeScript = `window.early = hostTransport.callSync('echo', hostTransport.launchArguments);${REMOTE_CONTROL}`
+    const window = await open({ url: `${url}?mode=1`, bridgeScript, launchArguments: ['--first'] })
+    const values = '{ bytes: Uint8Array.of(0, 255), none: undefined, text: "画😀" }, undefined'
+    const echoed = [{ bytes: Uint8Array.of(0, 255), none: undefined, text: '画😀' }, undefined]
+
+    expect(await bare.run(window, 'return seen')).toEqual([[['--first']], 'undefined'])
+    expect(await bare.run(window, `return bridge.request('echo', ${values})`)).toStrictEqual(echoed)
+    expect(await bare.run(window, `return bridge.callSync('echo', ${values})`)).toStrictEqual(echoed)
+    expect(await bare.run(window, `return bridge.request('who')`)).toEqual([window.page.id, `${url}?mode=1`, true])
+    expect(await bare.run(window, `return bridge.callSync('nobody')`)).toBe(false)
+    const failure = await bare.run(
+      window,
+      `return bridge.request('fail').catch((error) => [error.message, error.code])`,
+    )
+    expect(failure).toEqual(['NO_LUCK: 不行', 'NO_LUCK'])
+  })
+
+  test.each(['request', 'callSync'])('long texts and bytes arrive whole through %s', async (method) => {
+    const outcome = await bare.run(
+      await open(),
+      `const text = '画😀"'.repeat(400_000), bytes = new Uint8Array(3_000_001).map((_, index) => index % 251)
+      const [back] = await bridge.${method}('echo', { text, bytes })
+      return [back.text === text, back.bytes.length, back.bytes.every((byte, index) => byte === bytes[index])]`,
+    )
+    expect(outcome).toEqual([true, 3_000_001, true])
+  })
+
+  test('a child frame loads only where the policy allows, and has no way to the main process', async () => {
+    const window = await open()
+    const judged: string[] = []
+    window.page.setNavigationPolicy(
+      ({ url, isMainFrame }) => judged.push(url) > 0 && !isMainFrame && url.includes('model'),
+    )
+    const report = await bare.run(
+      window,
+      `for (const host of ['skill', 'model']) document.body.insertAdjacentHTML('beforeend', '<iframe src="https://' + host + '.tessary-square.invalid/">')
+      return new Promise((resolve) => addEventListener('message', (event) => resolve(event.data)))`,
+    )
+    expect(report).toEqual(['tessary-square://model/', 'undefined', []])
+    await expect.poll(() => judged.toSorted()).toEqual(['tessary-square://model/', 'tessary-square://skill/'])
+  })
+
+  test('the page can neither leave nor open a window, but may reload', async () => {
+    const window = await open()
+    const frame = window.page.mainFrame()
+    const wanted: string[] = []
+    let closeAttempts = 0
+    window.page.on('open-requested', (url) => wanted.push(url))
+    window.setCloseGuard(() => (closeAttempts += 1))
+    for (const address of [bare.page(), 'about:blank', 'https://elsewhere.invalid/']) {
+      await bare.run(window, `location.href = '${address}'`)
+    }
+    await bare.run(window, `open('https://elsewhere.invalid/a')`)
+    expect([window.page.mainFrame(), wanted]).toEqual([frame, ['https://elsewhere.invalid/a']])
+
+    const reloaded = nextEvent(window.page, 'loaded')
+    await bare.run(window, 'setTimeout(() => location.reload())')
+    await reloaded
+    await (await drive(window)).reload()
+    expect([frame?.isDetached(), closeAttempts]).toEqual([true, 0])
+  })
+
+  test('dropped and picked files have their native paths, files made by the page have none', async () => {
+    const window = await open({ url: bare.page('<input type="file">') })
+    const file = join(bare.folder, '素材 1.png')
+    writeFileSync(file, 'x')
+    await bare.run(
+      window,
+      `window.paths = [bridge.pathOfFile(new File([], 'made.png'))]
+      document.addEventListener('change', (event) => paths.push(bridge.pathOfFile(event.target.files[0])))
+      document.addEventListener('drop', (event) => paths.push(bridge.pathOfFile(event.dataTransfer.files[0]), event.clientX))`,
+    )
+    const page = await drive(window)
+    const session = await page.context().newCDPSession(page)
+    const { result } = await session.send('Runtime.evaluate', { expression: 'document.querySelector("input")' })
+    await session.send('DOM.setFileInputFiles', { objectId: result.objectId!, files: [file] })
+    await expect.poll(() => bare.run(window, 'return paths')).toEqual(['', file])
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+      await session.send('Input.dispatchDragEvent', {
+        type,
+        x: 300,
+        y: 200,
+        data: { items: [], files: [file], dragOperationsMask: 1 },
+      })
+    }
+    await expect.poll(() => bare.run(window, 'return paths')).toEqual(['', file, file, 300])
+  })
+
+  test('a guarded window stays when it is closed from outside, also with a driver attached', async () => {
+    const window = await open()
+    const page = await drive(window)
+    let attempts = 0
+    window.setCloseGuard(() => (attempts += 1))
+    for (const expected of [1, 2]) {
+      await page.close({ runBeforeUnload: true })
+      await expect.poll(() => attempts).toBe(expected)
+      expect(await bare.run(window, 'return 1')).toBe(1)
+    }
+    window.destroy()
+    await expect.poll(() => page.isClosed()).toBe(true)
+  })
+
+  test('a window survives the crash of its page', async () => {
+    const window = await open()
+    window.page.terminate()
+    await nextEvent(window.page, 'crashed')
+    expect([window.page.mainFrame(), window.page.send('anything'), window.isDestroyed()]).toEqual([null, false, false])
+    window.page.reload()
+    await nextEvent(window.page, 'loaded')
+    expect(await bare.run(window, `return bridge.callSync('echo', 1)`)).toEqual([1])
+  })
+
+  test('a frameless window keeps its place through every state, and its frames while hidden', async () => {
+    const window = await open({ frameless: true, position: { x: 40, y: 60 }, minimumSize: { width: 700, height: 500 } })
+    const seen = () =>
+      bare.run(window, 'return [document.documentElement.dataset.windowFrame, innerWidth, innerHeight]')
+    await expect.poll(seen).toEqual(['none', 900, 600])
+    const { workArea } = (await bare.host.displays.matching(await window.bounds()))!
+    window.maximize()
+    await expect.poll(window.bounds).toEqual(workArea)
+    window.hide()
+    await window.bounds()
+    expect(
+      await bare.run(window, 'for (let i = 0; i < 30; i++) await new Promise(requestAnimationFrame); return 1'),
+    ).toBe(1)
+    window.show()
+    await expect.poll(seen).toEqual(['none', workArea.width, workArea.height])
+    window.unmaximize()
+    await expect.poll(window.bounds).toEqual({ x: 40, y: 60, width: 900, height: 600 })
+    window.setBounds({ width: 100, height: 100 })
+    await expect.poll(seen).toEqual(['none', 700, 500])
+  })
+
+  test('permissions follow the policy, and the clipboard keeps typed items', async () => {
+    const window = await open()
+    const states = () =>
+      bare.run(
+        window,
+        `return Promise.all(['clipboard-read', 'geolocation'].map(async (name) => (await navigator.permissions.query({ name })).state))`,
+      )
+    expect(await states()).toEqual(['denied', 'denied'])
+    const items = { 'text/plain': Buffer.from('你好'), 'application/x-nodes': Buffer.of(1, 2) }
+    await bare.host.clipboard.write(items)
+    expect(await bare.host.clipboard.read()).toEqual(items)
+    bare.host.permissions.setPolicy(({ page }) => page === window.page)
+    await expect.poll(states).toEqual(['granted', 'denied'])
+  })
+
+  test('hidden pages draw, take input, have storage of their own and no network', async () => {
+    const url = bare.page('<input autofocus>')
+    const openHidden = () =>
+      bare.host.windows.openHidden({ url, bridgeScript: REMOTE_CONTROL, size: { width: 640, height: 480 } })
+    const [first, second] = [openHidden(), openHidden()]
+    await Promise.all([first.loaded, second.loaded])
+    await bare.run(first, `localStorage.mark = 1; document.querySelector('input').focus()`)
+    await first.page.injectInput({ type: 'key-down', key: 'k' })
+    const endpoint = readFileSync(join(bare.folder, 'endpoint'), 'utf8')
+    const facts = `await new Promise(requestAnimationFrame)
+      const network = await fetch('${endpoint}/json/version', { mode: 'no-cors' }).then(() => true, () => false)
+      return [localStorage.mark, document.querySelector('input').value, network, !!new OffscreenCanvas(1, 1).getContext('webgl2')]`
+
+    expect(await bare.run(first, facts)).toEqual(['1', 'k', false, true])
+    expect(await bare.run(second, facts)).toEqual([undefined, '', false, true])
+    expect(await bare.host.images.inspect(await first.page.capture())).toMatchObject({ width: 640, height: 480 })
+    first.destroy()
+    second.destroy()
+  })
+
+  test('a hidden page that never yields ends at its time limit, and one that is missing does not load', async () => {
+    const endless = bare.host.windows.openHidden({ url: bare.page('<script>for (;;);</script>'), timeLimitMs: 1500 })
+    await nextEvent(endless, 'closed')
+    const missing = bare.host.windows.openHidden({ url: `${bare.page()}.gone` })
+    await expect(missing.loaded).rejects.toThrow('DESKTOP_PAGE_LOAD_FAILED')
+    missing.destroy()
+    expect(bare.host.windows.all()).toEqual([])
+  })
+})
+
+describe.runIf(process.platform === 'linux')('from start to end', () => {
+  function start(): BareHost {
+    const bare = startBareHost()
+    onTestFinished(bare.dispose)
+    return bare
+  }
+
+  test('the death of the browser is told, and a new window starts it again', async () => {
+    const bare = start()
+    const window = await bare.open()
+    const browser = processesUsing(bare.folder).find(({ command }) => command.includes('--no-startup-window'))!
+    process.kill(browser.pid, 'SIGKILL')
+    await nextEvent(bare.host.application, 'engine-lost')
+    expect(window.isDestroyed()).toBe(true)
+    expect(await bare.run(await bare.open(), 'return 1')).toBe(1)
+  })
+
+  test('quitting waits for a guarded window and leaves no process and no hidden profile', async () => {
+    const bare = start()
+    const window = await bare.open()
+    await bare.host.windows.openHidden({ url: bare.page() }).loaded
+    const asked = new Promise<void>((resolve) => window.setCloseGuard(resolve))
+    bare.host.application.quit()
+    await asked
+    expect(await bare.run(window, 'return 1')).toBe(1)
+    window.destroy()
+
+    expect(await bare.exited).toBe(0)
+    await expect.poll(() => processesUsing(bare.folder)).toEqual([])
+    expect(existsSync(join(bare.folder, 'browsing-data', 'hidden-pages'))).toBe(false)
+  })
+})

@@ -1,6 +1,10 @@
 // The main process from top to bottom. A capability joins with one call in `registerCapabilities`.
 import { createDesktopHost } from '../desktop/create-host.ts'
+import { registerCloud } from './cloud/register.ts'
+import { readDeployment } from './settings/deployment.ts'
 import { getPackageChannelInfo } from './settings/package-channel.ts'
+import { applyHardwareAcceleration, registerSettings } from './settings/register.ts'
+import { createDesktopSettingsStore } from './settings/settings-store.ts'
 import { readInstallation } from './shell/installation.ts'
 import { prepareLaunch } from './shell/launch/launch.ts'
 import { registerShell } from './shell/register.ts'
@@ -10,15 +14,30 @@ const installation = readInstallation(import.meta.url)
 // When the application runs already, it has been asked to come forward and this process has nothing to do.
 const launch = (await prepareLaunch(host.application, process.argv)) ?? process.exit(0)
 
+const settings = createDesktopSettingsStore({
+  userDataPath: host.application.folder('userData'),
+  secrets: host.secrets,
+})
+applyHardwareAcceleration(host.application, settings)
+
 const shell = registerShell({
   host,
   installation,
   launch,
-  readSettingsFromDisk: () => ({ closeToTrayOnWindowClose: true }),
+  readSettingsFromDisk: settings.readStoredSettingsFromDisk,
   readPackageChannel: () => getPackageChannelInfo([installation.resourcesFolder, installation.root]),
 })
 
 /** Runs once the host is ready and before the first page loads. Each line may use the ones above it. */
-function registerCapabilities(): void {}
+function registerCapabilities(): void {
+  registerSettings({ application: host.application, registrar: shell.registrar, settings })
+  registerCloud({
+    ...shell,
+    settings,
+    deployment: readDeployment(),
+    application: { name: host.application.name(), version: installation.version },
+    mainPage: () => shell.getMainWindow()?.page,
+  })
+}
 
 await shell.run(registerCapabilities)

@@ -15,3 +15,8 @@ export function errorMessage(error: unknown, fallback = ''): string {
   const message = typeof error === 'string' ? error : (error as { message?: unknown } | null | undefined)?.message
   return typeof message === 'string' && message !== '' ? message : fallback
 }
+
+/** A service may echo the key that it was given. */
+export function hideSecret(text: string, secret: string): string {
+  return secret === '' ? text : text.replaceAll(secret, '[已隐藏]')
+}

@@ -98,7 +98,13 @@ export function createDesktopHost({
     endProcess,
   })
 
-  const facilities = automationFolder ? createScriptedFacilities(automationFolder) : createNativeFacilities()
+  const facilities = automationFolder
+    ? createScriptedFacilities(automationFolder)
+    : createNativeFacilities({
+        application,
+        openPrivateWindow: (options, ownRegistry) =>
+          openScreenWindow({ ...screen, registry: ownRegistry }, options, 0).window,
+      })
 
   return Object.freeze<DesktopHost>({
     application,

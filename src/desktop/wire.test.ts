@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest'
+import { wire } from './browser/document-link.ts'
+
+function travel(message: unknown): { pieces: string[]; arrived: unknown } {
+  const pieces = [...wire.encode(message)]
+  return { pieces, arrived: pieces.map(wire.createReader()).at(-1)?.message }
+}
+
+test.each<[string, unknown]>([
+  ['nothing', undefined],
+  ['absent members and items', { a: undefined, list: [undefined, null, 1] }],
+  ['numbers that JSON lacks', [Number.NaN, Infinity, -Infinity]],
+  ['bytes, also none and a window on a larger buffer', [new Uint8Array(), Uint8Array.of(1, 2, 3, 4).subarray(1, 3)]],
+  ['a long text with a lone surrogate', `${'x'.repeat(200_000)}\ud800`],
+  ['a member named like the prototype', { ['__proto__']: { bytes: Uint8Array.of(1) } }],
+])('%s arrives as sent', (_name, message) => {
+  expect(travel(message).arrived).toEqual(message)
+})
+
+test('long texts and bytes travel beside the JSON in pieces under 1 MB, never cut inside a character', () => {
+  const [text, bytes] = [`a${'😀'.repeat(300_000)}`, Buffer.alloc(1_500_001, 'abc')]
+  const message = Object.freeze({ canvas: Object.freeze({ text, id: 1 }), bytes })
+  const { pieces, arrived } = travel(message)
+
+  const escapedLength = (piece: string) => piece.replace(/[^ -~]/g, '\\u0000').length
+  expect(Math.max(...pieces.map(escapedLength))).toBeLessThan(1_000_000)
+  expect(pieces.filter((piece) => /\p{Surrogate}/u.test(piece))).toEqual([])
+  expect(pieces.at(-1)?.length).toBeLessThan(200)
+  expect((arrived as typeof message).canvas).toEqual({ text, id: 1 })
+  expect(bytes.equals((arrived as typeof message).bytes)).toBe(true)
+})
+
+test('a forged path cannot write into a prototype', () => {
+  const forged = `M${JSON.stringify([{}, [[['0', '__proto__', 'valueOf'], 'NaN']]])}`
+  expect(() => wire.createReader()(forged)).toThrow('Malformed message')
+})

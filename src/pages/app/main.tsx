@@ -1,13 +1,24 @@
+import '../ui/base.css'
 import { createRoot } from 'react-dom/client'
 import { desktop } from '../bridge/desktop.ts'
+import { AppContext } from './app-context.ts'
+import { createApp } from './app.ts'
+import { Root, StartFailure } from './root.tsx'
 
-const bridge = desktop()
-bridge.onCloseSaveRequest(({ requestId }) => bridge.completeCloseSave({ requestId, ok: true }))
+const root = createRoot(document.getElementById('root')!)
 
-const info = await bridge.getAppInfo()
-createRoot(document.getElementById('root')!).render(
-  <main style={{ font: '14px system-ui', textAlign: 'center', marginTop: '40vh' }}>
-    <h1>{info.appName}</h1>
-    <p>版本 {info.version}</p>
-  </main>,
-)
+async function start(): Promise<void> {
+  const bridge = desktop()
+  try {
+    const { settings } = await bridge.getSettings()
+    root.render(
+      <AppContext value={createApp(bridge, localStorage, settings)}>
+        <Root />
+      </AppContext>,
+    )
+  } catch (error) {
+    root.render(<StartFailure bridge={bridge} error={error} onRetry={() => void start()} />)
+  }
+}
+
+void start()

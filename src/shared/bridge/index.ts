@@ -2,6 +2,7 @@ import { ACCOUNT_CHANNELS } from './account.ts'
 import { ASSISTANT_CHANNELS, type AssistantMethods } from './assistant.ts'
 import type { CanvasStorageMethods } from './canvas-storage.ts'
 import type { BridgeMethods } from './channel.ts'
+import { PERSONAL_CANVAS_CHANNELS } from './personal-canvases.ts'
 import { PROJECT_CHANNELS } from './projects.ts'
 import { CLOSE_SAVE_CHANNELS } from './close-save.ts'
 import { SETTINGS_CHANNELS } from './settings.ts'
@@ -12,6 +13,7 @@ import { USER_FILES_CHANNELS } from './user-files.ts'
 /** Every channel that the bridge passes on as a method of the same name: one line for each capability. */
 export const BRIDGE_CHANNELS = Object.freeze({
   ...PROJECT_CHANNELS,
+  ...PERSONAL_CANVAS_CHANNELS,
   ...SHELL_CHANNELS,
   ...ACCOUNT_CHANNELS,
   ...SETTINGS_CHANNELS,

@@ -1,0 +1,86 @@
+import type { DesktopBridge } from '../../shared/bridge/index.ts'
+import type { PersonalCanvasRecovery } from '../../shared/bridge/personal-canvases.ts'
+import type { SelectedFolder } from '../../shared/bridge/projects.ts'
+import type { PublicDesktopSettings } from '../../shared/settings/desktop-settings.ts'
+import { createStore } from '../../shared/store.ts'
+import { createToasts } from '../ui/toasts.tsx'
+import { createCanvasActions } from './library/canvas-actions.ts'
+import type { CanvasEntry } from './library/entries.ts'
+import { createLibrary } from './library/library.ts'
+import { createCloseSave } from './stage/close-save.ts'
+import { createShownCanvas } from './stage/shown-canvas.ts'
+import { createStage } from './stage/stage.ts'
+import { createAccount } from './state/account.ts'
+import { createRemembered } from './state/remembered.ts'
+import { createSettings } from './state/settings.ts'
+
+export type SettingsPage = 'general' | 'account' | 'models' | 'skills' | 'storage' | 'about'
+
+export type OpenDialog =
+  | { readonly kind: 'settings'; readonly page: SettingsPage }
+  | { readonly kind: 'add-project'; readonly folder: SelectedFolder }
+  | { readonly kind: 'rename' | 'delete'; readonly entry: CanvasEntry }
+  | { readonly kind: 'recovery'; readonly notice: PersonalCanvasRecovery }
+  | { readonly kind: 'give-up-changes' }
+
+export type App = ReturnType<typeof createApp>
+
+/** Everything the main page knows and does, without a single element: it lives as long as the page. */
+export function createApp(bridge: DesktopBridge, storage: Storage, initialSettings: PublicDesktopSettings) {
+  const toasts = createToasts()
+  const dialog = createStore<OpenDialog | null>(null)
+  const settings = createSettings({ bridge, toasts, initial: initialSettings })
+  const library = createLibrary(bridge, storage)
+  const stage = createStage({
+    bridge,
+    toasts,
+    createCanvas: (handed) =>
+      createShownCanvas(handed, {
+        bridge,
+        onProjectCanvasSaved: library.noteProjectCanvas,
+        onPersonalCanvasSaved: library.notePersonalCanvas,
+      }),
+    onEntered: ({ scopeKey }) => library.noteOpened(scopeKey),
+  })
+  const account = createAccount({ bridge, settings, leaveCanvas: stage.leave })
+  const canvases = createCanvasActions({ bridge, library, stage, toasts })
+  const saveShownCanvas = async () => (await stage.getSnapshot().shown?.saveAll()) ?? true
+  const remembersSwitch = (name: string) =>
+    createRemembered(storage, `tessary.shell.${name}.v1`, (stored) => stored === true)
+
+  async function startSession(): Promise<void> {
+    void account.refresh()
+    await library.refresh()
+    const [notice] = library.getSnapshot().personal.recoveries
+    if (notice && !dialog.getSnapshot()) dialog.set({ kind: 'recovery', notice })
+  }
+
+  function followAccount(): void {
+    const { phase } = account.getSnapshot()
+    if (phase === 'signed-in') void startSession()
+    if (phase === 'signed-out') dialog.set(null)
+  }
+
+  account.subscribe(followAccount)
+  followAccount()
+
+  return Object.freeze({
+    bridge,
+    storage,
+    toasts,
+    dialog,
+    settings,
+    account,
+    library,
+    stage,
+    canvases,
+    saveShownCanvas,
+    closeSave: createCloseSave(bridge, saveShownCanvas),
+    sidebarCollapsed: remembersSwitch('sidebar-collapsed'),
+    resourcePanelOpen: remembersSwitch('resource-panel-open'),
+    closeDialog: () => dialog.set(null),
+    openSettings: (page: SettingsPage) => dialog.set({ kind: 'settings', page }),
+    chooseProjectFolder: () =>
+      void canvases.chooseFolder().then((folder) => folder && dialog.set({ kind: 'add-project', folder })),
+  })
+}

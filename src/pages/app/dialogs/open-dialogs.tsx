@@ -1,0 +1,24 @@
+import { useStore } from '../../ui/use-store.ts'
+import { useApp } from '../app-context.ts'
+import { AddProjectDialog } from './add-project-dialog.tsx'
+import { DeleteDialog, GiveUpChangesDialog, RenameDialog } from './canvas-dialogs.tsx'
+import { RecoveryDialog } from './recovery-dialog.tsx'
+import './dialogs.css'
+
+export function OpenDialogs() {
+  const dialog = useStore(useApp().dialog)
+  switch (dialog?.kind) {
+    case 'add-project':
+      return <AddProjectDialog key={dialog.folder.candidateId} folder={dialog.folder} />
+    case 'rename':
+      return <RenameDialog entry={dialog.entry} />
+    case 'delete':
+      return <DeleteDialog entry={dialog.entry} />
+    case 'recovery':
+      return <RecoveryDialog notice={dialog.notice} />
+    case 'give-up-changes':
+      return <GiveUpChangesDialog />
+    default:
+      return null
+  }
+}

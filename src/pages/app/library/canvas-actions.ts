@@ -1,0 +1,114 @@
+import type { DesktopBridge } from '../../../shared/bridge/index.ts'
+import type { PersonalCanvasRecovery, RecoveryChoice } from '../../../shared/bridge/personal-canvases.ts'
+import type { SelectedFolder } from '../../../shared/bridge/projects.ts'
+import type { Toasts } from '../../ui/toasts.tsx'
+import { userSentence } from '../../ui/user-sentence.ts'
+import { createRunEvidence } from '../stage/run-evidence.ts'
+import type { ShownCanvas } from '../stage/shown-canvas.ts'
+import type { Stage } from '../stage/stage.ts'
+import { succeeded } from '../state/succeeded.ts'
+import { type CanvasEntry, PERSONAL_SPACE_NAME } from './entries.ts'
+import type { Library, Project } from './library.ts'
+import { createPersonalCommands } from './personal-commands.ts'
+import { createProjectCommands } from './project-commands.ts'
+
+export interface CanvasActionsNeeds {
+  readonly bridge: DesktopBridge
+  readonly library: Library
+  readonly stage: Stage
+  readonly toasts: Toasts
+}
+
+export type CanvasActions = ReturnType<typeof createCanvasActions>
+
+/**
+ * What a user does with canvases. `rename`, `remove` and `addProject` run under a dialog and throw the sentence of
+ * their failure; the others tell the user themselves.
+ */
+export function createCanvasActions({ bridge, library, stage, toasts }: CanvasActionsNeeds) {
+  const projects = createProjectCommands(bridge, library)
+  const personal = createPersonalCommands(bridge, library, createRunEvidence(bridge, stage))
+
+  const tellFailure = (fallback: string) => (error: unknown) =>
+    toasts.show({ tone: 'failure', text: userSentence(error, fallback) })
+
+  function shownAs({ scopeKey }: CanvasEntry): ShownCanvas | null {
+    const { shown } = stage.getSnapshot()
+    return shown?.scopeKey === scopeKey ? shown : null
+  }
+
+  /** Changes a canvas's file; the shown one is saved first and takes no save meanwhile. */
+  async function changeFile(entry: CanvasEntry, change: (shown: ShownCanvas | null) => Promise<void>): Promise<void> {
+    const shown = shownAs(entry)
+    if (!shown) return change(null)
+    if (!(await shown.saveAll())) throw new Error('画布未保存，请重试。')
+    return shown.autosave.exclusively(() => change(shown))
+  }
+
+  async function open(entry: CanvasEntry): Promise<void> {
+    if (shownAs(entry)) return
+    await stage.enter(entry.title, () =>
+      entry.kind === 'personal' ? personal.fetch(entry.record.canvasId) : projects.fetch(entry.project, entry.workflow),
+    )
+  }
+
+  return Object.freeze({
+    open,
+    openProject: (project: Project) => void stage.enter(project.name, () => projects.fetchLatest(project)),
+    createInProject: (project: Project) => void stage.enter(project.name, () => projects.create(project)),
+    createPersonal: () => void stage.enter(PERSONAL_SPACE_NAME, personal.create).then(library.refreshPersonal),
+
+    /** Answers the chosen folder, or null when the user backed out. */
+    async chooseFolder(): Promise<SelectedFolder | null> {
+      const listed = library.getSnapshot().projects.filter(({ status }) => status !== 'missing')
+      const selection = await bridge
+        .selectProjectFolder(listed.map(({ folderPath }) => folderPath))
+        .catch(tellFailure('无法选择文件夹，请重试。'))
+      return selection?.status === 'selected' ? selection : null
+    },
+
+    async addProject(folder: SelectedFolder): Promise<void> {
+      const added = succeeded(await projects.commitFolder(folder))
+      if (added.status === 'managed-personal') {
+        void stage.enter(PERSONAL_SPACE_NAME, () => personal.fetch(added.canvasId))
+        return
+      }
+      const project = await library.refreshProject(added)
+      if (project.status === 'ready') void stage.enter(project.name, () => projects.fetchLatest(project))
+      else throw new Error(project.error)
+    },
+
+    rename: (entry: CanvasEntry, title: string) =>
+      changeFile(entry, async (shown) => {
+        await (entry.kind === 'personal'
+          ? personal.rename(entry.record.canvasId, title)
+          : projects.rename(entry.project, entry.workflow, title))
+        shown?.adoptTitle(title)
+      }),
+
+    remove: (entry: CanvasEntry) =>
+      changeFile(entry, async (shown) => {
+        const hint = await (entry.kind === 'personal'
+          ? personal.remove(entry.record.canvasId)
+          : projects.remove(entry.project, entry.workflow))
+        if (shown) stage.abandon()
+        toasts.show(
+          hint ? { tone: 'warning', text: hint } : { tone: 'success', text: `“${entry.title}”已移到回收站。` },
+        )
+      }),
+
+    async recover(notice: PersonalCanvasRecovery, choice: RecoveryChoice): Promise<void> {
+      await stage.enter(PERSONAL_SPACE_NAME, () => personal.recover(notice, choice))
+      await library.refreshPersonal()
+    },
+
+    showInFolder: (canvasId: string) =>
+      void personal.showInFolder(canvasId).catch(tellFailure('无法打开画布所在文件夹。')),
+
+    restoreArchived(project: Project): void {
+      projects
+        .restoreArchived(project)
+        .then((text) => toasts.show({ tone: 'success', text }), tellFailure('归档画布没有恢复，请重试。'))
+    },
+  })
+}

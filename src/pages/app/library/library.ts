@@ -1,0 +1,157 @@
+import type { DesktopBridge } from '../../../shared/bridge/index.ts'
+import type { ManagedCanvasRecord, PersonalCanvasRecovery } from '../../../shared/bridge/personal-canvases.ts'
+import type { ProjectLocation } from '../../../shared/bridge/projects.ts'
+import { createStore, type ReadableStore } from '../../../shared/store.ts'
+import { asList, asRecord, asText } from '../../../shared/values.ts'
+import type { WorkflowSummary } from '../../../shared/workflow-payload.ts'
+import { userSentence } from '../../ui/user-sentence.ts'
+import { createRemembered } from '../state/remembered.ts'
+import { succeeded } from '../state/succeeded.ts'
+
+interface Listing<Canvas> {
+  readonly status: 'loading' | 'ready' | 'failed' | 'missing'
+  readonly canvases: readonly Canvas[]
+  readonly error?: string
+}
+
+export interface Project extends ProjectLocation, Listing<WorkflowSummary> {
+  readonly name: string
+  readonly hasArchivedCanvases?: boolean
+}
+
+export interface PersonalSpace extends Listing<ManagedCanvasRecord> {
+  readonly recoveries: readonly PersonalCanvasRecovery[]
+}
+
+export interface LibraryState {
+  readonly personal: PersonalSpace
+  readonly projects: readonly Project[]
+  /** Scope keys, the last opened first. */
+  readonly recent: readonly string[]
+}
+
+/** All places to work: the personal canvases and the projects that the user has added. */
+export interface Library extends ReadableStore<LibraryState> {
+  readonly refresh: () => Promise<void>
+  readonly refreshPersonal: () => Promise<void>
+  /** Also lists a project that is new; answers it as it is now. */
+  readonly refreshProject: (location: ProjectLocation) => Promise<Project>
+  readonly noteProjectCanvas: (folderPath: string, canvas: WorkflowSummary) => void
+  readonly notePersonalCanvas: (canvas: ManagedCanvasRecord) => void
+  readonly noteOpened: (scopeKey: string) => void
+}
+
+export type LibraryBridge = Pick<
+  DesktopBridge,
+  'listPersonalCanvases' | 'acknowledgeCanvasTransaction' | 'resolveProjectFolder' | 'listProjectCanvases'
+>
+
+const RECENT_KEPT = 32
+
+export const folderName = (folderPath: string): string => folderPath.split(/[\\/]/).findLast(Boolean) ?? folderPath
+
+const newestFirst = <Canvas extends { readonly updatedAt: number }>(canvases: readonly Canvas[]) =>
+  canvases.toSorted((a, b) => b.updatedAt - a.updatedAt)
+
+function readLocations(stored: unknown): readonly ProjectLocation[] {
+  return asList(stored)
+    .map(asRecord)
+    .map(({ folderPath, identityKey }) => ({ folderPath: asText(folderPath), identityKey: asText(identityKey) }))
+    .filter(({ folderPath }) => folderPath !== '')
+}
+
+function unlistedProject({ folderPath, identityKey }: ProjectLocation): Project {
+  return { folderPath, identityKey, name: folderName(folderPath), status: 'loading', canvases: [] }
+}
+
+export function createLibrary(bridge: LibraryBridge, storage: Storage): Library {
+  const locations = createRemembered(storage, 'tessary.shell.projects.v1', readLocations)
+  const recent = createRemembered(storage, 'tessary.shell.recent.v1', (stored) =>
+    asList(stored).map((key) => asText(key)),
+  )
+  const { getSnapshot, subscribe, set } = createStore<LibraryState>({
+    personal: { status: 'loading', canvases: [], recoveries: [] },
+    projects: locations.getSnapshot().map(unlistedProject),
+    recent: recent.getSnapshot(),
+  })
+  const patch = (change: Partial<LibraryState>) => set({ ...getSnapshot(), ...change })
+  const patchPersonal = (change: Partial<PersonalSpace>) =>
+    patch({ personal: { ...getSnapshot().personal, ...change } })
+
+  /** Takes the place of the same folder, also when that was listed under its former path. */
+  function putProject(project: Project, formerPath = project.folderPath): Project {
+    const { projects } = getSnapshot()
+    const isSame = (other: Project) =>
+      other.identityKey === project.identityKey || [formerPath, project.folderPath].includes(other.folderPath)
+    const index = projects.findIndex(isSame)
+    const next = projects.filter((other) => !isSame(other)).toSpliced(Math.max(index, 0), 0, project)
+    patch({ projects: next })
+    locations.set(next.map(({ folderPath, identityKey }) => ({ folderPath, identityKey })))
+    return project
+  }
+
+  async function readProject(location: ProjectLocation): Promise<Project> {
+    const found = await bridge.resolveProjectFolder(location.folderPath, location.identityKey)
+    if (!found.ok) {
+      const error = userSentence(found, '找不到原项目文件夹。若已改名或移动，请通过“添加项目”重新选择。')
+      return { ...unlistedProject(location), status: 'missing', error }
+    }
+    const { workflows } = succeeded(await bridge.listProjectCanvases(found.folderPath))
+    return { ...unlistedProject(found), status: 'ready', canvases: workflows }
+  }
+
+  async function refreshProject(location: ProjectLocation): Promise<Project> {
+    const project = await readProject(location).catch((error: unknown): Project => ({
+      ...unlistedProject(location),
+      status: 'failed',
+      error: userSentence(error, '无法读取项目画布列表，请检查项目文件后重试。'),
+    }))
+    return putProject(project, location.folderPath)
+  }
+
+  async function refreshPersonal(): Promise<void> {
+    try {
+      const { canvases, recoveries } = succeeded(await bridge.listPersonalCanvases())
+      const isFinishedDelete = ({ kind }: PersonalCanvasRecovery) => kind === 'deleted-awaiting-ack'
+      patchPersonal({
+        status: 'ready',
+        canvases: newestFirst(canvases),
+        recoveries: recoveries.filter((notice) => !isFinishedDelete(notice)),
+      })
+      for (const { recoveryId, canvasId } of recoveries.filter(isFinishedDelete)) {
+        await bridge.acknowledgeCanvasTransaction({ transactionId: recoveryId, canvasId })
+      }
+    } catch (error) {
+      patchPersonal({ status: 'failed', error: userSentence(error, '无法读取“我的画布”，请重试。') })
+    }
+  }
+
+  return Object.freeze<Library>({
+    getSnapshot,
+    subscribe,
+    async refresh() {
+      await Promise.all([refreshPersonal(), ...getSnapshot().projects.map(refreshProject)])
+    },
+    refreshPersonal,
+    refreshProject,
+    noteProjectCanvas(folderPath, canvas) {
+      const withCanvas = (project: Project) => ({
+        ...project,
+        canvases: newestFirst([canvas, ...project.canvases.filter(({ id }) => id !== canvas.id)]),
+      })
+      patch({
+        projects: getSnapshot().projects.map((project) =>
+          project.folderPath === folderPath ? withCanvas(project) : project,
+        ),
+      })
+    },
+    notePersonalCanvas(canvas) {
+      const others = getSnapshot().personal.canvases.filter(({ canvasId }) => canvasId !== canvas.canvasId)
+      patchPersonal({ canvases: newestFirst([canvas, ...others]) })
+    },
+    noteOpened(scopeKey) {
+      recent.set([scopeKey, ...recent.getSnapshot().filter((key) => key !== scopeKey)].slice(0, RECENT_KEPT))
+      patch({ recent: recent.getSnapshot() })
+    },
+  })
+}

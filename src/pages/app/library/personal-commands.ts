@@ -1,0 +1,75 @@
+import type { DesktopBridge } from '../../../shared/bridge/index.ts'
+import type {
+  OpenedPersonalCanvas,
+  PersonalCanvasRecovery,
+  RecoveryChoice,
+} from '../../../shared/bridge/personal-canvases.ts'
+import type { RunEvidence } from '../stage/run-evidence.ts'
+import type { HandedCanvas } from '../stage/shown-canvas.ts'
+import { succeeded } from '../state/succeeded.ts'
+import type { Library } from './library.ts'
+
+function handed({ canvas, payload, storageActivationId, recoveryId }: OpenedPersonalCanvas): HandedCanvas {
+  const { canvasId, rootPath, workflowFileName, primaryDigest } = canvas
+  return {
+    identity: { storageKind: 'personal', canvasId, rootPath, workflowId: payload.workflow.id, workflowFileName },
+    payload,
+    storageActivationId,
+    awaited: recoveryId ? { transactionId: recoveryId, primaryDigest } : undefined,
+  }
+}
+
+/** The requests about personal canvases. Each throws the sentence of its failure and keeps the library true. */
+export function createPersonalCommands(bridge: DesktopBridge, library: Library, runEvidence: RunEvidence) {
+  async function acknowledgeDelete(transactionId: string, canvasId: string): Promise<void> {
+    // The canvas is gone either way; an acknowledgement that fails is repeated by the next listing.
+    await bridge.acknowledgeCanvasTransaction({ transactionId, canvasId }).catch(() => {})
+  }
+
+  return Object.freeze({
+    async create(): Promise<HandedCanvas | null> {
+      const answer = await bridge.createPersonalCanvas()
+      if (!answer.ok && ['location-required', 'cancelled'].includes(answer.status)) return null
+      const created = succeeded(answer)
+      library.notePersonalCanvas(created.canvas)
+      return handed(created)
+    },
+
+    async fetch(canvasId: string): Promise<HandedCanvas> {
+      const open = () => {
+        const record = library.getSnapshot().personal.canvases.find((canvas) => canvas.canvasId === canvasId)
+        if (!record) throw new Error('画布不存在或无法严格复读。')
+        return bridge.openPersonalCanvas({ canvasId, primaryDigest: record.primaryDigest })
+      }
+      const answer = await open()
+      if (answer.ok) return handed(answer)
+      // The main process writes results into closed canvases, so the listed digest can be an old one.
+      await library.refreshPersonal()
+      return handed(succeeded(await open()))
+    },
+
+    async rename(canvasId: string, title: string): Promise<void> {
+      library.notePersonalCanvas(succeeded(await bridge.renamePersonalCanvas(canvasId, title)).canvas)
+    },
+
+    async remove(canvasId: string): Promise<undefined> {
+      await runEvidence.reportFor(canvasId)
+      const answer = await bridge.deletePersonalCanvas(canvasId, { confirmed: true })
+      if (answer.ok) await acknowledgeDelete(answer.recoveryId, canvasId)
+      await library.refreshPersonal()
+      succeeded(answer)
+    },
+
+    /** Answers the canvas to open, where the choice leads to one. */
+    async recover({ recoveryId }: PersonalCanvasRecovery, choice: RecoveryChoice): Promise<HandedCanvas | null> {
+      const { canvas, payload, storageActivationId, ...rest } = succeeded(
+        await bridge.resolveCanvasRecovery(recoveryId, choice),
+      )
+      return canvas && payload && storageActivationId
+        ? handed({ canvas, payload, storageActivationId, recoveryId: rest.recoveryId })
+        : null
+    },
+
+    showInFolder: async (canvasId: string) => void succeeded(await bridge.showPersonalCanvas(canvasId)),
+  })
+}

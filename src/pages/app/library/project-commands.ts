@@ -1,0 +1,108 @@
+import type { DesktopBridge } from '../../../shared/bridge/index.ts'
+import type { CanvasCreationRequest, CanvasMutation, SelectedFolder } from '../../../shared/bridge/projects.ts'
+import { normalizeCanvasDraft } from '../../../shared/canvas/draft/canvas-draft.ts'
+import { WORKFLOW_FILE_SUFFIX, type WorkflowSummary } from '../../../shared/workflow-payload.ts'
+import type { HandedCanvas } from '../stage/shown-canvas.ts'
+import { succeeded } from '../state/succeeded.ts'
+import type { Library, Project } from './library.ts'
+
+export const FIRST_CANVAS_TITLE = '画布 1'
+
+const RENAME_FAILURES: Record<Exclude<CanvasMutation['status'], 'committed'>, string> = {
+  busy: '项目正在处理另一项文件操作，请稍后重试。',
+  'target-missing': '画布文件已不存在。',
+  'identity-conflict': '画布文件已被替换，请重新打开画布后再试。',
+  'recovery-required': '重命名结果无法确认，请重新打开画布核对。',
+  unavailable: '画布重命名失败。',
+}
+
+function blankCanvas(title: string): CanvasCreationRequest {
+  const id = `workflow-${crypto.randomUUID()}`
+  return {
+    workflow: { id, title, fileName: `${id}${WORKFLOW_FILE_SUFFIX}`, updatedAt: Date.now() },
+    draft: { nodes: [], edges: [], v2Canvas: normalizeCanvasDraft({}) },
+  }
+}
+
+function nextCanvasTitle(canvases: readonly WorkflowSummary[]): string {
+  const numbers = canvases.map(({ title }) => Number(/^画布 (\d{1,6})$/.exec(title)?.[1] ?? 0))
+  return `画布 ${Math.max(0, ...numbers) + 1}`
+}
+
+/** The requests about a project's canvases. Each throws the sentence of its failure and keeps the library true. */
+export function createProjectCommands(bridge: DesktopBridge, library: Library) {
+  /** The folder may have been renamed since it was listed. */
+  async function located(listed: Project): Promise<Project> {
+    const project = await library.refreshProject(listed)
+    if (project.status !== 'ready') throw new Error(project.error)
+    return project
+  }
+
+  async function load({ folderPath }: Project, { fileName }: WorkflowSummary): Promise<HandedCanvas> {
+    const loaded = await bridge.loadProjectCanvas(folderPath, fileName, { prepareActivation: true })
+    if (!loaded?.storageActivationId) throw new Error('画布文件已不存在。')
+    const { storageActivationId, ...payload } = loaded
+    const { id } = payload.workflow
+    return {
+      identity: {
+        storageKind: 'project',
+        canvasId: id,
+        rootPath: folderPath,
+        workflowId: id,
+        workflowFileName: fileName,
+      },
+      payload,
+      storageActivationId,
+    }
+  }
+
+  async function create(listed: Project): Promise<HandedCanvas> {
+    const project = await located(listed)
+    const request = { ...blankCanvas(nextCanvasTitle(project.canvases)), identityKey: project.identityKey }
+    const { workflow } = succeeded(await bridge.createProjectCanvas(project.folderPath, request))
+    library.noteProjectCanvas(project.folderPath, workflow)
+    return load(project, workflow)
+  }
+
+  return Object.freeze({
+    create,
+    fetch: async (project: Project, workflow: WorkflowSummary) => load(await located(project), workflow),
+
+    /** The project's newest canvas, or a first one. */
+    fetchLatest: (project: Project) => (project.canvases[0] ? load(project, project.canvases[0]) : create(project)),
+
+    commitFolder({ candidateId, classification, identityKey }: SelectedFolder) {
+      const isNew = classification === 'first-empty' || classification === 'ordinary-nonempty'
+      return bridge.commitProjectFolder(
+        candidateId,
+        isNew ? { bootstrap: { ...blankCanvas(FIRST_CANVAS_TITLE), identityKey } } : {},
+      )
+    },
+
+    async rename(project: Project, { id, fileName }: WorkflowSummary, title: string): Promise<void> {
+      const { status } = await bridge.renameProjectCanvas({
+        folderPath: project.folderPath,
+        workflowFileName: fileName,
+        workflowId: id,
+        title,
+      })
+      if (status !== 'committed') throw new Error(RENAME_FAILURES[status])
+      await library.refreshProject(project)
+    },
+
+    /** Answers a hint when something beside the canvas could not be removed. */
+    async remove(project: Project, { fileName }: WorkflowSummary): Promise<string | undefined> {
+      const answer = await bridge.deleteProjectCanvas(project.folderPath, fileName)
+      await library.refreshProject(project)
+      return succeeded(answer).error
+    },
+
+    async restoreArchived(project: Project): Promise<string> {
+      const { status, restored, remaining } = await bridge.restoreArchivedCanvases(project.folderPath)
+      if (status === 'busy') throw new Error(RENAME_FAILURES.busy)
+      await library.refreshProject(project)
+      if (remaining > 0) throw new Error(`已恢复 ${restored.length} 张画布，还有 ${remaining} 张未能恢复，请重试。`)
+      return restored.length > 0 ? `已恢复 ${restored.length} 张归档画布。` : '没有需要恢复的归档画布。'
+    },
+  })
+}

@@ -1,0 +1,49 @@
+import { useEffect } from 'react'
+import { classNames } from '../../ui/class-names.ts'
+import { ProgressBar } from '../../ui/progress.tsx'
+import { useStore } from '../../ui/use-store.ts'
+import { useApp } from '../app-context.ts'
+import { OpenDialogs } from '../dialogs/open-dialogs.tsx'
+import { Sidebar } from '../sidebar/sidebar.tsx'
+import { CanvasFrame } from './canvas-frame.tsx'
+import { Welcome } from './welcome.tsx'
+import './shell.css'
+
+export function Shell() {
+  const { stage, sidebarCollapsed, resourcePanelOpen, saveShownCanvas } = useApp()
+  const { shown, entering } = useStore(stage)
+  const collapsed = useStore(sidebarCollapsed)
+  const resourcesOpen = useStore(resourcePanelOpen)
+
+  useEffect(() => {
+    function saveOnShortcut(event: KeyboardEvent) {
+      if (!(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== 's') return
+      event.preventDefault()
+      void saveShownCanvas()
+    }
+    addEventListener('keydown', saveOnShortcut, true)
+    return () => removeEventListener('keydown', saveOnShortcut, true)
+  }, [saveShownCanvas])
+
+  return (
+    <div
+      className={classNames(
+        'app-shell',
+        !shown && 'welcome-view',
+        collapsed && 'sidebar-collapsed',
+        !resourcesOpen && 'inspector-collapsed',
+      )}
+    >
+      <Sidebar />
+      {shown ? <CanvasFrame key={shown.mountKey} canvas={shown} /> : <Welcome />}
+      {entering !== null && (
+        <div className="project-entry-overlay" role="status">
+          <strong className="ui-ellipsis">{entering}</strong>
+          <ProgressBar label="正在打开画布" />
+          <p>正在打开画布…</p>
+        </div>
+      )}
+      <OpenDialogs />
+    </div>
+  )
+}

@@ -1,0 +1,75 @@
+import { FolderPlus, Plus, Settings, TriangleAlert } from 'lucide-react'
+import { Button, IconButton } from '../../ui/button.tsx'
+import { useStore } from '../../ui/use-store.ts'
+import { useApp } from '../app-context.ts'
+import { RECOVERY_TEXTS } from '../dialogs/recovery-dialog.tsx'
+import { PERSONAL_SPACE_NAME, personalEntry } from '../library/entries.ts'
+import { CanvasList, ListProblem } from './canvas-list.tsx'
+import { ProjectSection } from './project-section.tsx'
+import './sidebar.css'
+
+// The decoration script writes classes into the sidebar: its `className` stays constant.
+export function Sidebar() {
+  const { library, canvases, dialog, sidebarCollapsed, chooseProjectFolder } = useApp()
+  const { personal, projects } = useStore(library)
+  const missingLast = projects.toSorted((a, b) => Number(a.status === 'missing') - Number(b.status === 'missing'))
+  return (
+    <nav className="sidebar" aria-label="画布与项目" inert={useStore(sidebarCollapsed)}>
+      <div className="sidebar-content">
+        <section>
+          <header>
+            <h2>{PERSONAL_SPACE_NAME}</h2>
+            <IconButton icon={Plus} label="在“我的画布”中新建" size="small" onClick={canvases.createPersonal} />
+          </header>
+          {personal.recoveries.map((notice) => (
+            <button
+              key={notice.recoveryId}
+              type="button"
+              className="sidebar-recovery"
+              onClick={() => dialog.set({ kind: 'recovery', notice })}
+            >
+              <TriangleAlert aria-hidden />
+              {RECOVERY_TEXTS[notice.kind].title}
+            </button>
+          ))}
+          {personal.status === 'failed' && (
+            <ListProblem error={personal.error} onRetry={() => void library.refreshPersonal()} />
+          )}
+          <CanvasList status={personal.status} entries={personal.canvases.map(personalEntry)} />
+        </section>
+        <section>
+          <header>
+            <h2>项目</h2>
+            <IconButton icon={FolderPlus} label="添加项目文件夹" size="small" onClick={chooseProjectFolder} />
+          </header>
+          {projects.length === 0 && (
+            <p className="sidebar-hint">把一个文件夹添加为项目，画布和生成结果都会保存在里面。</p>
+          )}
+          {missingLast.map((project) => (
+            <ProjectSection key={project.folderPath} project={project} />
+          ))}
+        </section>
+      </div>
+      <SidebarFooter />
+    </nav>
+  )
+}
+
+function SidebarFooter() {
+  const { settings, openSettings } = useApp()
+  const { user, wallet } = useStore(settings).cloud
+  const name = user?.displayName || user?.username || '我的账号'
+  const balance = wallet?.unlimited
+    ? '不限额度'
+    : wallet && `${wallet.balance.toLocaleString('zh-CN', { maximumFractionDigits: 6 })} 点`
+  return (
+    <footer className="sidebar-footer">
+      <Button variant="quiet" className="sidebar-account" title="账号与账单" onClick={() => openSettings('account')}>
+        <i aria-hidden>{[...name][0]?.toUpperCase()}</i>
+        <strong className="ui-ellipsis">{name}</strong>
+        <small>{balance}</small>
+      </Button>
+      <IconButton icon={Settings} label="设置" onClick={() => openSettings('general')} />
+    </footer>
+  )
+}

@@ -1,0 +1,48 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { createAutosave, LONGEST_UNSAVED_MS, QUIET_MS } from './autosave.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+
+it('saves after a quiet second, and every ten seconds while changes never stop', async () => {
+  const write = vi.fn(async () => {})
+  const autosave = createAutosave(write)
+  for (let elapsed = 0; elapsed < LONGEST_UNSAVED_MS + 2000; elapsed += 500) {
+    autosave.markChanged()
+    await vi.advanceTimersByTimeAsync(500)
+  }
+  expect(write).toHaveBeenCalledTimes(1)
+  await vi.advanceTimersByTimeAsync(QUIET_MS)
+  expect(write).toHaveBeenCalledTimes(2)
+  await autosave.save()
+  await vi.advanceTimersByTimeAsync(LONGEST_UNSAVED_MS)
+  expect(write).toHaveBeenCalledTimes(2)
+})
+
+it('does not count a change made during a write as saved by it', async () => {
+  let content = 'first'
+  let file = ''
+  const autosave = createAutosave(async () => {
+    const sent = content
+    await new Promise((resolve) => setTimeout(resolve, 100))
+    file = sent
+  })
+  autosave.markChanged()
+  void autosave.save()
+  await vi.advanceTimersByTimeAsync(50)
+  content = 'second'
+  autosave.markChanged()
+  await vi.advanceTimersByTimeAsync(50)
+  expect([file, autosave.getSnapshot().status]).toEqual(['first', 'unsaved'])
+  await vi.advanceTimersByTimeAsync(QUIET_MS + 100)
+  expect([file, autosave.getSnapshot().status]).toEqual(['second', 'saved'])
+})
+
+it('shows a failure until a later try has really saved', async () => {
+  const write = vi.fn(async () => {}).mockRejectedValueOnce(new Error('ENOSPC'))
+  const autosave = createAutosave(write)
+  autosave.markChanged()
+  expect(await autosave.save()).toBe(false)
+  expect(autosave.getSnapshot()).toEqual({ status: 'failed', error: '画布未保存，请重试。' })
+  await vi.advanceTimersByTimeAsync(LONGEST_UNSAVED_MS)
+  expect(autosave.getSnapshot()).toEqual({ status: 'saved' })
+})

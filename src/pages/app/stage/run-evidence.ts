@@ -1,0 +1,51 @@
+import type { DesktopBridge } from '../../../shared/bridge/index.ts'
+import type { RunEvidenceReport } from '../../../shared/bridge/personal-canvases.ts'
+import type { ShownCanvas } from './shown-canvas.ts'
+import type { Stage } from './stage.ts'
+
+export interface RunEvidence {
+  /** Says now whether work runs on this canvas, if the page holds its grant: a delete needs a fresh report. */
+  readonly reportFor: (canvasId: string) => Promise<void>
+}
+
+// A report counts for eight seconds.
+const REPORT_EVERY_MS = 5000
+
+export function createRunEvidence(
+  bridge: Pick<DesktopBridge, 'reportPersonalRunEvidence' | 'notifyPersonalRunEvidence'>,
+  stage: Stage,
+): RunEvidence {
+  // The grant stays with the last canvas when the page goes back to the welcome view.
+  let grantedCanvasId: string | null = null
+  let revision = 0
+  let timer: ReturnType<typeof setInterval> | undefined
+
+  function observe(canvasId: string): RunEvidenceReport {
+    const { shown } = stage.getSnapshot()
+    const idle = { state: 'terminal', revision: ++revision } as const
+    const renderer = shown && isGenerating(shown) ? ({ state: 'active', revision } as const) : idle
+    return { canvasId, renderer, removal: idle, assistant: idle }
+  }
+
+  stage.subscribe(() => {
+    const identity = stage.getSnapshot().shown?.identity
+    clearInterval(timer)
+    if (!identity) return
+    grantedCanvasId = identity.storageKind === 'personal' ? identity.canvasId : null
+    if (grantedCanvasId)
+      timer = setInterval(() => bridge.notifyPersonalRunEvidence(observe(identity.canvasId)), REPORT_EVERY_MS)
+  })
+
+  return Object.freeze<RunEvidence>({
+    async reportFor(canvasId) {
+      if (canvasId === grantedCanvasId) await bridge.reportPersonalRunEvidence(observe(canvasId))
+    },
+  })
+}
+
+function isGenerating({ session }: ShownCanvas): boolean {
+  for (const { content } of session.sceneStore.getSnapshot().nodesById.values()) {
+    if (content.runStatus === 'running' || content.runStatus === 'queued') return true
+  }
+  return false
+}

@@ -1,0 +1,101 @@
+import type { DesktopBridge } from '../../../shared/bridge/index.ts'
+import type { ManagedCanvasRecord } from '../../../shared/bridge/personal-canvases.ts'
+import { readStoredCanvasDraft } from '../../../shared/canvas/draft/canvas-draft.ts'
+import {
+  type CanvasSceneSession,
+  createCanvasSceneSession,
+} from '../../../shared/canvas/scene/session/scene-session.ts'
+import type { WorkflowHeader, WorkflowPayload } from '../../../shared/workflow-payload.ts'
+import type { CanvasIdentity } from '../../canvas/workspace/workspace-host.ts'
+import { type Autosave, createAutosave } from './autosave.ts'
+
+/** A canvas as the main process hands it over. */
+export interface HandedCanvas {
+  readonly identity: CanvasIdentity
+  readonly payload: WorkflowPayload
+  readonly storageActivationId: string
+  /** The transaction that waits until the page has shown this canvas. */
+  readonly awaited?: { readonly transactionId: string; readonly primaryDigest: string }
+}
+
+export interface ShownCanvas {
+  readonly identity: CanvasIdentity
+  readonly scopeKey: string
+  readonly mountKey: string
+  readonly session: CanvasSceneSession
+  readonly autosave: Autosave
+  readonly refusedNodeCount: number
+  readonly title: () => string
+  /** The file was renamed behind the page; later saves must keep that title. */
+  readonly adoptTitle: (title: string) => void
+  readonly registerDraftFlush: (flush: () => void) => () => void
+  /** Saves everything, also what open editors still hold. */
+  readonly saveAll: () => Promise<boolean>
+  readonly surfaceReady: Promise<unknown>
+  readonly registerSurface: (ready: Promise<unknown>) => void
+}
+
+export interface ShownCanvasNeeds {
+  readonly bridge: Pick<DesktopBridge, 'saveProjectCanvas' | 'savePersonalCanvas'>
+  readonly onProjectCanvasSaved: (folderPath: string, workflow: WorkflowHeader) => void
+  readonly onPersonalCanvasSaved: (canvas: ManagedCanvasRecord) => void
+}
+
+export function scopeKeyOf({
+  storageKind,
+  rootPath,
+  canvasId,
+}: Omit<CanvasIdentity, 'workflowId' | 'workflowFileName'>): string {
+  return storageKind === 'personal' ? `personal:${canvasId}` : `${rootPath}::${canvasId}`
+}
+
+export function createShownCanvas({ identity, payload }: HandedCanvas, needs: ShownCanvasNeeds): ShownCanvas {
+  const { draft, refusedNodes } = readStoredCanvasDraft(payload.draft.v2Canvas)
+  const { v2Canvas: _stored, ...otherFields } = payload.draft
+  const autosave = createAutosave(write)
+  const session = createCanvasSceneSession({ draft, onDraftChange: autosave.markChanged })
+  const flushes = new Set<() => void>()
+  let header = payload.workflow
+  let registerSurface!: ShownCanvas['registerSurface']
+  const surfaceReady = new Promise((resolve) => (registerSurface = resolve)).catch(() => {})
+
+  async function write(): Promise<void> {
+    const { canvasId, rootPath: folderPath, workflowFileName } = identity
+    header = { ...header, updatedAt: Math.max(Date.now(), header.updatedAt + 1) }
+    const payloadText = JSON.stringify({
+      ...payload,
+      workflow: header,
+      draft: { ...otherFields, projectRoot: folderPath, v2Canvas: session.flushDraft() },
+    })
+    if (identity.storageKind === 'personal') {
+      const answer = await needs.bridge.savePersonalCanvas({ canvasId, payloadText })
+      if (!answer.ok) throw new Error(answer.error)
+      needs.onPersonalCanvasSaved(answer.canvas)
+    } else {
+      if (!(await needs.bridge.saveProjectCanvas({ folderPath, workflowFileName, payloadText })))
+        throw new Error('not saved')
+      needs.onProjectCanvasSaved(folderPath, header)
+    }
+  }
+
+  return Object.freeze<ShownCanvas>({
+    identity,
+    scopeKey: scopeKeyOf(identity),
+    mountKey: crypto.randomUUID(),
+    session,
+    autosave,
+    refusedNodeCount: refusedNodes.length,
+    title: () => header.title,
+    adoptTitle: (title) => void (header = { ...header, title }),
+    registerDraftFlush(flush) {
+      flushes.add(flush)
+      return () => void flushes.delete(flush)
+    },
+    async saveAll() {
+      for (const flush of flushes) flush()
+      return autosave.save()
+    },
+    surfaceReady,
+    registerSurface,
+  })
+}

@@ -1,0 +1,138 @@
+import type { DesktopBridge } from '../../../shared/bridge/index.ts'
+import { describeRefusedNodes } from '../../../shared/canvas/draft/canvas-draft.ts'
+import { createStore, type ReadableStore } from '../../../shared/store.ts'
+import type { Toasts } from '../../ui/toasts.tsx'
+import { userSentence } from '../../ui/user-sentence.ts'
+import { succeeded } from '../state/succeeded.ts'
+import type { HandedCanvas, ShownCanvas } from './shown-canvas.ts'
+
+export interface StageState {
+  readonly shown: ShownCanvas | null
+  /** The name of what is being opened. */
+  readonly entering: string | null
+}
+
+/** The one canvas that the page shows, and every change from one to another. */
+export interface Stage extends ReadableStore<StageState> {
+  /** `fetchCanvas` throws the sentence of its failure, or answers null when the user backed out. */
+  readonly enter: (name: string, fetchCanvas: () => Promise<HandedCanvas | null>) => Promise<boolean>
+  /** Saves and goes back to the welcome view; false when the canvas has to stay. */
+  readonly leave: () => Promise<boolean>
+  /** Leaves without saving: the canvas was deleted, or the user gave its changes up. */
+  readonly abandon: () => void
+}
+
+export interface StageNeeds {
+  readonly bridge: Pick<
+    DesktopBridge,
+    | 'activateCanvasStorageContext'
+    | 'commitCanvasStorageContext'
+    | 'finalizeManagedCanvasSwitch'
+    | 'completeManagedCanvasSwitch'
+    | 'rollbackCanvasStorageContext'
+    | 'keepCanvasOriginal'
+  >
+  readonly toasts: Pick<Toasts, 'show'>
+  readonly createCanvas: (handed: HandedCanvas) => ShownCanvas
+  readonly onEntered: (canvas: ShownCanvas) => void
+}
+
+/** A canvas whose pictures load slowly, or whose renderer fails, is shown all the same. */
+const LONGEST_WAIT_FOR_SURFACE_MS = 2500
+
+export function createStage({ bridge, toasts, createCanvas, onEntered }: StageNeeds): Stage {
+  const { getSnapshot, subscribe, set } = createStore<StageState>({ shown: null, entering: null })
+  const patch = (change: Partial<StageState>) => set({ ...getSnapshot(), ...change })
+
+  async function saveShown(): Promise<void> {
+    const { shown } = getSnapshot()
+    if (!shown) return
+    do {
+      if (!(await shown.saveAll())) throw new Error('当前画布还没有保存，已留在原画布。请重试保存。')
+    } while (shown.autosave.getSnapshot().status !== 'saved')
+  }
+
+  /** Moves the page's grant to `next`. After a failure the earlier canvas still holds its own. */
+  async function takeStorage(handed: HandedCanvas, next: ShownCanvas): Promise<void> {
+    const { switchId } = succeeded(
+      await bridge.activateCanvasStorageContext({ activationId: handed.storageActivationId }),
+    )
+    try {
+      if (next.refusedNodeCount > 0) succeeded(await bridge.keepCanvasOriginal({}))
+      const receipt = receiptOf(handed)
+      succeeded(
+        await (receipt
+          ? bridge.finalizeManagedCanvasSwitch(switchId, receipt)
+          : bridge.commitCanvasStorageContext(switchId)),
+      )
+    } catch (error) {
+      await bridge.rollbackCanvasStorageContext(switchId)
+      throw error
+    }
+  }
+
+  async function switchTo(handed: HandedCanvas): Promise<void> {
+    const previous = getSnapshot().shown
+    const next = createCanvas(handed)
+    const receipt = receiptOf(handed)
+    // A result may have reached the earlier canvas while this one was fetched.
+    await saveShown()
+    await (previous ?? next).autosave.exclusively(async () => {
+      await takeStorage(handed, next)
+      previous?.autosave.retire()
+    })
+    // Until its transaction is acknowledged, a new canvas takes no save.
+    await next.autosave.exclusively(async () => {
+      patch({ shown: next })
+      onEntered(next)
+      if (!previous || receipt) await Promise.race([next.surfaceReady, pause(LONGEST_WAIT_FOR_SURFACE_MS)])
+      if (receipt) succeeded(await bridge.completeManagedCanvasSwitch(receipt))
+    })
+    if (next.refusedNodeCount > 0) toasts.show({ tone: 'failure', text: describeRefusedNodes(next.refusedNodeCount) })
+  }
+
+  async function reported(fallback: string, work: () => Promise<boolean>): Promise<boolean> {
+    try {
+      return await work()
+    } catch (error) {
+      toasts.show({ tone: 'failure', text: userSentence(error, fallback) })
+      return false
+    }
+  }
+
+  function abandon(): void {
+    getSnapshot().shown?.autosave.retire()
+    patch({ shown: null })
+  }
+
+  return Object.freeze<Stage>({
+    getSnapshot,
+    subscribe,
+    async enter(name, fetchCanvas) {
+      if (getSnapshot().entering !== null) return false
+      patch({ entering: name })
+      const entered = await reported('画布没有打开，请重试。', async () => {
+        await saveShown()
+        const handed = await fetchCanvas()
+        if (handed) await switchTo(handed)
+        return handed !== null
+      })
+      patch({ entering: null })
+      return entered
+    },
+    leave: () =>
+      reported('画布未保存，请重试。', async () => {
+        if (getSnapshot().entering !== null) return false
+        await saveShown()
+        abandon()
+        return true
+      }),
+    abandon,
+  })
+}
+
+function receiptOf({ awaited, identity }: HandedCanvas) {
+  return awaited && { ...awaited, canvasId: identity.canvasId }
+}
+
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))

@@ -1,0 +1,87 @@
+import type { RegistrationRequest, SessionAnswer, SignInRequest } from '../../../shared/bridge/account.ts'
+import type { DesktopBridge } from '../../../shared/bridge/index.ts'
+import type { PublicCloudSession } from '../../../shared/cloud/cloud-settings.ts'
+import { createStore, type ReadableStore } from '../../../shared/store.ts'
+import type { Settings } from './settings.ts'
+import { succeeded } from './succeeded.ts'
+
+export interface AccountState {
+  /** "expired": the service ended the session, but the canvas could not be saved, so it stays on screen. */
+  readonly phase: 'signed-out' | 'signed-in' | 'expired'
+  /** Why the sign-in page is shown. */
+  readonly notice?: string
+}
+
+export interface Account extends ReadableStore<AccountState> {
+  /** These two throw the sentence of their failure. */
+  readonly signIn: (request: SignInRequest) => Promise<void>
+  readonly register: (request: RegistrationRequest) => Promise<void>
+  readonly signOut: () => Promise<void>
+  /** Reads name and balance again; answers whether the service could be reached. */
+  readonly refresh: () => Promise<boolean>
+}
+
+export interface AccountNeeds {
+  readonly bridge: Pick<
+    DesktopBridge,
+    'signIn' | 'register' | 'signOut' | 'getProfile' | 'refreshSession' | 'onCloudSessionChanged'
+  >
+  readonly settings: Settings
+  /** Saves and leaves the shown canvas; false when it has to stay. */
+  readonly leaveCanvas: () => Promise<boolean>
+}
+
+export const SESSION_ENDED = '登录状态已失效，请重新登录。'
+
+const hasCredential = ({ session }: PublicCloudSession) => session.hasAccessCredential || session.hasRefreshCredential
+
+export function createAccount({ bridge, settings, leaveCanvas }: AccountNeeds): Account {
+  const session = () => settings.getSnapshot().cloud
+  const { getSnapshot, subscribe, set } = createStore<AccountState>({
+    phase: session().autoLoginEnabled && hasCredential(session()) ? 'signed-in' : 'signed-out',
+  })
+  let signingOut = false
+
+  function adopt(cloud: PublicCloudSession | undefined): void {
+    if (!cloud) return
+    settings.adoptSession(cloud)
+    if (!hasCredential(cloud) && getSnapshot().phase === 'signed-in' && !signingOut) void endExpiredSession()
+  }
+
+  async function endExpiredSession(): Promise<void> {
+    set({ phase: 'expired' })
+    if (await leaveCanvas()) set({ phase: 'signed-out', notice: SESSION_ENDED })
+  }
+
+  function enter(answer: SessionAnswer): void {
+    if (!answer.ok && answer.superseded) return
+    adopt(succeeded(answer).cloud)
+    set({ phase: 'signed-in' })
+  }
+
+  async function signOut(): Promise<void> {
+    if (!(await leaveCanvas())) return
+    signingOut = true
+    adopt((await bridge.signOut().catch(() => null))?.cloud)
+    set({ phase: 'signed-out' })
+    signingOut = false
+  }
+
+  async function refresh(): Promise<boolean> {
+    const ask = session().session.hasAccessCredential ? bridge.getProfile : bridge.refreshSession
+    const answer = await ask().catch(() => null)
+    adopt(answer?.cloud)
+    return answer?.ok === true
+  }
+
+  bridge.onCloudSessionChanged(adopt)
+
+  return Object.freeze<Account>({
+    getSnapshot,
+    subscribe,
+    signIn: (request) => bridge.signIn(request).then(enter),
+    register: (request) => bridge.register(request).then(enter),
+    signOut,
+    refresh,
+  })
+}

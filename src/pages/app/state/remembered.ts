@@ -1,0 +1,9 @@
+import { orNull } from '../../../shared/records.ts'
+import { createStore, type Store } from '../../../shared/store.ts'
+
+/** A store kept in the page's local storage; `read` turns whatever is found there into a sound value. */
+export function createRemembered<Value>(storage: Storage, key: string, read: (stored: unknown) => Value): Store<Value> {
+  const store = createStore(read(orNull(() => JSON.parse(storage.getItem(key) ?? 'null'))))
+  store.subscribe(() => orNull(() => storage.setItem(key, JSON.stringify(store.getSnapshot()))))
+  return store
+}

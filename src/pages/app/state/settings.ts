@@ -1,0 +1,42 @@
+import type { DesktopBridge } from '../../../shared/bridge/index.ts'
+import type { PublicCloudSession } from '../../../shared/cloud/cloud-settings.ts'
+import type { PublicDesktopSettings } from '../../../shared/settings/desktop-settings.ts'
+import { createStore } from '../../../shared/store.ts'
+import type { SettingsAccess } from '../../canvas/workspace/workspace-host.ts'
+import type { Toasts } from '../../ui/toasts.tsx'
+import { userSentence } from '../../ui/user-sentence.ts'
+
+export interface Settings extends SettingsAccess {
+  readonly adoptSession: (cloud: PublicCloudSession) => void
+}
+
+export interface SettingsNeeds {
+  readonly bridge: Pick<DesktopBridge, 'getSettings' | 'saveSettings'>
+  readonly toasts: Toasts
+  readonly initial: PublicDesktopSettings
+}
+
+export function createSettings({ bridge, toasts, initial }: SettingsNeeds): Settings {
+  const { getSnapshot, subscribe, set } = createStore(initial)
+  // A save replaces the whole record, so changes take turns and each starts from a fresh read.
+  let lastUpdate = Promise.resolve(true)
+
+  const apply: SettingsAccess['update'] = async (change) => {
+    try {
+      const { settings } = await bridge.getSettings()
+      const saved = await bridge.saveSettings({ ...settings, ...change(settings) }, { preserveStoredSecrets: true })
+      set(saved.settings)
+      return true
+    } catch (error) {
+      toasts.show({ tone: 'failure', text: userSentence(error, '设置没有保存，请重试。') })
+      return false
+    }
+  }
+
+  return Object.freeze<Settings>({
+    getSnapshot,
+    subscribe,
+    update: (change) => (lastUpdate = lastUpdate.then(() => apply(change))),
+    adoptSession: (cloud) => set({ ...getSnapshot(), cloud }),
+  })
+}

@@ -1,0 +1,43 @@
+import type { Application } from './application.ts'
+
+// Steps that many journeys share, done through the interface.
+
+/** Waits for the sign-in form, going past the intro. */
+export async function reachSignInForm({ page }: Application): Promise<void> {
+  await page.locator('.login-shell').waitFor({ state: 'attached' })
+}
+
+export async function signIn(app: Application): Promise<void> {
+  const { page, firstAccount } = app
+  await reachSignInForm(app)
+  await page.getByLabel('账号', { exact: true }).fill(firstAccount.account)
+  await page.getByLabel('密码', { exact: true }).fill(firstAccount.password)
+  await page.getByRole('button', { name: '登录', exact: true }).click()
+  await page.locator('.app-shell').waitFor()
+}
+
+export async function canvasShown({ page }: Application): Promise<void> {
+  await page.locator('.canvas-v3-workspace').waitFor()
+  await page.locator('.project-entry-overlay').waitFor({ state: 'detached' })
+}
+
+/** Adds a new folder as a project and answers its path once its first canvas is shown. */
+export async function addProject(app: Application, name = '短片'): Promise<string> {
+  const folder = app.folder(name)
+  app.answerDialog({ paths: [folder] })
+  await app.page.getByRole('button', { name: '添加项目文件夹' }).click()
+  await app.page.getByRole('button', { name: '添加并打开' }).click()
+  await app.page.getByRole('dialog').waitFor({ state: 'detached' })
+  await canvasShown(app)
+  return folder
+}
+
+export async function openCanvas(app: Application, title: string): Promise<void> {
+  await app.page.locator('.workflow-item', { hasText: title }).click()
+  await app.page.locator('.workflow-item[aria-current]', { hasText: title }).waitFor()
+  await canvasShown(app)
+}
+
+export async function untilSaved({ page }: Application): Promise<void> {
+  await page.locator('[data-save-state="saved"]').waitFor()
+}

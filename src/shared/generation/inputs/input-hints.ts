@@ -1,3 +1,4 @@
+import { deepFreeze } from '../../canonical-json.ts'
 import { exactRecord, list, literal, matching, nullable, oneOf, orNull, refuse } from '../../records.ts'
 import { asRecord, type UnknownRecord } from '../../values.ts'
 import { assertInputProfile, FIELDS, readImageControls } from '../midjourney/image-controls.ts'
@@ -26,6 +27,9 @@ const UNAVAILABLE: GenerationInputHints = Object.freeze({
   profiles: Object.freeze([]),
 })
 
+/** Hints pass through every cleaning of the settings and every keystroke's check; frozen ones are checked once. */
+const checkedHints = new WeakSet<object>()
+
 const fail = refuse('GENERATION_INPUT_HINTS_INVALID')
 const id = (value: unknown) => matching(value, /^[A-Za-z0-9._:-]{1,80}$/, fail)
 
@@ -48,12 +52,15 @@ function readProfile(value: unknown): GenerationInputProfile {
 }
 
 function readHints(value: unknown): GenerationInputHints {
+  if (checkedHints.has(asRecord(value))) return value as GenerationInputHints
   const record = exactRecord(value, ['schema', 'revision', 'profiles'], fail)
-  return {
+  const hints = deepFreeze<GenerationInputHints>({
     schema: literal(record.schema, SCHEMA, fail),
     revision: id(record.revision),
     profiles: list(record.profiles, { max: MAX_PROFILES }, readProfile, fail),
-  }
+  })
+  checkedHints.add(hints)
+  return hints
 }
 
 /** Absent hints stay absent: that model publishes no profiles. */

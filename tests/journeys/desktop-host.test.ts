@@ -1,4 +1,6 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest'
@@ -224,6 +226,8 @@ describe('in one running host', () => {
 })
 
 describe.runIf(process.platform === 'linux')('from start to end', () => {
+  const hiddenProfiles = (bare: BareHost) => readdirSync(join(bare.folder, 'browsing-data', 'hidden-pages'))
+
   function start(): BareHost {
     const bare = startBareHost()
     onTestFinished(bare.dispose)
@@ -252,6 +256,28 @@ describe.runIf(process.platform === 'linux')('from start to end', () => {
 
     expect(await bare.exited).toBe(0)
     await expect.poll(() => processesUsing(bare.folder)).toEqual([])
-    expect(existsSync(join(bare.folder, 'browsing-data', 'hidden-pages'))).toBe(false)
+    expect(hiddenProfiles(bare)).toEqual([])
+  })
+
+  test('a killed main process leaves no process and no hidden profile either', async () => {
+    const bare = start()
+    const program = `import { runnerImport } from 'vite'
+      const { module } = await runnerImport('./src/desktop/create-host.ts')
+      const { windows } = module.createDesktopHost({ launchArguments: [process.env.SWITCH] })
+      const options = { url: process.env.PAGE, title: 'Doomed', size: { width: 400, height: 300 } }
+      await Promise.all([windows.open(options).loaded, windows.openHidden(options).loaded])
+      console.log('open')`
+    const env = { ...process.env, SWITCH: `--user-data-dir=${bare.folder}`, PAGE: bare.page() }
+    const main = spawn(process.execPath, ['--input-type=module', '--eval', program], {
+      env,
+      stdio: ['ignore', 'pipe', 'inherit'],
+    })
+    onTestFinished(() => void main.kill('SIGKILL'))
+    await once(main.stdout, 'data')
+    expect(hiddenProfiles(bare)).toHaveLength(1)
+    main.kill('SIGKILL')
+
+    await expect.poll(() => processesUsing(bare.folder)).toEqual([])
+    expect(hiddenProfiles(bare)).toEqual([])
   })
 })

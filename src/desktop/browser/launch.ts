@@ -1,5 +1,5 @@
-import { spawn } from 'node:child_process'
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { spawn, type ChildProcess } from 'node:child_process'
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -121,10 +121,26 @@ async function writePreferences(profileFolder: string): Promise<void> {
 
 const removeFolder = (folder: string) => rm(folder, { recursive: true, force: true, maxRetries: 5 })
 
+/** Also after this process was killed: the browser's output ends when the last of its processes does. */
+function removeProfileAfter(browser: ChildProcess, profileFolder: string): void {
+  if (process.platform === 'win32') return void browser.stdout?.resume()
+  const script = 'cat >/dev/null; rm -rf -- "$0"'
+  spawn('/bin/sh', ['-c', script, profileFolder], { stdio: [browser.stdout, 'ignore', 'ignore'], detached: true })
+    .on('error', () => {})
+    .unref()
+}
+
+/** Under a name of its own, so that the removal of an earlier profile cannot hit it. */
+async function throwawayProfile(folder: string): Promise<string> {
+  await removeFolder(folder)
+  await mkdir(folder, { recursive: true })
+  return mkdtemp(join(folder, 'profile-'))
+}
+
 async function startOnce(program: string, options: LaunchOptions): Promise<BrowserProcess> {
   // In a process group of its own, a Ctrl+C reaches it only as the end of its pipe, on which it shuts down in order.
   const child = spawn(program, startFlags(options), {
-    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    stdio: ['ignore', options.hidden ? 'pipe' : 'ignore', 'pipe', 'pipe', 'pipe'],
     detached: process.platform !== 'win32',
   })
   let lastOutput = ''
@@ -146,21 +162,24 @@ async function startOnce(program: string, options: LaunchOptions): Promise<Brows
   }
 
   const version = await within(START_LIMIT_MS, connection.browser.send('Browser.getVersion', {})).catch(() => undefined)
-  if (version && child.pid) return Object.freeze({ ...connection, pid: child.pid, version, requestWindow, stop })
-  await stop()
-  throw codedError('DESKTOP_ENGINE_START', `${program} did not start. ${lastOutput.trim()}`)
+  if (!version || !child.pid) {
+    await stop()
+    throw codedError('DESKTOP_ENGINE_START', `${program} did not start. ${lastOutput.trim()}`)
+  }
+  if (options.hidden) removeProfileAfter(child, options.profileFolder)
+  return Object.freeze({ ...connection, pid: child.pid, version, requestWindow, stop })
 }
 
 export async function launchBrowser(options: LaunchOptions): Promise<BrowserProcess> {
   const program = findBrowser()
   if (!program) throw codedError(HOST_UNAVAILABLE, 'Install Chrome, Chromium or Edge, or name one in TESSARY_BROWSER.')
-  if (options.hidden) await removeFolder(options.profileFolder)
-  await rm(debuggingPortFile(options.profileFolder), { force: true })
-  await writePreferences(options.profileFolder)
+  const profileFolder = options.hidden ? await throwawayProfile(options.profileFolder) : options.profileFolder
+  await rm(debuggingPortFile(profileFolder), { force: true })
+  await writePreferences(profileFolder)
   // The browser of a process that was just killed may still hold the profile for a moment.
   for (let attempt = 1; ; attempt += 1) {
     try {
-      return await startOnce(program, options)
+      return await startOnce(program, { ...options, profileFolder })
     } catch (error) {
       if (attempt === START_ATTEMPTS) throw error
       await delay(START_RETRY_MS * attempt)

@@ -109,7 +109,7 @@ export function showPathDialog(transport: PageTransport, view: PathDialogView): 
   }
 
   function onEnterKey(input: HTMLInputElement, work: () => void): void {
-    input.addEventListener('keydown', (event) => event.key === 'Enter' && !event.isComposing && work())
+    input.addEventListener('keydown', (event) => event.key === 'Enter' && !event.isComposing && !event.repeat && work())
   }
 
   for (const { label, path } of view.places) {

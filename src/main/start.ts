@@ -1,6 +1,11 @@
 // The main process from top to bottom. A capability joins with one call in `registerCapabilities`.
 import { createDesktopHost } from '../desktop/create-host.ts'
 import { registerCloud } from './cloud/register.ts'
+import { createSafePathGuard } from './projects/roots/safe-path-guard.ts'
+import { BUILT_WORKER_PATH, createCanvasWorker } from './projects/canvases/canvas-worker.ts'
+import { registerProjects } from './projects/register.ts'
+import { createSafePathGuard } from './projects/roots/safe-path-guard.ts'
+import { NO_CANVAS_STORAGE } from './projects/storage-needs.ts'
 import { readDeployment } from './settings/deployment.ts'
 import { getPackageChannelInfo } from './settings/package-channel.ts'
 import { applyHardwareAcceleration, registerSettings } from './settings/register.ts'
@@ -8,6 +13,7 @@ import { createDesktopSettingsStore } from './settings/settings-store.ts'
 import { readInstallation } from './shell/installation.ts'
 import { prepareLaunch } from './shell/launch/launch.ts'
 import { registerShell } from './shell/register.ts'
+import { registerUserFiles } from './user-files/register.ts'
 
 const host = createDesktopHost()
 const installation = readInstallation(import.meta.url)
@@ -37,6 +43,30 @@ function registerCapabilities(): void {
     deployment: readDeployment(),
     application: { name: host.application.name(), version: installation.version },
     mainPage: () => shell.getMainWindow()?.page,
+  })
+  const guard = createSafePathGuard({
+    userDataPath: host.application.folder('userData'),
+    homePath: host.application.folder('home'),
+  })
+  registerUserFiles({
+    ...shell,
+    host,
+    resourcesFolder: installation.resourcesFolder,
+    assertSafePath: guard.assertSafePath,
+  })
+
+  const guard = createSafePathGuard({
+    userDataPath: host.application.folder('userData'),
+    homePath: host.application.folder('home'),
+  })
+  const canvasWorker = createCanvasWorker({ workerPath: BUILT_WORKER_PATH })
+  registerProjects({
+    ...shell,
+    host,
+    guard,
+    storage: NO_CANVAS_STORAGE,
+    worker: canvasWorker,
+    isPerformanceMode: launch.canvasPerformance !== null,
   })
 }
 

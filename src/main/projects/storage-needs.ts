@@ -75,3 +75,23 @@ export interface CanvasStorageNeeds extends SnapshotLender {
   ) => PageCanvasContext | null | undefined
   readonly refreshAfterSave: (event: PageEvent, root: string) => unknown
 }
+
+function noContext(): never {
+  throw new Error('画布存储上下文无法确认。')
+}
+
+/** While no storage contexts are connected, no page holds a grant: nothing can be activated or saved. */
+export const NO_CANVAS_STORAGE = Object.freeze<CanvasStorageNeeds>({
+  storageKindForRoot: () => 'project',
+  personalParentPath: () => '',
+  currentContextForSender: () => null,
+  readPersonalCanvasId: noContext,
+  prepareProjectActivation: noContext,
+  assertProjectSaveContext: noContext,
+  observeSave: noContext,
+  onProjectCanvasSaved: noContext,
+  refreshAfterSave: noContext,
+  locatorKey: noContext,
+  storageSnapshot: noContext,
+  withSavedCanvasPublication: noContext,
+})

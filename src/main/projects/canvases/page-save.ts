@@ -2,6 +2,7 @@ import type { HostPage } from '../../../desktop/host.ts'
 import { asRecord, asText, trimmedText } from '../../../shared/values.ts'
 import { LONG_GATE_WAIT_MS, runLockedProjectFileOperation } from '../file-gate.ts'
 import { assertLifecycleManagedLayout, entryStatus } from '../managed-paths.ts'
+import type { SafePathGuard } from '../roots/safe-path-guard.ts'
 import type { CanvasStorageNeeds, SavedCanvas, SnapshotLender } from '../storage-needs.ts'
 import { getWorkflowFilePath } from './canvas-file.ts'
 import { projectWorkflowSaveSteps, SAVE_IDENTITY_MISMATCH } from './canvas-save.ts'
@@ -9,7 +10,7 @@ import type { CanvasWorker } from './canvas-worker.ts'
 import { runResponsively } from './steps.ts'
 
 export interface PageSaveNeeds {
-  readonly assertVerifiedProjectRoot: (folderPath: unknown) => string
+  readonly guard: Pick<SafePathGuard, 'assertVerifiedProjectRoot'>
   readonly storage: SnapshotLender &
     Pick<CanvasStorageNeeds, 'storageKindForRoot' | 'assertProjectSaveContext' | 'observeSave' | 'onProjectCanvasSaved'>
   readonly worker: CanvasWorker
@@ -25,7 +26,7 @@ interface PageSave {
 }
 
 async function saveInsideGate(needs: PageSaveNeeds, { sender, root, fileName, grantId, json }: PageSave) {
-  const { storage, worker, assertVerifiedProjectRoot: verifyRoot } = needs
+  const { storage, worker, guard } = needs
   const currentContext = () => storage.assertProjectSaveContext(sender, root, fileName, grantId)
 
   const text = await worker.encodeCanvas(json)
@@ -37,7 +38,7 @@ async function saveInsideGate(needs: PageSaveNeeds, { sender, root, fileName, gr
   const publishSaved = (saved: SavedCanvas) => storage.onProjectCanvasSaved(sender, saved, grantId)
   const steps = projectWorkflowSaveSteps(root, fileName, text, {
     runJob: worker.jobsFor(Math.max(text.content.length, incumbentSize)),
-    publication: { verifyRoot, snapshots: storage, publishSaved },
+    publication: { verifyRoot: guard.assertVerifiedProjectRoot, snapshots: storage, publishSaved },
   })
   return runResponsively(steps, () => {
     currentContext()
@@ -50,7 +51,7 @@ export async function saveProjectCanvas(needs: PageSaveNeeds, sender: HostPage, 
   const { storage } = needs
   if (needs.isPerformanceMode) return false
   const { folderPath, workflowFileName, payloadText, rootGrantId } = asRecord(request)
-  const root = needs.assertVerifiedProjectRoot(folderPath)
+  const root = needs.guard.assertVerifiedProjectRoot(folderPath)
   if (storage.storageKindForRoot(root, { verifiedProjectRoot: true }) !== 'project') return false
   const save = {
     sender,

@@ -14,6 +14,9 @@ if ((process.cwd() + path.sep).startsWith(path.join(out, path.sep))) {
 
 const forBrowser = { target: 'chrome120', reportCompressedSize: false, chunkSizeWarningLimit: 8000 }
 
+// Component libraries mark their files for server rendering, which means nothing here.
+const checks = { moduleLevelDirective: false }
+
 const pages: EnvironmentOptions = {
   build: {
     ...forBrowser,
@@ -22,6 +25,7 @@ const pages: EnvironmentOptions = {
     modulePreload: { polyfill: false },
     rolldownOptions: {
       input: Object.assign({}, ...BUILT_PAGES.map((page) => page.scripts)),
+      checks,
       output: { keepNames: true },
     },
   },
@@ -39,6 +43,7 @@ function standaloneScript(name: string, entry: string): EnvironmentOptions {
       assetsInlineLimit: Infinity,
       rolldownOptions: {
         input: entry,
+        checks,
         output: { format: 'iife', entryFileNames: `${name}.js`, assetFileNames: `${name}[extname]` },
       },
     },

@@ -1,3 +1,5 @@
+import { existsSync, readFileSync } from 'node:fs'
+import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import type { DesktopBridge } from '../../src/shared/bridge/index.ts'
@@ -45,6 +47,16 @@ it('opens its window on the built page, answers it, and nobody else', async () =
   await expect.poll(app.systemLog).toContainEqual({ type: 'open-address', url: 'https://example.com/help' })
   expect(await page.evaluate(() => tessaryDesktop.toggleMaximizeWindow())).toBe(true)
   expect(app.pageErrors).toEqual([])
+})
+
+it('saves a table where the user says, and exports the guide that it ships', async () => {
+  const app = await startShown()
+  app.answerDialog({ path: path.join(app.home, '分镜') })
+  await app.page.evaluate(() => tessaryDesktop.saveTextFileAs({ content: '镜号,画面', defaultExtension: 'csv' }))
+  expect(readFileSync(path.join(app.home, '分镜.csv'), 'utf8')).toBe('\uFEFF镜号,画面')
+
+  const guide = await app.page.evaluate(() => tessaryDesktop.exportCoCreation({ resourceId: 'guide' }))
+  expect(guide.ok && guide.path.startsWith(app.home) && existsSync(path.join(guide.path, '共创说明.md'))).toBe(true)
 })
 
 it('hides to the tray, comes back by a click or a second start, and quits without leaving anything', async () => {

@@ -1,7 +1,6 @@
 // The main process from top to bottom. A capability joins with one call in `registerCapabilities`.
 import { createDesktopHost } from '../desktop/create-host.ts'
 import { registerCloud } from './cloud/register.ts'
-import { createSafePathGuard } from './projects/roots/safe-path-guard.ts'
 import { BUILT_WORKER_PATH, createCanvasWorker } from './projects/canvases/canvas-worker.ts'
 import { registerProjects } from './projects/register.ts'
 import { createSafePathGuard } from './projects/roots/safe-path-guard.ts'
@@ -55,10 +54,6 @@ function registerCapabilities(): void {
     assertSafePath: guard.assertSafePath,
   })
 
-  const guard = createSafePathGuard({
-    userDataPath: host.application.folder('userData'),
-    homePath: host.application.folder('home'),
-  })
   const canvasWorker = createCanvasWorker({ workerPath: BUILT_WORKER_PATH })
   registerProjects({
     ...shell,

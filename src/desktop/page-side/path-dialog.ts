@@ -11,6 +11,7 @@ export function showPathDialog(transport: PageTransport, view: PathDialogView): 
   let listing: FolderListing = { folder: view.folder, parent: view.folder, entries: [] }
   let selected: number[] = []
   let anchor = 0
+  let cursor = 0
   let replace: string | undefined
 
   function say(notice: string, fileToReplace?: string): void {
@@ -37,6 +38,7 @@ export function showPathDialog(transport: PageTransport, view: PathDialogView): 
 
   function pick(index: number, { shiftKey, ctrlKey, metaKey }: MouseEvent | KeyboardEvent): void {
     const isBetween = (other: number) => (other - anchor) * (other - index) <= 0
+    cursor = index
     if (view.multiple && shiftKey) return select([...listing.entries.keys()].filter(isBetween))
     anchor = index
     if (!view.multiple || !(ctrlKey || metaKey)) return select([index])
@@ -103,9 +105,8 @@ export function showPathDialog(transport: PageTransport, view: PathDialogView): 
     if (event.key === 'Enter') return current?.isFolder ? enter(current.path) : accept()
     if (step === 0 || listing.entries.length === 0) return
     event.preventDefault()
-    anchor = selected.length === 0 ? 0 : Math.min(listing.entries.length - 1, Math.max(0, anchor + step))
-    select([anchor])
-    list.children[anchor]?.scrollIntoView({ block: 'nearest' })
+    pick(selected.length === 0 ? 0 : Math.min(listing.entries.length - 1, Math.max(0, cursor + step)), event)
+    list.children[cursor]?.scrollIntoView({ block: 'nearest' })
   }
 
   function onEnterKey(input: HTMLInputElement, work: () => void): void {

@@ -1,11 +1,10 @@
 import { isMediaKind } from '../../../shared/canvas/nodes/node-types.ts'
-import {
-  currentAsset,
-  projectAudioPresentation,
-  projectImagePresentation,
-  projectVideoPresentation,
-} from '../../../shared/canvas/presentation/generation-presentations.ts'
+import { currentAsset } from '../../../shared/canvas/presentation/generation-presentations.ts'
 import type { PresentedSource } from '../../../shared/canvas/presentation/media-presentations.ts'
+import {
+  presentedSourceIdentity,
+  projectNodePresentation,
+} from '../../../shared/canvas/presentation/node-presentation.ts'
 import type { RuntimeNode, SceneSnapshot, SceneViewport } from '../../../shared/canvas/scene/types.ts'
 import type { Frame, MediaKind } from '../../../shared/canvas/types.ts'
 
@@ -51,11 +50,9 @@ function mediaFactsOf(node: RuntimeNode, scopeKey: string): MediaFacts | undefin
   if (!isMediaKind(kind)) return undefined
   const asset = currentAsset(pendingGeneratedArtifact, kind) ?? currentAsset(node.content, kind)
   if (!asset?.generationAttemptId || !asset.parentTaskId || !asset.contentSha256) return undefined
-  const sourceIdentity =
-    projectImagePresentation(node, scopeKey)?.resultSourceIdentity ??
-    projectVideoPresentation(node)?.sourceResultIdentity ??
-    projectAudioPresentation(node)?.resultSourceIdentity
-  return sourceIdentity ? { nodeId: node.id, sourceIdentity, digest: asset.contentSha256, kind } : undefined
+  const presentation = projectNodePresentation(node, scopeKey)
+  if (!presentation) return undefined
+  return { nodeId: node.id, sourceIdentity: presentedSourceIdentity(presentation), digest: asset.contentSha256, kind }
 }
 
 function isOnScreen(frame: Frame, { x, y, zoom, width, height }: View): boolean {

@@ -5,7 +5,7 @@ import {
   type RoutedModel,
 } from '../../cloud/model-route-selection.ts'
 import type { CloudModelSpec } from '../../cloud/model-specs.ts'
-import { asList, type UnknownRecord } from '../../values.ts'
+import { asList, asRecord, type UnknownRecord } from '../../values.ts'
 import { ADAPTIVE_ASPECT_RATIO } from '../constants.ts'
 
 /** What the document model reads of a model that is offered for image, video or audio nodes. */
@@ -59,5 +59,5 @@ export const specSupportsAdaptiveRatio = (spec: CloudModelSpec | undefined): boo
   spec?.supportedAspectRatios?.includes(ADAPTIVE_ASPECT_RATIO) ?? false
 
 export function modelHasFeature(model: NodeModelOption | undefined, feature: string): boolean {
-  return asList(model?.capabilityProfile?.features).includes(feature)
+  return asList(model?.capabilityProfile?.features).some((entry) => (asRecord(entry).id ?? entry) === feature)
 }

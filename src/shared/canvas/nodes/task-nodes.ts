@@ -1,36 +1,9 @@
+import { resolveAgentRole, roleModelPresetIds, type AgentRoleId } from '../../generation/agent-roles.ts'
 import type { ContentKind } from '../types.ts'
 
 // The older task-node form of a node, from which run requests are built.
 
-export interface AgentRole {
-  readonly id: AgentRoleId
-  readonly title: string
-  readonly defaultSkillId: string
-  readonly defaultModelPresetId: string
-  readonly defaultPrompt: string
-}
-
-const ROLES = {
-  director: ['导演', 'balanced-text', '梳理创作目标，拆解任务并把控整体方向。'],
-  writer: ['编剧', 'long-script', '根据资料撰写剧本、分镜和文案。'],
-  art: ['美术', 'image-generation', '根据描述和参考生成图片。'],
-  audio: ['音频', 'audio-generation', '根据文本和参考生成音频。'],
-  camera: ['摄影', 'video-generation', '根据描述和参考生成视频。'],
-  code: ['代码', 'code-generation', '根据需求编写代码。'],
-  reviewer: ['审核', 'vision-review', '检查产物的质量与一致性，并给出修改建议。'],
-} as const
-
-export type AgentRoleId = keyof typeof ROLES
-
-export function agentRole(id: AgentRoleId): AgentRole {
-  const [title, defaultModelPresetId, defaultPrompt] = ROLES[id]
-  return Object.freeze({ id, title, defaultSkillId: `${id}-default`, defaultModelPresetId, defaultPrompt })
-}
-
-/** The director comes first: it stands in for a role that is not known. */
-export const AgentRoleList: readonly AgentRole[] = Object.freeze((Object.keys(ROLES) as AgentRoleId[]).map(agentRole))
-
-const NO_OUTPUT = '未产出'
+const NO_OUTPUT: string = '未产出'
 
 const KIND_DEFAULTS: Readonly<Record<ContentKind, { readonly input: string; readonly note: string }>> = {
   image: { input: '画面描述与参考图', note: '生成图片' },
@@ -42,13 +15,13 @@ const KIND_DEFAULTS: Readonly<Record<ContentKind, { readonly input: string; read
 }
 
 export function createLegacyTaskNode<Kind extends ContentKind>(kind: Kind, x: number, y: number, agentId: AgentRoleId) {
-  const role = agentRole(agentId)
+  const role = resolveAgentRole(agentId)
   return {
     id: `node-${kind}-${Date.now()}`,
     kind,
     agentId,
-    skillId: role.defaultSkillId,
-    modelId: role.defaultModelPresetId,
+    skillId: null,
+    modelId: roleModelPresetIds[agentId],
     modelMode: 'preset',
     customModelProvider: '',
     customModelName: '',
@@ -59,7 +32,7 @@ export function createLegacyTaskNode<Kind extends ContentKind>(kind: Kind, x: nu
     y,
     prompt: role.defaultPrompt,
     input: KIND_DEFAULTS[kind].input,
-    output: NO_OUTPUT as string,
+    output: NO_OUTPUT,
     note: KIND_DEFAULTS[kind].note,
   } as const
 }

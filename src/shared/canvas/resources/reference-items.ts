@@ -62,7 +62,7 @@ export function nodeReferenceAnnotation(node: CanvasDraftNode): ReferenceAnnotat
   const name = nonBlank(node.data.referenceAnnotation?.name)
   const note = nonBlank(node.data.referenceAnnotation?.note)
   if (!name && !note) return {}
-  const assetId = isGenerationNode(node) ? resultAssetOfKind(node.data, node.data.kind)?.id : `${node.id}-source-asset`
+  const assetId = isGenerationNode(node) ? resultAssetOfKind(node.data, node.data.kind)?.id : `${node.id}-asset`
   return withoutAbsent({ assetId, name, note })
 }
 

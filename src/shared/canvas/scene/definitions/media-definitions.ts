@@ -1,6 +1,7 @@
 import { asText, finiteOr, type UnknownRecord } from '../../../values.ts'
-import { MEDIA_SESSION_GRACE_MS, NODE_DEFINITION_IDS } from '../../constants.ts'
+import { NODE_DEFINITION_IDS } from '../../constants.ts'
 import { resultAssetOf } from '../../nodes/aspect-ratio.ts'
+import { createControlledContentPatch, createMediaSessionRequest } from '../../nodes/node-requests.ts'
 import { isMediaKind } from '../../nodes/node-types.ts'
 import type { MediaKind } from '../../types.ts'
 import { freezeDeep } from '../freeze.ts'
@@ -63,6 +64,8 @@ export const materialNodeDefinition = freezeDeep({
       sourceMissing: content.sourceMissing === true,
       ...summarizeAnnotations(content),
     }),
+  controlledCommandFactory: (request: Parameters<typeof createControlledContentPatch>[1]) =>
+    createControlledContentPatch(NODE_DEFINITION_IDS.material, request),
   resourceBudget: MEDIA_BUDGET,
   fallback: { ...PRESERVING_FALLBACK, recovery: 'retain-resource-references-and-artifact-fields' },
 })
@@ -89,21 +92,5 @@ export function generationNodeDefinition(kind: MediaKind, defaultName: string): 
   })
 }
 
-export function createAudioMediaSessionRequest({ id, content }: Pick<DefinedNode, 'id' | 'content'>) {
-  const asset = resultAssetOf(content)
-  const sourceIdentity = boundedText(asset?.path, 1024) || boundedText(asset?.url, 1024)
-  return Object.freeze({
-    attachPolicy: 'reuse-single-real-element',
-    definitionId: NODE_DEFINITION_IDS.audio,
-    elementKind: 'audio',
-    generation: Math.max(0, Math.trunc(finiteOr(content.generatedAt, 0))),
-    graceMs: MEDIA_SESSION_GRACE_MS,
-    kind: 'media-session',
-    mediaKind: 'audio',
-    nodeId: id,
-    owner: 'top-level-media-host',
-    resourceId: `${id}:generated-audio`,
-    sourceIdentity,
-    status: sourceIdentity ? 'available' : 'missing',
-  } as const)
-}
+export const createAudioMediaSessionRequest = (node: Pick<DefinedNode, 'id' | 'content'>) =>
+  createMediaSessionRequest('audio', node)

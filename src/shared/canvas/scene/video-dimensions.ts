@@ -1,0 +1,46 @@
+import { asList, asRecord, finiteOr, isRecord, trimmedText, withoutAbsent, type UnknownRecord } from '../../values.ts'
+import { pathKey } from '../draft/media-paths.ts'
+import { productionNodeKind, type KindedNode } from '../nodes/node-types.ts'
+import type { Size } from '../types.ts'
+import { equalValues } from './freeze.ts'
+
+/** The result fields in which an asset of the probed file lacks this size, each with the size set. */
+export function patchResultAssetDimensions(fields: UnknownRecord, filePath: string, { width, height }: Size) {
+  const isProbedFile = (address: unknown) => trimmedText(address) !== '' && pathKey(address) === pathKey(filePath)
+  const sizeAsset = (asset: unknown) =>
+    isRecord(asset) && [asset.path, asset.url].some(isProbedFile) ? { ...asset, width, height } : asset
+  const sizeVersion = (version: unknown) =>
+    isRecord(version) && version.assets ? { ...version, assets: asList(version.assets).map(sizeAsset) } : version
+  const sized = withoutAbsent({
+    generatedAsset: sizeAsset(fields.generatedAsset),
+    generatedAssets: fields.generatedAssets && asList(fields.generatedAssets).map(sizeAsset),
+    artifactVersions: fields.artifactVersions && asList(fields.artifactVersions).map(sizeVersion),
+  })
+  const patch: UnknownRecord = Object.fromEntries(
+    Object.entries(sized).filter(([key, value]) => !equalValues(value, fields[key])),
+  )
+  return { changed: Object.keys(patch).length > 0, patch }
+}
+
+/** The assistant proves a delivery by comparing the assets of a run that it still owns, so those are left alone. */
+export const isExcludedFromMediaPatching = ({ runOwner, runStatus }: UnknownRecord): boolean =>
+  runOwner === 'assistant' && (runStatus === 'running' || runStatus === 'queued')
+
+/** The content patch for the size that a player found in a video node's file; nothing when it is already known. */
+export function patchVideoDimensions(
+  node: KindedNode | null | undefined,
+  filePath: string,
+  width: number,
+  height: number,
+): UnknownRecord | null {
+  const content = asRecord(node?.content)
+  const size = { width: Math.round(finiteOr(width, 0)), height: Math.round(finiteOr(height, 0)) }
+  if (productionNodeKind(node) !== 'video' || content.kind !== 'video' || isExcludedFromMediaPatching(content))
+    return null
+  if (!trimmedText(filePath) || size.width <= 0 || size.height <= 0) return null
+  const pendingArtifact = asRecord(content.pendingGeneratedArtifact)
+  const own = patchResultAssetDimensions(content, filePath, size)
+  const pending = patchResultAssetDimensions(pendingArtifact, filePath, size)
+  if (pending.changed) return { ...own.patch, pendingGeneratedArtifact: { ...pendingArtifact, ...pending.patch } }
+  return own.changed ? own.patch : null
+}

@@ -1,5 +1,5 @@
 import { spawn, type ChildProcess } from 'node:child_process'
-import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, readlink, rm, rmdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -137,6 +137,14 @@ async function throwawayProfile(folder: string): Promise<string> {
   return mkdtemp(join(folder, 'profile-'))
 }
 
+/** A browser that is killed leaves the folder of its socket among the system's temporary files. */
+async function removeSocketAfter(exited: Promise<unknown>, profileFolder: string): Promise<void> {
+  const socket = await readlink(join(profileFolder, 'SingletonSocket'))
+  await exited
+  await Promise.all([rm(socket), rm(join(dirname(socket), 'SingletonCookie'))])
+  await rmdir(dirname(socket))
+}
+
 async function startOnce(program: string, options: LaunchOptions): Promise<BrowserProcess> {
   // In a process group of its own, a Ctrl+C reaches it only as the end of its pipe, on which it shuts down in order.
   const child = spawn(program, startFlags(options), {
@@ -166,6 +174,7 @@ async function startOnce(program: string, options: LaunchOptions): Promise<Brows
     await stop()
     throw codedError('DESKTOP_ENGINE_START', `${program} did not start. ${lastOutput.trim()}`)
   }
+  removeSocketAfter(exited, options.profileFolder).catch(() => {})
   if (options.hidden) removeProfileAfter(child, options.profileFolder)
   return Object.freeze({ ...connection, pid: child.pid, version, requestWindow, stop })
 }

@@ -33,6 +33,9 @@ export interface AccountNeeds {
 
 export const SESSION_ENDED = '登录状态已失效，请重新登录。'
 
+const RENEWAL_LOOK_MS = 30_000
+const RENEW_AHEAD_MS = 120_000
+
 const hasCredential = ({ session }: PublicCloudSession) => session.hasAccessCredential || session.hasRefreshCredential
 
 export function createAccount({ bridge, settings, leaveCanvas }: AccountNeeds): Account {
@@ -74,7 +77,19 @@ export function createAccount({ bridge, settings, leaveCanvas }: AccountNeeds): 
     return answer?.ok === true
   }
 
+  function renewWhenDue(): void {
+    const remainingMs = Date.parse(session().accessTokenExpiresAt) - Date.now()
+    if (getSnapshot().phase !== 'signed-in' || !(remainingMs < RENEW_AHEAD_MS)) return
+    // A renewal that cannot reach the service is simply tried again at the next look.
+    bridge.refreshSession().then(
+      ({ cloud }) => adopt(cloud),
+      () => {},
+    )
+  }
+
   bridge.onCloudSessionChanged(adopt)
+  // Looking often instead of waiting for the expiry: a timer does not run while the computer sleeps.
+  setInterval(renewWhenDue, RENEWAL_LOOK_MS)
 
   return Object.freeze<Account>({
     getSnapshot,

@@ -1,0 +1,22 @@
+import { VIEW_MARGIN_PX } from '../constants.ts'
+import { encloses, worldBoundsOf, type SpatialBounds, type View } from './boxes.ts'
+
+/** Titles and outlines reach this far beyond a box, so its owner must be drawn before the box itself shows. */
+const OVERHANG_PX = 40
+/** After zooming in this far, most of the window lies outside the view. */
+const LARGEST_ZOOM_GROWTH = 1.4
+
+/** A world rectangle somewhat larger than the view. What lies in it is looked up once, not on every frame of a pan. */
+export interface ViewWindow {
+  readonly bounds: SpatialBounds
+  readonly zoom: number
+}
+
+/** The same window while it still serves the view, else a new one around it. */
+export function followView(window: ViewWindow | null, view: View): ViewWindow {
+  const serves =
+    window !== null &&
+    view.zoom <= window.zoom * LARGEST_ZOOM_GROWTH &&
+    encloses(window.bounds, worldBoundsOf(view, OVERHANG_PX))
+  return serves ? window : { bounds: worldBoundsOf(view, VIEW_MARGIN_PX), zoom: view.zoom }
+}

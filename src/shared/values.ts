@@ -29,7 +29,15 @@ export function choiceOr<const Choice>(value: unknown, choices: readonly Choice[
 
 /** A shallow copy without the members whose value is undefined. */
 export function withoutAbsent<Members extends object>(record: Members): Members {
-  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as Members
+  // A plain loop: reading a large canvas calls this for every record. Assigning "__proto__" would set the prototype.
+  const copy: Partial<Members> = {}
+  for (const key of Object.keys(record) as (keyof Members)[]) {
+    const value = record[key]
+    if (value === undefined) continue
+    if (key !== '__proto__') copy[key] = value
+    else Object.defineProperty(copy, key, { value, enumerable: true, writable: true, configurable: true })
+  }
+  return copy as Members
 }
 
 export function codePointLength(text: string): number {

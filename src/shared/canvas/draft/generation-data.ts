@@ -52,7 +52,7 @@ function generationFields<Kind extends MediaKind>(
   const result = normalizeGenerationResultFields(stored, `v2-${kind}-generated`, kind)
   const hasTranscript = kind === 'audio' && (result.artifactOutputKind ?? stored.transcriptionResult) !== undefined
   const runStatus = normalizeRunStatus(stored.runStatus, result.generatedAsset !== undefined || hasTranscript)
-  return {
+  return withoutAbsent({
     autoFocus: false,
     displayName: nonEmpty(stored.displayName),
     ...result,
@@ -75,35 +75,35 @@ function generationFields<Kind extends MediaKind>(
     routeLineId: nonEmpty(stored.routeLineId),
     routeLineName: nonEmpty(stored.routeLineName),
     runStatus: runStatus === 'idle' ? undefined : runStatus,
-  }
+  })
 }
 
 function runOwnership(stored: UnknownRecord): RunFields {
-  return {
+  return withoutAbsent({
     runOwner: choice(stored.runOwner, ['assistant']),
     runPlanDigest: patterned(stored.runPlanDigest, HEX64_PATTERN),
     runExecutionRequestId: patterned(stored.runExecutionRequestId, ID_PATTERN),
     runRequestedAt: positive(stored.runRequestedAt),
     runResultPolicy: choice(stored.runResultPolicy, RESULT_POLICIES),
-  }
+  })
 }
 
 function runProgressFields(stored: UnknownRecord): RunFields {
-  return {
+  return withoutAbsent({
     runProgress: normalizeRunProgress(stored.runProgress),
     runStage: normalizeRunStage(stored.runStage),
     runStartedAt: positive(stored.runStartedAt),
-  }
+  })
 }
 
 function pictureFields(stored: UnknownRecord, defaultAspectRatio: string): PictureFields {
   const authority = normalizeAspectRatioAuthority(stored.aspectRatioAuthority)
-  return {
+  return withoutAbsent({
     adaptiveVisualAspectRatio: nonBlank(stored.adaptiveVisualAspectRatio),
     aspectRatio: asText(stored.aspectRatio, defaultAspectRatio),
     aspectRatioAuthority: authority === 'automatic' ? undefined : authority,
     visualSummary: normalizeVisualSummary(stored.visualSummary),
-  }
+  })
 }
 
 function imageControls(stored: UnknownRecord): ImageControlValues {
@@ -111,14 +111,14 @@ function imageControls(stored: UnknownRecord): ImageControlValues {
     if (value !== undefined && read(value) === undefined) throw codedError('GENERATION_IMAGE_CONTROLS_INVALID')
     return read(value)
   }
-  return {
+  return withoutAbsent({
     imageWeight: control(stored.imageWeight, finite),
     stylize: control(stored.stylize, finite),
     chaos: control(stored.chaos, finite),
     raw: control(stored.raw, flag),
     seed: control(stored.seed, finite),
     weird: control(stored.weird, finite),
-  }
+  })
 }
 
 export function normalizeImageNodeData(data: unknown): ImageNodeData {

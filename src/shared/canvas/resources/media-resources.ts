@@ -9,6 +9,7 @@ import type { CanvasDraftNode, DraftNodeOf, GenerationDraftNode, MediaResource, 
 
 // The list is merged again at every save. Frozen inputs never change, so what follows from them is worked out once.
 const pathKeysOfCleanResources = new WeakMap<object, string>()
+const coveringResources = new WeakMap<MediaResource, MediaResource>()
 const resourcesByNodeData = new WeakMap<object, { readonly nodeId: string; readonly resources: FoundResources }>()
 
 type FoundResources = readonly (MediaResource | undefined)[]
@@ -72,9 +73,12 @@ function mergeByPath(resources: FoundResources): MediaResource[] {
 }
 
 function fillGaps(kept: MediaResource, later: MediaResource): MediaResource {
+  if (coveringResources.get(later) === kept) return kept
   const lacks = (record: object, other: object) => Object.keys(other).some((key) => !(key in record))
-  if (!lacks(kept, later) && !lacks(kept.asset, later.asset)) return kept
-  return cleanResource({ ...later, ...kept, asset: { ...later.asset, ...kept.asset } }) ?? kept
+  const hasGaps = lacks(kept, later) || lacks(kept.asset, later.asset)
+  const merged = (hasGaps && cleanResource({ ...later, ...kept, asset: { ...later.asset, ...kept.asset } })) || kept
+  coveringResources.set(later, merged)
+  return merged
 }
 
 export function normalizeMediaResources(stored: unknown): MediaResource[] {
@@ -89,7 +93,7 @@ function resourcesOfNode(node: CanvasDraftNode): FoundResources {
   if (node.type !== NODE_TYPES.material && !isGenerationNode(node)) return []
   const known = resourcesByNodeData.get(node.data)
   if (known?.nodeId === node.id) return known.resources
-  const resources = node.type === NODE_TYPES.material ? [materialResource(node)] : generatedResources(node)
+  const resources = node.type === NODE_TYPES.material ? [materialResource(node)] : mergeByPath(generatedResources(node))
   if (Object.isFrozen(node.data)) resourcesByNodeData.set(node.data, { nodeId: node.id, resources })
   return resources
 }

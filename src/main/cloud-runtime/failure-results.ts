@@ -1,14 +1,7 @@
+import { RETRY_MODES, TASK_DISPOSITIONS, TERMINAL_TASK_STATUSES, type AdmissionFields, type RunOutcomeFields } from '../../shared/generation/requests/answers.ts'
 import { asRecord, isOneOf, withoutAbsent } from '../../shared/values.ts'
 import { friendlyCloudRuntimeError, isModelLineCode } from './runtime-error-texts.ts'
-import {
-  type AdmissionFields,
-  cloudRuntimeAdmissionFields,
-  normalizeErrorValue,
-  RETRY_MODES,
-  type RunOutcomeFields,
-  TASK_DISPOSITIONS,
-  TERMINAL_TASK_STATUSES,
-} from './runtime-errors.ts'
+import { cloudRuntimeAdmissionFields, normalizeErrorValue } from './runtime-errors.ts'
 
 // What a page may learn about a failed run.
 

@@ -1,3 +1,4 @@
+import type { AdmissionFields, ConcurrencySnapshot, RunOutcomeFields } from '../../shared/generation/requests/answers.ts'
 import { errorMessage } from '../../shared/errors.ts'
 import { asRecord, finiteOr, isOneOf, isRecord, trimmedText, withoutAbsent } from '../../shared/values.ts'
 
@@ -9,33 +10,6 @@ const CONCURRENCY_SCOPES = ['account', 'provider_key', 'server'] as const
 const CONCURRENCY_RESOURCES = ['upstream_response_memory', 'reference_lifecycle_memory', 'provider_dispatch'] as const
 const CONCURRENCY_REASONS = ['operation_limit', 'memory_limit', 'queue_limit'] as const
 const CONCURRENCY_COUNTS = ['activeOperations', 'operationLimit', 'queuedOperations'] as const
-
-export const RETRY_MODES = ['same-attempt', 'new-user-attempt', 'none'] as const
-export const TASK_DISPOSITIONS = ['terminal', 'recoverable'] as const
-export const TERMINAL_TASK_STATUSES = ['failed', 'canceled', 'expired', 'not-found'] as const
-
-export interface ConcurrencySnapshot extends Readonly<Partial<Record<(typeof CONCURRENCY_COUNTS)[number], number>>> {
-  readonly scope: (typeof CONCURRENCY_SCOPES)[number]
-  readonly resource: (typeof CONCURRENCY_RESOURCES)[number]
-  readonly reason: (typeof CONCURRENCY_REASONS)[number]
-  readonly state: 'busy'
-}
-
-/** What the service says about a request that it did not admit. */
-export interface AdmissionFields {
-  readonly retryAfterSeconds?: number
-  readonly retryAfterMs?: number
-  readonly retryable?: boolean
-  readonly upstreamCalled?: boolean
-  readonly concurrency?: ConcurrencySnapshot
-}
-
-/** What became of the run, as the submission and the task watch mark it. */
-export interface RunOutcomeFields {
-  readonly retryMode?: (typeof RETRY_MODES)[number]
-  readonly taskDisposition?: (typeof TASK_DISPOSITIONS)[number]
-  readonly terminalTaskStatus?: (typeof TERMINAL_TASK_STATUSES)[number]
-}
 
 export interface FailureFacts extends AdmissionFields {
   readonly code: string

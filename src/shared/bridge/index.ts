@@ -2,6 +2,7 @@ import { ACCOUNT_CHANNELS } from './account.ts'
 import { ASSISTANT_CHANNELS, type AssistantMethods } from './assistant.ts'
 import type { CanvasStorageMethods } from './canvas-storage.ts'
 import type { BridgeMethods } from './channel.ts'
+import { GENERATION_CHANNELS } from './generation.ts'
 import { PERSONAL_CANVAS_CHANNELS } from './personal-canvases.ts'
 import { PROJECT_CHANNELS } from './projects.ts'
 import { CLOSE_SAVE_CHANNELS } from './close-save.ts'
@@ -20,6 +21,7 @@ export const BRIDGE_CHANNELS = Object.freeze({
   ...CLOSE_SAVE_CHANNELS,
   ...USER_FILES_CHANNELS,
   ...PERFORMANCE_CHANNELS,
+  ...GENERATION_CHANNELS,
   ...ASSISTANT_CHANNELS,
 })
 

@@ -1,0 +1,86 @@
+import type { CloudInputCapabilities, CloudModelLine, ModelRoutingMode } from '../../cloud/model-binding.ts'
+import type { AssistantContextFields } from '../../cloud/assistant-context.ts'
+import type { ImageSizePreset, ModelCapability, ModelPool, ModelPoolItem } from '../../cloud/model-pool-types.ts'
+import { normalizeModelPreferences } from '../../cloud/model-preferences.ts'
+import type { CloudModelSpec } from '../../cloud/model-specs.ts'
+import { compareTexts, withoutAbsent, type UnknownRecord } from '../../values.ts'
+import type { GenerationInputHints } from '../inputs/input-hints.ts'
+
+/** One model of the pool as the nodes see it. */
+export interface PageCatalogModel extends AssistantContextFields {
+  /** Absent in a pool without preferences. */
+  readonly nodeVisible?: boolean
+  readonly defaultSpecId: string | null
+  readonly legacyDefaultSpecId?: string | null
+  readonly defaultLineId: string | null
+  readonly allowedTaskTypes: readonly string[]
+  readonly badges: readonly string[]
+  readonly capabilityProfile?: UnknownRecord
+  readonly generationInputHints?: GenerationInputHints
+  /** The id of the pool item. */
+  readonly id: string
+  readonly imageSizePresets: readonly ImageSizePreset[]
+  readonly inputCapabilities?: CloudInputCapabilities
+  readonly isDefault: boolean
+  readonly lineOptions: readonly CloudModelLine[]
+  readonly model: string
+  readonly note: string
+  readonly quoteEndpoint?: string
+  readonly routingMode: ModelRoutingMode
+  /** The model's id at the service. */
+  readonly runtimeModelId?: string
+  readonly specs: readonly CloudModelSpec[]
+  readonly title: string
+}
+
+type CatalogPool = Pick<ModelPool, 'items' | 'defaults' | 'preferences'>
+
+function visibleItemIds(pool: CatalogPool, capability: ModelCapability): ReadonlySet<string> | undefined {
+  const preferences = normalizeModelPreferences(pool.preferences)
+  if (!preferences || capability === 'assistant') return undefined
+  return new Set(preferences.version === 1 ? preferences.nodeModelVisibility[capability] : [])
+}
+
+function noteOf({ cloud, note }: ModelPoolItem): string {
+  return cloud ? note.trim() || 'Nimbrel 云端模型' : note
+}
+
+function catalogModelOf(item: ModelPoolItem, isDefault: boolean, nodeVisible: boolean | undefined): PageCatalogModel {
+  const binding = item.cloud
+  return withoutAbsent({
+    nodeVisible,
+    defaultSpecId: binding?.defaultSpecId ?? null,
+    legacyDefaultSpecId: binding?.legacyDefaultSpecId,
+    defaultLineId: binding?.defaultLineId ?? null,
+    allowedTaskTypes: binding?.allowedTaskTypes ?? [],
+    badges: binding?.badges ?? [],
+    capabilityProfile: binding?.capabilityProfile,
+    generationInputHints: binding?.generationInputHints,
+    contextTokens: binding?.contextTokens,
+    inputTokenBudget: binding?.inputTokenBudget,
+    inputTokenBudgetDigest: binding?.inputTokenBudgetDigest,
+    id: item.id,
+    imageSizePresets: item.capabilities.imageSizePresets ?? ['auto'],
+    inputCapabilities: binding?.inputCapabilities,
+    isDefault,
+    lineOptions: binding?.lineOptions ?? [],
+    model: item.model,
+    note: noteOf(item),
+    quoteEndpoint: binding?.quoteEndpoint,
+    routingMode: binding?.routingMode ?? 'auto',
+    runtimeModelId: binding?.modelId ?? (item.accessType === 'cloud' ? item.model : undefined),
+    specs: binding?.specs ?? [],
+    title: item.title || item.model,
+  })
+}
+
+export function listPageCatalogModels(
+  { pool }: { readonly pool: CatalogPool },
+  capability: ModelCapability,
+): PageCatalogModel[] {
+  const visibleIds = visibleItemIds(pool, capability)
+  return pool.items
+    .filter((item) => item.capability === capability)
+    .map((item) => catalogModelOf(item, item.id === pool.defaults[capability], visibleIds?.has(item.id)))
+    .sort((a, b) => compareTexts(a.title, b.title, 'zh-CN') || compareTexts(a.id, b.id))
+}

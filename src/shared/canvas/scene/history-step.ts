@@ -4,7 +4,7 @@ import { equalValues, isPlainRecord } from './freeze.ts'
 import type { HistoryDirection, HistoryEntry } from './history.ts'
 import { existingSelectionIds, retargetSelection } from './selection.ts'
 import { recordsOf, SCENE_COLLECTIONS, withRecords, type SceneCollection, type SceneRecord } from './snapshot.ts'
-import type { SceneSnapshot } from './types.ts'
+import type { RuntimeNode, SceneSnapshot } from './types.ts'
 
 // Commands put whole records back, but a node may have received a paid result since the edit, and results are not in
 // the history. So a step changes only the members that the recorded edit changed, over the live record.
@@ -24,10 +24,29 @@ function mergeFields(live: UnknownRecord, from: UnknownRecord, to: UnknownRecord
   return withoutAbsent(merged)
 }
 
+/** These describe one result together, so an edit of an older result (choosing a version) must not touch a newer one. */
+const RESULT_FIELD = /^(generated|generationResult|pendingGenerated|artifact|run|route|visualSummary)/
+
+const isNode = (record: SceneRecord | undefined): record is RuntimeNode => !!record && 'content' in record
+
+function withoutResult(node: RuntimeNode): RuntimeNode {
+  return {
+    ...node,
+    content: Object.fromEntries(Object.entries(node.content).filter(([key]) => !RESULT_FIELD.test(key))),
+  }
+}
+
 function mergeRecord(live: SceneRecord, from: SceneRecord, to: SceneRecord): SceneRecord {
   if (live === from) return to
-  return mergeFields({ ...live }, { ...from }, { ...to }, MERGED_BY_FIELD) as unknown as SceneRecord
+  const hasNewerResult =
+    isNode(live) && isNode(from) && isNode(to) && live.content.generatedAt !== from.content.generatedAt
+  const [before, after] = hasNewerResult ? [withoutResult(from), withoutResult(to)] : [from, to]
+  return mergeFields({ ...live }, { ...before }, { ...after }, MERGED_BY_FIELD) as unknown as SceneRecord
 }
+
+/** The fields of one kind mean nothing to another, so a change of kind counts as a removal and a creation. */
+const changesKind = (from: SceneRecord, to: SceneRecord) =>
+  isNode(from) && isNode(to) && from.definitionId !== to.definitionId
 
 /** `from` and `to` are the two sides of the edit as it was recorded, in the step's direction. */
 type StepScenes = Readonly<Record<'live' | 'applied' | 'from' | 'to', SceneSnapshot>>
@@ -62,10 +81,14 @@ export function recordEdit(entry: HistoryEntry, done: SceneSnapshot): RecordedEd
       const [liveRecord, fromRecord, toRecord] = [scenes.live, scenes.from, scenes.to].map((scene) =>
         recordsOf(scene, collection).get(id),
       )
-      if (!applied.has(id)) removedRecords.set(key, liveRecord!)
-      else if (liveRecord && fromRecord && toRecord) upserts.set(id, mergeRecord(liveRecord, fromRecord, toRecord))
-      else if (!liveRecord && fromRecord) removals.push(id)
-      else if (!liveRecord && removedRecords.has(key)) upserts.set(id, removedRecords.get(key)!)
+      if (!liveRecord && fromRecord) removals.push(id)
+      else if (liveRecord && fromRecord && toRecord && !changesKind(fromRecord, toRecord)) {
+        upserts.set(id, mergeRecord(liveRecord, fromRecord, toRecord))
+      } else {
+        const kept = removedRecords.get(key)
+        if (kept && applied.has(id)) upserts.set(id, kept)
+        if (liveRecord) removedRecords.set(key, liveRecord)
+      }
     }
     return applied.with(upserts, removals)
   }

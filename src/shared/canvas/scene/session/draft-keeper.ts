@@ -50,7 +50,9 @@ function extendResources(
     const previousNodes = new Set(previous.nodes)
     changed = changed.filter((node) => !previousNodes.has(node))
   }
-  if (mergeMediaResources(changed).length === 0) return known
+  const paths = new Set(mergeMediaResources(changed).map(({ asset }) => asset.path))
+  const concerned = paths.size > 0 ? known.filter(({ asset }) => paths.has(asset.path)) : []
+  if (equalValues(mergeMediaResources(changed, concerned), concerned)) return known
   const merged = mergeMediaResources(changed, known)
   return freezeShallow(
     merged.map((resource, index) => (equalValues(resource, known[index]) ? known[index]! : freezeDeep(resource))),

@@ -31,3 +31,18 @@ export interface WorkflowPayload {
 }
 
 export type WorkflowSummary = Pick<WorkflowHeader, 'id' | 'title' | 'fileName' | 'updatedAt'>
+
+const JSON_PIECE_LENGTH = 262_144
+
+/** How a canvas travels to be saved: merely joining 20 MB of text would hold the main process for too long. */
+export function workflowJsonPieces(payload: WorkflowPayload): string[] {
+  const json = JSON.stringify(payload)
+  const pieces: string[] = []
+  for (let start = 0; start < json.length;) {
+    const limit = start + JSON_PIECE_LENGTH
+    const end = (json.codePointAt(limit - 1) ?? 0) > 0xffff ? limit + 1 : limit
+    pieces.push(json.slice(start, end))
+    start = end
+  }
+  return pieces
+}

@@ -59,7 +59,7 @@ function startApplication(base = temporaryFolder()) {
     page.request(CHANNELS.saveProjectCanvas, {
       folderPath: root,
       workflowFileName: FILE,
-      payloadText: JSON.stringify(payload),
+      payloadPieces: [JSON.stringify(payload)],
     })
   const paths = { primary: join(root, FILE), backup: join(root, `.tessary/backups/workflows/${FILE}.bak`) }
   return { base, root, storage, recycle, recycled, request: page.request, select, save, ...paths }

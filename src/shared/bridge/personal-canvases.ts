@@ -82,11 +82,11 @@ export const PERSONAL_CANVAS_CHANNELS = Object.freeze({
   canReopenMigratedCanvas: request<[CanvasVersion], { readonly ok: boolean; readonly allowed: boolean }>(
     'desktop:can-rehydrate-migrated-canvas',
   ),
-  /** `payloadText` is `JSON.stringify` of the `WorkflowPayload`. */
-  savePersonalCanvas: request<[{ readonly canvasId: string; readonly payloadText: string }], ChangedCanvas>(
-    'desktop:save-managed-canvas',
-    { grant: 'rootGrantId' },
-  ),
+  /** `payloadPieces` is `workflowJsonPieces` of the `WorkflowPayload`. */
+  savePersonalCanvas: request<
+    [{ readonly canvasId: string; readonly payloadPieces: readonly string[] }],
+    ChangedCanvas
+  >('desktop:save-managed-canvas', { grant: 'rootGrantId' }),
   /** A page that holds this canvas's grant keeps it. */
   renamePersonalCanvas: request<[canvasId: string, title: string], ChangedCanvas>('desktop:rename-managed-canvas'),
   deletePersonalCanvas: request<

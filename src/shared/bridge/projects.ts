@@ -79,8 +79,8 @@ export interface CanvasAddress {
 }
 
 export interface CanvasSaveRequest extends CanvasAddress {
-  /** `JSON.stringify` of the `WorkflowPayload`: as one text it never has to be parsed on the main thread. */
-  readonly payloadText: string
+  /** `workflowJsonPieces` of the payload: as text it never has to be parsed on the main thread. */
+  readonly payloadPieces: readonly string[]
 }
 
 export interface CanvasMutationRequest extends CanvasAddress {

@@ -68,6 +68,12 @@ function readCanvas(filePath: string, expectedDigest?: string): CanvasText & { r
   return { content: asBytes(raw), digest, identity, header: payload.workflow }
 }
 
+/** Answers the content, so that bytes which changed threads go back to their sender. */
+function replaceFile(filePath: string, content: FileContent): Pick<CanvasText, 'content'> {
+  replaceTextDurable(filePath, content)
+  return { content }
+}
+
 function summarizeCanvas(root: string, fileName: string, fileTime: number): WorkflowSummary {
   const payload = readWorkflowPayload(root, fileName)
   if (!payload) throw new Error('Workflow payload is unreadable')
@@ -97,7 +103,7 @@ export const CANVAS_JOBS = Object.freeze({
   verifyCanvas,
   readCanvas,
   summarizeCanvas,
-  replaceFile: replaceTextDurable,
+  replaceFile,
   prepareRoot,
   registerCanvas,
 })

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Benchmark, median } from '../../../shared/benchmark.ts'
+import { workflowJsonPieces } from '../../../shared/workflow-payload.ts'
 import { assertLifecycleManagedLayout } from '../managed-paths.ts'
 import { testCanvas } from '../testing.ts'
 import { projectWorkflowSaveSteps, saveProjectWorkflowPayload } from './canvas-save.ts'
@@ -13,13 +14,13 @@ import { runResponsively } from './steps.ts'
 const FILE = 'a.kelpflow.json'
 const HOLD_BUDGET_MS = 50
 
-function canvasOf20Megabytes(): string {
+function canvasOf20Megabytes(): string[] {
   const nodes = Array.from({ length: 20_000 }, (_, index) => ({
     id: `node-${index}`,
     position: { x: index * 1.5, y: index % 700 },
     data: { kind: 'text', text: `第 ${index} 场：${'rain on the harbour at night, '.repeat(30)}` },
   }))
-  return JSON.stringify(testCanvas('a', { v2Canvas: { nodes } }))
+  return workflowJsonPieces(testCanvas('a', { v2Canvas: { nodes } }))
 }
 
 async function measure(save: () => unknown): Promise<{ hold: number; total: number }> {
@@ -46,7 +47,7 @@ const benchmark: Benchmark = async () => {
   try {
     const rounds = []
     for (let round = 0; round < 5; round += 1) rounds.push(await measure(saveInThread))
-    const blocking = await measure(() => saveProjectWorkflowPayload(root, FILE, JSON.parse(json)))
+    const blocking = await measure(() => saveProjectWorkflowPayload(root, FILE, JSON.parse(json.join(''))))
     const hold = Math.max(...rounds.map((round) => round.hold))
     const total = median(rounds.map((round) => round.total))
     return [

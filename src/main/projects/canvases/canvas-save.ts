@@ -79,9 +79,9 @@ export function* projectWorkflowSaveSteps(
   yield* outcomeOf(access.prepareRoot(root, storageKind))
   yield
   const paths = canvasPaths(root, fileName)
-  yield* verifiedBackupSteps(paths, text, access)
+  const content = yield* verifiedBackupSteps(paths, text, access)
   yield
-  yield* outcomeOf(access.write(paths.filePath, text.content, 'staged-workflow-primary'))
+  yield* outcomeOf(access.write(paths.filePath, content, 'staged-workflow-primary'))
   if (storageKind === 'project') yield* outcomeOf(access.registerCanvas(root, text.header, fileName))
   const readBack = yield* outcomeOf(access.verify(paths.filePath, text.digest))
   if (publication) publishProjectSave(root, fileName, { ...readBack, ...paths }, publication)

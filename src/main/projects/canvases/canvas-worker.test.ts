@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from 'vite'
 import { expect, it, onTestFinished } from 'vitest'
+import { workflowJsonPieces } from '../../../shared/workflow-payload.ts'
 import { prettyJson } from '../../files/scoped-files.ts'
 import { temporaryFolder } from '../../files/testing.ts'
 import { testCanvas, textOf } from '../testing.ts'
@@ -27,7 +28,7 @@ it('saves a large canvas in the thread byte for byte, passes failures on, and st
   // Surrogate pairs lie across the borders of the pieces.
   const [first, second] = ['画🎬', '🎬x'].map((unit) => testCanvas('a', { text: unit.repeat(400_000) }))
   for (const canvas of [first, second]) {
-    const text = await worker.encodeCanvas(JSON.stringify(canvas))
+    const text = await worker.encodeCanvas(workflowJsonPieces(canvas!))
     await runResponsively(projectWorkflowSaveSteps(root, FILE, text, { runJob }), () => {})
     worker.dispose()
   }

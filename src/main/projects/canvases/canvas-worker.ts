@@ -7,7 +7,6 @@ import { buffersAmong, type CanvasJobs, type JobAnswer, type JobName, performJob
 
 /** Below this a job takes a few milliseconds, less than starting the thread. */
 const IN_PROCESS_LIMIT = 262_144
-const TEXT_PIECE_LENGTH = 524_288
 /** The thread's heap holds several copies of the largest canvas it saw; ending it gives them back. */
 const IDLE_MS = 60_000
 
@@ -24,7 +23,7 @@ export interface CanvasWorker {
   readonly jobsFor: (size: number) => RunJob
   /** Parses, checks, serialises and hashes the JSON text of a canvas that a page sent. */
   readonly encodeCanvas: (
-    json: string,
+    pieces: readonly string[],
     replacing?: Parameters<CanvasJobs['encodeCanvas']>[1],
   ) => Promise<ReturnType<CanvasJobs['encodeCanvas']>>
   readonly dispose: () => void
@@ -76,11 +75,12 @@ function startThread(workerPath: string, onStopped: () => void): Thread {
 }
 
 /** Posting a large text would copy it in one go. */
-async function unitsOf(text: string): Promise<Uint8Array> {
-  const units = Buffer.allocUnsafeSlow(text.length * 2)
-  for (let start = 0; start < text.length; start += TEXT_PIECE_LENGTH) {
+async function unitsOf(pieces: readonly string[], length: number): Promise<Uint8Array> {
+  const units = Buffer.allocUnsafeSlow(length * 2)
+  let offset = 0
+  for (const piece of pieces) {
     await nextTurn()
-    units.write(text.slice(start, start + TEXT_PIECE_LENGTH), start * 2, 'utf16le')
+    offset += units.write(piece, offset, 'utf16le')
   }
   return units
 }
@@ -100,8 +100,11 @@ export function createCanvasWorker({ workerPath }: { readonly workerPath?: strin
 
   return Object.freeze<CanvasWorker>({
     jobsFor,
-    encodeCanvas: async (json, replacing) =>
-      jobsFor(json.length)('encodeCanvas', usesThread(json.length) ? await unitsOf(json) : json, replacing),
+    async encodeCanvas(pieces, replacing) {
+      const length = pieces.reduce((sum, piece) => sum + piece.length, 0)
+      const json = usesThread(length) ? await unitsOf(pieces, length) : pieces.join('')
+      return jobsFor(length)('encodeCanvas', json, replacing)
+    },
     dispose: () => thread?.stop(),
   })
 }

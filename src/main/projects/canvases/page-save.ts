@@ -1,5 +1,5 @@
 import type { HostPage } from '../../../desktop/host.ts'
-import { asRecord, asText, trimmedText } from '../../../shared/values.ts'
+import { asList, asRecord, asText, trimmedText } from '../../../shared/values.ts'
 import { LONG_GATE_WAIT_MS, runLockedProjectFileOperation } from '../file-gate.ts'
 import { assertLifecycleManagedLayout, entryStatus } from '../managed-paths.ts'
 import type { SafePathGuard } from '../roots/safe-path-guard.ts'
@@ -22,7 +22,7 @@ interface PageSave {
   readonly root: string
   readonly fileName: string
   readonly grantId: string
-  readonly json: string
+  readonly json: readonly string[]
 }
 
 async function saveInsideGate(needs: PageSaveNeeds, { sender, root, fileName, grantId, json }: PageSave) {
@@ -50,7 +50,7 @@ async function saveInsideGate(needs: PageSaveNeeds, { sender, root, fileName, gr
 export async function saveProjectCanvas(needs: PageSaveNeeds, sender: HostPage, request: unknown): Promise<boolean> {
   const { storage } = needs
   if (needs.isPerformanceMode) return false
-  const { folderPath, workflowFileName, payloadText, rootGrantId } = asRecord(request)
+  const { folderPath, workflowFileName, payloadPieces, rootGrantId } = asRecord(request)
   const root = needs.guard.assertVerifiedProjectRoot(folderPath)
   if (storage.storageKindForRoot(root, { verifiedProjectRoot: true }) !== 'project') return false
   const save = {
@@ -58,7 +58,7 @@ export async function saveProjectCanvas(needs: PageSaveNeeds, sender: HostPage, 
     root,
     fileName: asText(workflowFileName),
     grantId: asText(rootGrantId),
-    json: asText(payloadText),
+    json: asList(payloadPieces).map((piece) => asText(piece)),
   }
   storage.assertProjectSaveContext(sender, root, save.fileName, save.grantId)
   return storage.observeSave(sender, root, () =>

@@ -27,8 +27,8 @@ export interface CanvasPaths {
 export interface CanvasAccess {
   readonly read: (filePath: string) => Later<Pick<CanvasText, 'content' | 'digest'>>
   readonly verify: (filePath: string, expectedDigest: string) => Later<CanvasEvidence>
-  /** May take bytes away from the caller. */
-  readonly write: (filePath: string, content: FileContent, kind: WriteKind) => Later<void>
+  /** Bytes that are handed in may be emptied: the answer holds them. */
+  readonly write: (filePath: string, content: FileContent, kind: WriteKind) => Later<Pick<CanvasText, 'content'>>
 }
 
 export interface VerifiedWrite extends CanvasPaths {
@@ -62,8 +62,10 @@ export function blockingAccess(options: VerifiedWriteOptions = {}) {
       return { content: raw, digest }
     },
     verify: strictReadWorkflow,
-    write: (filePath, content, kind) =>
-      writeTextDurable(filePath, typeof content === 'string' ? content : Buffer.from(content).toString(), kind),
+    write(filePath, content, kind) {
+      writeTextDurable(filePath, typeof content === 'string' ? content : Buffer.from(content).toString(), kind)
+      return { content }
+    },
   } satisfies CanvasAccess
 }
 
@@ -75,22 +77,24 @@ export function workerAccess(run: RunJob): CanvasAccess {
   }
 }
 
-/** Backs up the present canvas file (the new text when there is none), pauses once, verifies and records the backup. */
+/**
+ * Backs up the present canvas file (the new text when there is none), pauses once, then verifies and records the
+ * backup. Ends with the content to commit.
+ */
 export function* verifiedBackupSteps(
   { filePath, backupPath }: CanvasPaths,
   next: CanvasText,
   access: CanvasAccess,
   createOnly = false,
-): Steps<void> {
+): Steps<FileContent> {
   const hasIncumbent = !createOnly && pathEntryExists(filePath)
-  const kept = hasIncumbent
-    ? yield* outcomeOf(access.read(filePath))
-    : { content: next.content.slice(), digest: next.digest }
-  yield* outcomeOf(access.write(backupPath, kept.content, 'staged-workflow-backup'))
+  const kept = hasIncumbent ? yield* outcomeOf(access.read(filePath)) : next
+  const written = yield* outcomeOf(access.write(backupPath, kept.content, 'staged-workflow-backup'))
   yield
   const { digest } = yield* outcomeOf(access.verify(backupPath, kept.digest))
   const record = prettyJson({ version: 1, digest, verifiedAt: Date.now() })
   yield* outcomeOf(access.write(backupVerificationPath(backupPath), record, 'staged-workflow-verification'))
+  return hasIncumbent ? next.content : written.content
 }
 
 export function* prepareWorkflowPayloadSteps(
@@ -105,7 +109,7 @@ export function* prepareWorkflowPayloadSteps(
   const access = blockingAccess(options)
   yield* verifiedBackupSteps(paths, text, access, options.createOnly)
   return {
-    commit: () => access.write(paths.filePath, text.content, 'staged-workflow-primary'),
+    commit: () => void access.write(paths.filePath, text.content, 'staged-workflow-primary'),
     verify() {
       const { digest, payload: readBack, identity } = access.verify(paths.filePath, text.digest)
       return { ...paths, digest, payload: readBack, identity }

@@ -5,7 +5,7 @@ import {
   type CanvasSceneSession,
   createCanvasSceneSession,
 } from '../../../shared/canvas/scene/session/scene-session.ts'
-import type { WorkflowHeader, WorkflowPayload } from '../../../shared/workflow-payload.ts'
+import { type WorkflowHeader, workflowJsonPieces, type WorkflowPayload } from '../../../shared/workflow-payload.ts'
 import type { CanvasIdentity } from '../../canvas/workspace/workspace-host.ts'
 import { type Autosave, createAutosave } from './autosave.ts'
 
@@ -62,17 +62,17 @@ export function createShownCanvas({ identity, payload }: HandedCanvas, needs: Sh
   async function write(): Promise<void> {
     const { canvasId, rootPath: folderPath, workflowFileName } = identity
     header = { ...header, updatedAt: Math.max(Date.now(), header.updatedAt + 1) }
-    const payloadText = JSON.stringify({
+    const payloadPieces = workflowJsonPieces({
       ...payload,
       workflow: header,
       draft: { ...otherFields, projectRoot: folderPath, v2Canvas: session.flushDraft() },
     })
     if (identity.storageKind === 'personal') {
-      const answer = await needs.bridge.savePersonalCanvas({ canvasId, payloadText })
+      const answer = await needs.bridge.savePersonalCanvas({ canvasId, payloadPieces })
       if (!answer.ok) throw new Error(answer.error)
       needs.onPersonalCanvasSaved(answer.canvas)
     } else {
-      if (!(await needs.bridge.saveProjectCanvas({ folderPath, workflowFileName, payloadText })))
+      if (!(await needs.bridge.saveProjectCanvas({ folderPath, workflowFileName, payloadPieces })))
         throw new Error('not saved')
       needs.onProjectCanvasSaved(folderPath, header)
     }

@@ -26,7 +26,12 @@ const SHUTDOWN_LIMIT_MS = 15_000
 
 function startAgain(launchArguments: readonly string[]): void {
   const command = [...process.execArgv, ...process.argv.slice(1, 2), ...launchArguments]
-  spawn(process.execPath, command, { detached: true, stdio: 'ignore', windowsHide: true }).unref()
+  // Whoever started the application reads its output, and so learns when the last process of it has ended.
+  spawn(process.execPath, command, {
+    detached: true,
+    stdio: ['ignore', 'inherit', 'inherit'],
+    windowsHide: true,
+  }).unref()
 }
 
 export function createApplication(needs: ApplicationNeeds): Application {

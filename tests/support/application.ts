@@ -64,6 +64,7 @@ export async function startApplication(options: ApplicationOptions = {}) {
           ...screen?.env,
           ...service.env,
           HOME: home,
+          TMPDIR: folder('tmp'),
           TESSARY_AUTOMATION_DIR: automation,
           TESSARY_CLOUD_TASK_POLL_INTERVAL_MS: '250',
           ...options.env,

@@ -84,6 +84,7 @@ function positionOf(frame: Frame, axis: Axis, kind: LineKind): number {
   return frame[axis] + (axis === 'x' ? frame.width : frame.height) * SHARE_OF_SIZE[kind]
 }
 
+/** Of lines at one position only the first target's is kept. */
 export function buildAlignmentLines(axis: Axis, targets: readonly AlignmentFrame[]): AxisLines {
   const linesOf = (kind: LineKind) =>
     targets
@@ -95,6 +96,7 @@ export function buildAlignmentLines(axis: Axis, targets: readonly AlignmentFrame
         targetNodeId: targetFrame.nodeId,
       }))
       .sort((a, b) => a.position - b.position)
+      .filter((line, index, lines) => line.position !== lines[index - 1]?.position)
   return { start: linesOf('start'), center: linesOf('center'), end: linesOf('end') }
 }
 
@@ -194,12 +196,14 @@ export function createDragAlignmentSession(drag: {
   }
 
   function gather(): PreparedAlignment {
-    const targets = [...snapshot.nodesById.keys()].filter((id) => !movingIds.has(id)).flatMap(alignmentFrameOf)
-    return {
-      movingBounds: measureMovingBounds(moving),
-      x: buildAlignmentLines('x', targets),
-      y: buildAlignmentLines('y', targets),
-    }
+    const movingBounds = measureMovingBounds(moving)
+    const distanceOf = ({ x, y }: Frame) => Math.abs(x - movingBounds.x) + Math.abs(y - movingBounds.y)
+    // Nearest first, so that a guide along a whole column of nodes ends at a neighbour.
+    const targets = [...snapshot.nodesById.keys()]
+      .filter((id) => !movingIds.has(id))
+      .flatMap(alignmentFrameOf)
+      .sort((a, b) => distanceOf(a) - distanceOf(b))
+    return { movingBounds, x: buildAlignmentLines('x', targets), y: buildAlignmentLines('y', targets) }
   }
 
   const moving = [...movingIds].flatMap(alignmentFrameOf)

@@ -8,7 +8,7 @@ const edgeMotionColors: readonly Rgb[] = [
 
 export const EDGE_PALETTE = Object.freeze({
   edgeIdle: '#c3c9d4',
-  edgeUnrelated: '#6b717c',
+  edgeUnrelated: '#8d94a1',
   edgeSelected: '#dfe8f5',
   edgeSelectedDetail: '#ffffff',
   edgeRuntime: '#e6efff',

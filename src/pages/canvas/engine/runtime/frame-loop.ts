@@ -140,8 +140,11 @@ export function createFrameLoop(needs: FrameLoopNeeds): FrameLoop {
     return whole ? materialLayer.getPresentedFrame(nodeId) : null
   }
 
-  function confirm({ snapshot, full }: FramePlan, result: FrameResult | null): void {
-    const verified = needs.firstFrameGate.markFirstFrameDone(result)
+  function confirm({ snapshot, full, has }: FramePlan, result: FrameResult | null): void {
+    // The gate waits for the GPU to finish the newest frame, which an endless animation would never allow.
+    const verified = has(...WORLD_KINDS)
+      ? needs.firstFrameGate.markFirstFrameDone(result)
+      : result?.backendCapability?.verified === true
     if (verified && !surfaceReported)
       measure?.onSurfaceReady?.({ nodeCount: snapshot.nodesById.size, surface: 'production-v3' })
     surfaceReported ||= verified

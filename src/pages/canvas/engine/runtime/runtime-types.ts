@@ -1,4 +1,5 @@
-import type { SceneSnapshot, SceneStore, ViewportMetrics } from '../../../../shared/canvas/scene/types.ts'
+import type { CanvasSceneSession } from '../../../../shared/canvas/scene/session/scene-session.ts'
+import type { SceneSnapshot, ViewportMetrics } from '../../../../shared/canvas/scene/types.ts'
 import type { Point } from '../../../../shared/canvas/types.ts'
 import type { FrameScheduler, MarkDirty } from '../frame/frame-scheduler.ts'
 import type { SceneSignatureStore } from '../frame/scene-signature-store.ts'
@@ -21,17 +22,17 @@ import type { ToolbarElements } from '../toolbars/floating-toolbars.ts'
 import type { PresentedGenerationFrame } from './frame-loop.ts'
 
 /** As much of the canvas scene session as the engine uses. */
-export interface RuntimeSession {
-  readonly sceneStore: SceneStore
-  readonly nextTransactionId: (label: string) => string
+export interface RuntimeSession extends Pick<
+  CanvasSceneSession,
+  'sceneStore' | 'nextTransactionId' | 'activateBasicGroupMember'
+> {
   readonly syncDraft: () => unknown
   readonly syncViewportDraft: () => unknown
   readonly setViewportMetrics: (metrics: ViewportMetrics) => unknown
-  readonly activateBasicGroupMember: (groupId: string, nodeId: string) => readonly string[] | null
 }
 
 export interface CanvasRuntimeNeeds<Layer extends MaterialNodeLayer> extends ToolbarElements {
-  /** A positioned, focusable element. The engine puts its canvases in front of the root's other children. */
+  /** A positioned, focusable element. The engine prepends its canvases, so the root's other children lie over them. */
   readonly root: HTMLElement
   readonly session: RuntimeSession
   readonly createMaterialLayer: (needs: MaterialLayerNeeds) => Layer

@@ -1,3 +1,4 @@
+import { preserve as preserveActionDraft } from '../../generation/midjourney/action-draft.ts'
 import { codedError } from '../../errors.ts'
 import { HEX64_PATTERN, ID_PATTERN, matches, optional } from '../../records.ts'
 import { asRecord, asText, clamp, isFiniteNumber, withoutAbsent, type UnknownRecord } from '../../values.ts'
@@ -23,7 +24,6 @@ import { normalizeGenerationResultFields, normalizePendingGeneratedArtifact } fr
 // The data rules of image, video and audio nodes. A field that is not named here is lost at the next save.
 
 const MAX_MJ_PROMPT_LENGTH = 32768
-const MAX_MJ_ACTION_LENGTH = 8192
 const MAX_CANDIDATE_SOURCE_LENGTH = 512
 
 const patterned = (value: unknown, pattern: RegExp) => (matches(value, pattern) ? value : undefined)
@@ -129,10 +129,7 @@ export function normalizeImageNodeData(data: unknown): ImageNodeData {
     mjPromptOriginal: boundedText(stored.mjPromptOriginal, MAX_MJ_PROMPT_LENGTH),
     ...imageControls(stored),
     // Dropping a damaged action would turn the next run into an ordinary, paid generation.
-    mjActionJson: optional(
-      stored.mjActionJson,
-      (json) => boundedText(json, MAX_MJ_ACTION_LENGTH) ?? 'invalid-mj-action-draft',
-    ),
+    mjActionJson: preserveActionDraft(stored.mjActionJson),
     imageCandidateSourceNodeId:
       typeof candidateSource === 'string' ? candidateSource.slice(0, MAX_CANDIDATE_SOURCE_LENGTH) : undefined,
     ...pictureFields(stored, '1:1'),

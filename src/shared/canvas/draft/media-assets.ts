@@ -1,3 +1,4 @@
+import { preserve as preserveMediaOrigin } from '../../generation/manual/media-origin-wire.ts'
 import { asList, isRecord, withoutAbsent } from '../../values.ts'
 import { isMediaKind } from '../nodes/node-types.ts'
 import type { ArtifactContentType, AssetType, MediaAsset } from '../types.ts'
@@ -5,7 +6,6 @@ import { choice, finite, nonBlank, nonEmpty, sha256Text } from './fields.ts'
 import { assetTypeOfMimeType, fileNameOfPath, mimeTypeOfPath } from './media-paths.ts'
 
 const ASSET_TYPES = ['image', 'video', 'audio', 'text', 'document', 'file'] as const satisfies readonly AssetType[]
-export const MAX_CLOUD_MEDIA_ORIGIN_LENGTH = 2048
 
 export function normalizeMediaAsset(stored: unknown, defaultId = 'asset'): MediaAsset | undefined {
   if (!isRecord(stored)) return undefined
@@ -20,7 +20,7 @@ export function normalizeMediaAsset(stored: unknown, defaultId = 'asset'): Media
     title: nonEmpty(stored.title) ?? fileNameOfPath(path),
     path,
     cloudUrl,
-    cloudMediaOriginJson: cleanCloudMediaOrigin(stored.cloudMediaOriginJson),
+    cloudMediaOriginJson: preserveMediaOrigin(stored.cloudMediaOriginJson),
     contentSha256: sha256Text(stored.contentSha256),
     asyncTaskId,
     candidateIndex: finite(stored.candidateIndex),
@@ -39,11 +39,6 @@ export function normalizeMediaAsset(stored: unknown, defaultId = 'asset'): Media
 }
 
 /** A damaged origin stays as an empty text: an asset that claimed an origin must not pass as one that never did. */
-function cleanCloudMediaOrigin(value: unknown): string | undefined {
-  if (value === undefined) return undefined
-  return typeof value === 'string' && value.length <= MAX_CLOUD_MEDIA_ORIGIN_LENGTH ? value : ''
-}
-
 export function normalizeMediaAssets(stored: unknown): MediaAsset[] {
   const assets: MediaAsset[] = []
   for (const [index, entry] of asList(stored).entries()) {

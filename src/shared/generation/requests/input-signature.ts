@@ -1,0 +1,114 @@
+import { presetAppliedPrompt } from '../../canvas/nodes/generation-presets.ts'
+import type {
+  CanvasDraftEdge,
+  CanvasDraftGroup,
+  CanvasDraftNode,
+  GenerationDraftNode,
+  GenerationNodeData,
+} from '../../canvas/types.ts'
+import { FIELDS as CONTROL_FIELDS } from '../midjourney/image-controls.ts'
+import { buildExecutionGraph, graphIntoNode, toExecutionNode } from './execution-graph.ts'
+import { collectIncomingReferences } from './incoming-references.ts'
+import type { IncomingReference } from './types.ts'
+
+// Signatures are stored in canvases and compared as texts: the order of every list of keys is part of the format.
+
+const ASSET_KEYS = [
+  'durationMs',
+  'contentSha256',
+  'cloudMediaOriginJson',
+  'generationAttemptId',
+  'height',
+  'id',
+  'mimeType',
+  'parentTaskId',
+  'path',
+  'sizeBytes',
+  'title',
+  'type',
+  'url',
+  'width',
+] as const
+const IMAGE_KEYS = [
+  'aspectRatio',
+  'generationPreset',
+  'kind',
+  'lineId',
+  'modelId',
+  'prompt',
+  'mjActionJson',
+  'resolution',
+  'specId',
+  ...CONTROL_FIELDS,
+] as const
+const VIDEO_KEYS = [
+  'aspectRatio',
+  'audioEnabled',
+  'durationId',
+  'generateAudio',
+  'kind',
+  'lineId',
+  'modelId',
+  'prompt',
+  'qualityId',
+  'specId',
+  'videoInputMode',
+  'videoReferenceMode',
+] as const
+const AUDIO_KEYS = [
+  'audioFormat',
+  'audioLanguage',
+  'audioPitch',
+  'audioSpeed',
+  'audioVoice',
+  'audioVolume',
+  'authorizedVoiceClone',
+  'kind',
+  'lineId',
+  'modelId',
+  'prompt',
+  'specId',
+  'voiceDescription',
+] as const
+
+const inOrder = <Source>(source: Source, keys: readonly (keyof Source)[]) =>
+  Object.fromEntries(keys.map((key) => [key, source[key]]))
+
+function signedSettings(data: GenerationNodeData) {
+  if (data.kind === 'video') return inOrder(data, VIDEO_KEYS)
+  if (data.kind === 'audio') return inOrder(data, AUDIO_KEYS)
+  const prompt = data.mjActionJson === undefined ? presetAppliedPrompt(data.prompt, data.generationPreset) : data.prompt
+  return inOrder({ ...data, prompt }, IMAGE_KEYS)
+}
+
+function signedReference(reference: IncomingReference) {
+  const {
+    asset,
+    id,
+    issue = '',
+    kind,
+    referenceName = '',
+    referenceNote = '',
+    sourceNodeId,
+    text = '',
+    title,
+  } = reference
+  const assetFacts = asset ? inOrder(asset, ASSET_KEYS) : null
+  return { asset: assetFacts, id, issue, kind, referenceName, referenceNote, sourceNodeId, text, title }
+}
+
+/** The text by which page and main process see that a node still has the same input. */
+export function buildRunInputSignature(
+  node: GenerationDraftNode,
+  nodes: readonly CanvasDraftNode[],
+  edges: readonly CanvasDraftEdge[],
+  groups: readonly CanvasDraftGroup[] = [],
+): string {
+  const runNode = toExecutionNode(node)
+  const { allNodes, allEdges } = buildExecutionGraph(runNode, graphIntoNode(node.id, { nodes, edges, groups }))
+  return JSON.stringify({
+    nodeId: node.id,
+    references: collectIncomingReferences(runNode, allNodes, allEdges).map(signedReference),
+    settings: signedSettings(node.data),
+  })
+}

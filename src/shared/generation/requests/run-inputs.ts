@@ -1,0 +1,164 @@
+import { CONTENT_KIND_LABELS } from '../../canvas/nodes/display-names.ts'
+import { createLegacyTaskNode } from '../../canvas/nodes/task-nodes.ts'
+import type { DraftNodeOf, GenerationDraftNode, MediaKind } from '../../canvas/types.ts'
+import { trimmedText, withoutAbsent } from '../../values.ts'
+import type { PageCatalogModel } from '../catalog/page-catalog.ts'
+import { pickValues } from '../midjourney/image-controls.ts'
+import { resolveModelReferencePolicy } from '../references/reference-policy.ts'
+import { buildAudioRunPayload, type AudioPayloadOptions } from './audio-payload.ts'
+import { buildExecutionGraph, graphIntoNode, ROLE_OF_KIND, type CanvasGraph } from './execution-graph.ts'
+import { buildImageRunPayload, buildVideoRunPayload, checkMidjourneyActionSource } from './picture-payloads.ts'
+import { resolveRunTarget, type PayloadResult, type RunPayload } from './run-payload.ts'
+import type {
+  ExecutionIdentityInput,
+  ExecutionNode,
+  GenerationSettings,
+  NodeRunInput,
+  RunPassThrough,
+} from './types.ts'
+
+interface RunRequest extends ExecutionIdentityInput, RunPassThrough, Pick<NodeRunInput, 'onRuntimeTask'> {
+  readonly node: GenerationDraftNode
+  readonly graph: CanvasGraph
+  readonly recoverOnly?: boolean
+}
+
+export type RunInputArguments<Kind extends MediaKind> = Omit<RunRequest, 'node'> & {
+  readonly node: DraftNodeOf<Kind>
+} & Readonly<Record<`${Kind}ModelOptions`, readonly PageCatalogModel[]>>
+
+/** The main process finds such an attempt again without a task id. */
+const FINDABLE_ATTEMPT_PREFIX = 'manual-v2-'
+
+const recoveryTaskIdOf = ({ node, recoverOnly }: RunRequest) =>
+  (recoverOnly && trimmedText(node.data.runAsyncTaskId)) || undefined
+
+function isRecovery(request: RunRequest): boolean {
+  const { node, recoverOnly = false, generationAttemptId = '', resultPolicy } = request
+  const needsNoTaskId =
+    node.data.kind === 'image' ? generationAttemptId.startsWith(FINDABLE_ATTEMPT_PREFIX) : resultPolicy !== undefined
+  return needsNoTaskId ? recoverOnly : recoveryTaskIdOf(request) !== undefined
+}
+
+/** A recovery sends no prompt, so it works whatever the user has done to it since. */
+const payloadOptions = (request: RunRequest, pricePreview: boolean) => ({
+  pricePreview: pricePreview || isRecovery(request),
+})
+
+function payloadOf<Input>(result: PayloadResult<Input>): RunPayload<Input> {
+  if (!result.ok) throw new Error(result.reason)
+  return result.payload
+}
+
+function runNodeOf(
+  request: RunRequest,
+  models: readonly PageCatalogModel[],
+  payload: RunPayload<object>,
+  ownSettings: GenerationSettings,
+): ExecutionNode {
+  const { id, position, data } = request.node
+  const model = models.find((option) => option.id === data.modelId)
+  const title = CONTENT_KIND_LABELS[data.kind]
+  const taskId = recoveryTaskIdOf(request)
+  return {
+    ...createLegacyTaskNode(data.kind, Math.round(position.x), Math.round(position.y), ROLE_OF_KIND[data.kind]),
+    id,
+    title,
+    nodeView: 'content',
+    contentRole: 'generator',
+    status: 'running',
+    input: payload.input.prompt,
+    output: '',
+    note: `内容节点：V2 ${title}生成。`,
+    generationSettings: withoutAbsent({
+      ...ownSettings,
+      aspectRatio: payload.aspectRatio || undefined,
+      lineId: payload.lineId,
+      model: model?.model,
+      modelTitle: model?.title,
+      modelItemId: data.modelId,
+      recoverTaskId: taskId,
+      runAsyncTaskId: taskId,
+      sizePreset: payload.specId,
+    }),
+  }
+}
+
+function runInputOf(request: RunRequest, runNode: ExecutionNode): NodeRunInput {
+  const { allNodes, allEdges } = buildExecutionGraph(runNode, graphIntoNode(runNode.id, request.graph))
+  const referenceOrder = runNode.kind === 'audio' ? [] : allEdges.map(({ from }) => from)
+  const node =
+    referenceOrder.length > 0
+      ? { ...runNode, generationSettings: { ...runNode.generationSettings, referenceOrder } }
+      : runNode
+  const { generationAttemptId, expectedTaskId, inputSignature, workflowScopeKey } = request
+  const resultPolicy = node.kind === 'image' ? undefined : request.resultPolicy
+  return withoutAbsent({
+    node,
+    allNodes: allNodes.map((each) => (each === runNode ? node : each)),
+    allEdges,
+    onRuntimeTask: request.onRuntimeTask,
+    projectFolderPath: request.projectFolderPath,
+    manualGenerationOffer: request.manualGenerationOffer,
+    manualGenerationPreview: request.manualGenerationPreview,
+    runIndex: 1,
+    source: node.input,
+    recoverOnly: isRecovery(request),
+    executionIdentity: withoutAbsent({
+      generationAttemptId,
+      expectedTaskId,
+      inputSignature,
+      workflowScopeKey,
+      resultPolicy,
+    }),
+  })
+}
+
+export function buildImageRunInput(request: RunInputArguments<'image'>, pricePreview = false): NodeRunInput {
+  const {
+    node: { data },
+    imageModelOptions: models,
+  } = request
+  const payload = payloadOf(
+    data.mjActionJson === undefined
+      ? buildImageRunPayload(data, models, payloadOptions(request, pricePreview))
+      : checkMidjourneyActionSource(data, models),
+  )
+  return runInputOf(
+    request,
+    runNodeOf(request, models, payload, { ...pickValues(data), mjActionJson: data.mjActionJson }),
+  )
+}
+
+export function buildVideoRunInput(request: RunInputArguments<'video'>, pricePreview = false): NodeRunInput {
+  const models = request.videoModelOptions
+  const payload = payloadOf(buildVideoRunPayload(request.node.data, models, payloadOptions(request, pricePreview)))
+  const { audioEnabled, durationSeconds, videoInputMode } = payload.input
+  const sound = audioEnabled !== undefined && ({ videoAudioMode: audioEnabled ? 'audio' : 'silent' } as const)
+  return runInputOf(request, runNodeOf(request, models, payload, { durationSeconds, ...sound, videoInputMode }))
+}
+
+export function buildAudioRunInput(
+  request: RunInputArguments<'audio'> & Pick<AudioPayloadOptions, 'voiceConsent'>,
+  pricePreview = false,
+): NodeRunInput {
+  const {
+    node: { data },
+    audioModelOptions: models,
+    voiceConsent,
+  } = request
+  const payload = payloadOf(
+    buildAudioRunPayload(data, models, { ...payloadOptions(request, pricePreview), voiceConsent }),
+  )
+  const { prompt: _prompt, language, ...settings } = payload.input
+  const runNode = runNodeOf(request, models, payload, {
+    ...settings,
+    audioLanguage: language,
+    taskType: payload.taskType,
+  })
+  // Audio that is still linked from an earlier purpose must not be read aloud as a reference note.
+  const target = resolveRunTarget(models, data)
+  const takesAudio =
+    target.ok && resolveModelReferencePolicy({ capability: 'audio', selectedSpec: target.spec }).totalLimit > 0
+  return runInputOf(takesAudio ? request : { ...request, graph: { nodes: [], edges: [] } }, runNode)
+}

@@ -1,0 +1,29 @@
+import { type ReactNode, useLayoutEffect, useState } from 'react'
+import { useStore } from '../../ui/use-store.ts'
+import type { RenderFailureRecord } from '../engine/renderer/render-failure-report.ts'
+import { useCanvasInputGuard } from './core/input-guard.ts'
+import { mountEngine } from './mount-engine.ts'
+import { RendererFailureOverlay } from './overlay/renderer-failure-overlay.tsx'
+import { useWorkspace } from './workspace-context.ts'
+
+/** The element that the engine draws in, with the page elements that lie over the drawing. */
+export function CanvasSurface({ children }: { readonly children?: ReactNode }) {
+  const workspace = useWorkspace()
+  const { host, rootRef, blocked } = workspace
+  const guard = useCanvasInputGuard(useStore(blocked))
+  const [failure, setFailure] = useState<RenderFailureRecord | null>(null)
+  const [attempt, setAttempt] = useState(0)
+
+  useLayoutEffect(() => mountEngine(workspace, rootRef.current!, setFailure), [workspace, rootRef, attempt])
+
+  return (
+    <div className="canvas-v3-workspace" data-scope-key={host.runtime.activeWorkflowScopeKey} {...guard.events}>
+      <div ref={rootRef} className="canvas-v3-root" role="application" aria-label="画布工作区" tabIndex={0}>
+        {children}
+        {failure && (
+          <RendererFailureOverlay rootRef={rootRef} failure={failure} onRetry={() => setAttempt(attempt + 1)} />
+        )}
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,12 @@
+import { createWorkspaceCore } from './core/workspace-core.ts'
+import type { WorkspaceHost } from './workspace-host.ts'
+
+/** The core and the features of one shown canvas, in the order in which they need each other. */
+export function createWorkspace(host: WorkspaceHost) {
+  const core = createWorkspaceCore(host)
+  return Object.freeze({
+    ...core,
+  })
+}
+
+export type Workspace = ReturnType<typeof createWorkspace>

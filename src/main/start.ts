@@ -1,10 +1,10 @@
 // The main process from top to bottom. A capability joins with one call in `registerCapabilities`.
 import { createDesktopHost } from '../desktop/create-host.ts'
+import { registerCanvasStorage } from './canvas-storage/register.ts'
 import { registerCloud } from './cloud/register.ts'
 import { BUILT_WORKER_PATH, createCanvasWorker } from './projects/canvases/canvas-worker.ts'
 import { registerProjects } from './projects/register.ts'
 import { createSafePathGuard } from './projects/roots/safe-path-guard.ts'
-import { NO_CANVAS_STORAGE } from './projects/storage-needs.ts'
 import { readDeployment } from './settings/deployment.ts'
 import { getPackageChannelInfo } from './settings/package-channel.ts'
 import { applyHardwareAcceleration, registerSettings } from './settings/register.ts'
@@ -47,11 +47,13 @@ function registerCapabilities(): void {
     userDataPath: host.application.folder('userData'),
     homePath: host.application.folder('home'),
   })
+  const storage = registerCanvasStorage({ ...shell, assertVerifiedProjectRoot: guard.assertVerifiedProjectRoot })
   registerUserFiles({
     ...shell,
     host,
     resourcesFolder: installation.resourcesFolder,
     assertSafePath: guard.assertSafePath,
+    resolveCanvasRoot: (request, event) => storage.resolveGrantedCanvasContext(request, event).rootPath,
   })
 
   const canvasWorker = createCanvasWorker({ workerPath: BUILT_WORKER_PATH })
@@ -59,7 +61,7 @@ function registerCapabilities(): void {
     ...shell,
     host,
     guard,
-    storage: NO_CANVAS_STORAGE,
+    storage,
     worker: canvasWorker,
     isPerformanceMode: launch.canvasPerformance !== null,
   })

@@ -6,6 +6,8 @@ export type StorageKind = 'personal' | 'project'
 /** What storage needs of a page. */
 export type Sender = Pick<HostPage, 'id' | 'on' | 'isDestroyed'>
 
+export type Owner = Pick<Sender, 'id'>
+
 export interface SenderEvent {
   readonly sender: Sender
 }

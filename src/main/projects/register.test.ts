@@ -30,6 +30,7 @@ function startApplication(base = temporaryFolder()) {
     }),
     assertProjectSaveContext: vi.fn(() => context),
     currentContextForSender: () => context,
+    duringOwnWrite: async (_root, write) => write(),
     observeSave: (_sender, _root, save) => save(),
     onProjectCanvasSaved: vi.fn(() => true),
     refreshAfterSave: vi.fn(),

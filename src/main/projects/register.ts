@@ -1,6 +1,6 @@
 import type { HostApplication, HostDialogs, HostSystem, HostWindow } from '../../desktop/host.ts'
 import { PROJECT_CHANNELS } from '../../shared/bridge/projects.ts'
-import { asText } from '../../shared/values.ts'
+import { asRecord, asText } from '../../shared/values.ts'
 import type { PageEvent, Registrar } from '../shell/trusted-ipc.ts'
 import type { CanvasWorker } from './canvases/canvas-worker.ts'
 import { listProjectCanvases, loadProjectCanvas, type PageReadNeeds } from './canvases/page-reads.ts'
@@ -40,6 +40,8 @@ export function registerProjects(needs: ProjectNeeds): void {
     blockedPersonalParentPath: storage.personalParentPath,
     blockedExactRoots: SYSTEM_USER_FOLDERS.map((which) => realForm(host.application.folder(which))),
   })
+  const changing = <Result>(folderPath: unknown, change: () => Result | Promise<Result>) =>
+    storage.duringOwnWrite(asText(folderPath), change)
 
   registrar.handle(PROJECT_CHANNELS.selectProjectFolder, (event, listedPaths) => {
     const parent = needs.activeWindowForEvent(event)
@@ -54,21 +56,27 @@ export function registerProjects(needs: ProjectNeeds): void {
   registrar.handle(PROJECT_CHANNELS.listProjectCanvases, (_event, folderPath) => listProjectCanvases(needs, folderPath))
   registrar.handle(PROJECT_CHANNELS.loadProjectCanvas, (event, ...args) => loadProjectCanvas(needs, event, args))
   registrar.handle(PROJECT_CHANNELS.createProjectCanvas, (_event, folderPath, request) =>
-    createProjectCanvas(guard, asText(folderPath), request),
+    changing(folderPath, () => createProjectCanvas(guard, asText(folderPath), request)),
   )
   registrar.handle(PROJECT_CHANNELS.saveProjectCanvas, ({ sender }, request) =>
     saveProjectCanvas(needs, sender, request),
   )
   registrar.handle(PROJECT_CHANNELS.renameProjectCanvas, (event, request) =>
-    commitNarrowMutation(needs, event, applyWorkflowMetadataMutation, request),
+    changing(asRecord(request).folderPath, () =>
+      commitNarrowMutation(needs, event, applyWorkflowMetadataMutation, request),
+    ),
   )
   registrar.handle(PROJECT_CHANNELS.commitDetachedAgentTurn, (event, request) =>
-    commitNarrowMutation(needs, event, applyDetachedAgentTurnMutation, request),
+    changing(asRecord(request).folderPath, () =>
+      commitNarrowMutation(needs, event, applyDetachedAgentTurnMutation, request),
+    ),
   )
   registrar.handle(PROJECT_CHANNELS.deleteProjectCanvas, (_event, folderPath, fileName) =>
-    deleteProjectCanvas({ guard, storage, trashItem: host.system.recycle }, folderPath, fileName),
+    changing(folderPath, () =>
+      deleteProjectCanvas({ guard, storage, trashItem: host.system.recycle }, folderPath, fileName),
+    ),
   )
   registrar.handle(PROJECT_CHANNELS.restoreArchivedCanvases, (_event, folderPath) =>
-    restoreArchivedCanvases(needs, folderPath),
+    changing(folderPath, () => restoreArchivedCanvases(needs, folderPath)),
   )
 }

@@ -60,13 +60,19 @@ export interface CanvasStorageNeeds extends SnapshotLender {
   /** The folder that holds the personal canvases; empty while there is none. */
   readonly personalParentPath: () => string
   readonly prepareProjectActivation: (event: PageEvent, root: string, fileName: string) => PreparedActivation
-  /** The page's context, when it is this project canvas under this grant; throws otherwise. */
+  /**
+   * The page's context, when it is this project canvas under this grant; throws otherwise. Inside `observeSave` the
+   * files are compared with the grant only when `holdsGate` is set.
+   */
   readonly assertProjectSaveContext: (
     sender: HostPage,
     root: string,
     fileName: string,
     grantId: string,
+    options?: { readonly holdsGate: boolean },
   ) => PageCanvasContext
+  /** Around whatever rewrites the project record: the grants of the canvases that it leaves alone stay valid. */
+  readonly duringOwnWrite: <Result>(root: string, write: () => Result | Promise<Result>) => Promise<Result>
   readonly observeSave: (sender: HostPage, root: string, save: () => Promise<boolean>) => Promise<boolean>
   readonly onProjectCanvasSaved: (sender: HostPage, saved: SavedCanvas, grantId: string) => unknown
   readonly currentContextForSender: (
@@ -75,23 +81,3 @@ export interface CanvasStorageNeeds extends SnapshotLender {
   ) => PageCanvasContext | null | undefined
   readonly refreshAfterSave: (event: PageEvent, root: string) => unknown
 }
-
-function noContext(): never {
-  throw new Error('画布存储上下文无法确认。')
-}
-
-/** While no storage contexts are connected, no page holds a grant: nothing can be activated or saved. */
-export const NO_CANVAS_STORAGE = Object.freeze<CanvasStorageNeeds>({
-  storageKindForRoot: () => 'project',
-  personalParentPath: () => '',
-  currentContextForSender: () => null,
-  readPersonalCanvasId: noContext,
-  prepareProjectActivation: noContext,
-  assertProjectSaveContext: noContext,
-  observeSave: noContext,
-  onProjectCanvasSaved: noContext,
-  refreshAfterSave: noContext,
-  locatorKey: noContext,
-  storageSnapshot: noContext,
-  withSavedCanvasPublication: noContext,
-})

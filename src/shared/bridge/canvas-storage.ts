@@ -81,6 +81,12 @@ export const CANVAS_STORAGE_CHANNELS = Object.freeze({
   ),
 })
 
+/** Passed on as they are, with the grant added. */
+export const GRANTED_CANVAS_CHANNELS = Object.freeze({
+  /** Keeps the granted canvas's file, byte for byte, beside its backup: before it is shown without unreadable nodes. */
+  keepCanvasOriginal: request<[object], Result>('desktop:keep-canvas-original', { grant: 'rootGrantId' }),
+})
+
 export interface CanvasStorageMethods {
   readonly activateCanvasStorageContext: (request: StorageActivationRequest) => Promise<ActivationAnswer>
   readonly commitCanvasStorageContext: (switchId: string) => Promise<CommitAnswer>

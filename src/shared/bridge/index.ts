@@ -1,6 +1,6 @@
 import { ACCOUNT_CHANNELS } from './account.ts'
 import { ASSISTANT_CHANNELS, type AssistantMethods } from './assistant.ts'
-import type { CanvasStorageMethods } from './canvas-storage.ts'
+import { type CanvasStorageMethods, GRANTED_CANVAS_CHANNELS } from './canvas-storage.ts'
 import type { BridgeMethods } from './channel.ts'
 import { GENERATION_CHANNELS } from './generation.ts'
 import { PERSONAL_CANVAS_CHANNELS } from './personal-canvases.ts'
@@ -15,6 +15,7 @@ import { USER_FILES_CHANNELS } from './user-files.ts'
 export const BRIDGE_CHANNELS = Object.freeze({
   ...PROJECT_CHANNELS,
   ...PERSONAL_CANVAS_CHANNELS,
+  ...GRANTED_CANVAS_CHANNELS,
   ...SHELL_CHANNELS,
   ...ACCOUNT_CHANNELS,
   ...SETTINGS_CHANNELS,

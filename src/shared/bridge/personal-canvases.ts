@@ -108,6 +108,4 @@ export const PERSONAL_CANVAS_CHANNELS = Object.freeze({
     AS_EVIDENCE,
   ),
   notifyPersonalRunEvidence: message<[RunEvidenceReport]>('desktop:notify-managed-canvas-run-evidence', AS_EVIDENCE),
-  /** Keeps the granted canvas's file, byte for byte, beside its backup: before it is shown without unreadable nodes. */
-  keepCanvasOriginal: request<[object], Result>('desktop:keep-canvas-original', { grant: 'rootGrantId' }),
 })

@@ -49,10 +49,11 @@ export function sameRootFolder(left: Rooted, right: Rooted): boolean {
   return storageIdentityOf(left.rootIdentity) === storageIdentityOf(right.rootIdentity)
 }
 
-type Owner = Rooted & Pick<CanvasStorageSnapshot, 'storageKind' | 'canvasId' | 'locatorKey' | 'workflowFileName'>
+export type StoragePlace = Rooted &
+  Pick<CanvasStorageSnapshot, 'storageKind' | 'canvasId' | 'locatorKey' | 'workflowFileName'>
 
 /** The same canvas in the same folder, whatever its files hold by now. */
-export function sameStorageOwner(left: Owner, right: Owner): boolean {
+export function sameStorageOwner(left: StoragePlace, right: StoragePlace): boolean {
   return (
     left.storageKind === right.storageKind &&
     left.canvasId === right.canvasId &&

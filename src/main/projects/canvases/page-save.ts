@@ -27,7 +27,8 @@ interface PageSave {
 
 async function saveInsideGate(needs: PageSaveNeeds, { sender, root, fileName, grantId, json }: PageSave) {
   const { storage, worker, guard } = needs
-  const currentContext = () => storage.assertProjectSaveContext(sender, root, fileName, grantId)
+  const currentContext = (holdsGate = false) =>
+    storage.assertProjectSaveContext(sender, root, fileName, grantId, { holdsGate })
 
   const text = await worker.encodeCanvas(json)
   // Another canvas's content sent under this name must cost neither the file nor its backup.
@@ -40,8 +41,9 @@ async function saveInsideGate(needs: PageSaveNeeds, { sender, root, fileName, gr
     runJob: worker.jobsFor(Math.max(text.content.length, incumbentSize)),
     publication: { verifyRoot: guard.assertVerifiedProjectRoot, snapshots: storage, publishSaved },
   })
-  return runResponsively(steps, () => {
-    currentContext()
+  return runResponsively(steps, (afterPause) => {
+    // Every pause comes before the canvas file is replaced: from then on it differs from the grant until publication.
+    currentContext(afterPause)
     assertLifecycleManagedLayout(root)
   })
 }

@@ -18,13 +18,16 @@ export function runAtOnce<Result>(steps: Steps<Result>): Result {
   }
 }
 
-/** `assertCurrent` runs after every wait, in the same turn as the step that follows it. */
-export async function runResponsively<Result>(steps: Steps<Result>, assertCurrent: () => void): Promise<Result> {
+/** `assertCurrent` runs after every wait, in the same turn as the step that follows it, and learns if it was a pause. */
+export async function runResponsively<Result>(
+  steps: Steps<Result>,
+  assertCurrent: (afterPause: boolean) => void,
+): Promise<Result> {
   let awaited: Promise<unknown> | undefined
   for (;;) {
     // A timer, not an immediate: it lets the messages that pages have queued come in.
     const outcome = await (awaited ?? sleep(1))
-    assertCurrent()
+    assertCurrent(awaited === undefined)
     const step = steps.next(outcome)
     if (step.done) return step.value
     awaited = step.value

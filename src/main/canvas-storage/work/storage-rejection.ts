@@ -1,0 +1,50 @@
+import type { ExecutionIdentity } from '../../../shared/generation/requests/types.ts'
+import { asRecord, trimmedText, type UnknownRecord, withoutAbsent } from '../../../shared/values.ts'
+
+const PUBLIC_FAILURES = {
+  STORAGE_AUTHORITY_INVALID: {
+    errorCode: 'CLIENT_GENERATION_STORAGE_UNAVAILABLE',
+    error: '当前画布的保存状态尚未确认，请保存后再生成。',
+  },
+  STORAGE_ROOT_BUSY: { errorCode: 'CLIENT_GENERATION_NODE_BUSY', error: '画布正在保存，请稍后再生成。' },
+  STORAGE_REFERENCE_INVALID: {
+    errorCode: 'CLIENT_REFERENCE_SOURCE_INVALID',
+    error: '参考素材原件暂时无法读取，请检查素材是否仍可用。',
+  },
+  STORAGE_PREPARATION_FAILED: {
+    errorCode: 'CLIENT_GENERATION_PREPARE_FAILED',
+    error: '生成准备未完成，请检查画布保存状态后再试。',
+  },
+} as const
+
+export type StorageFailureCode = keyof typeof PUBLIC_FAILURES
+
+/** Its `error` is for the main process only. */
+export interface StorageFailure {
+  readonly ok: false
+  readonly code: StorageFailureCode
+  readonly error: string
+}
+
+export interface StorageRejection extends StorageFailure {
+  readonly errorCode: (typeof PUBLIC_FAILURES)[StorageFailureCode]['errorCode']
+  readonly upstreamCalled: false
+  readonly executionIdentity?: ExecutionIdentity
+}
+
+function echoedIdentity(request: UnknownRecord): Pick<StorageRejection, 'executionIdentity'> {
+  const sent = asRecord(request.executionIdentity)
+  const executionRequestId = trimmedText(sent.executionRequestId)
+  const generationAttemptId = trimmedText(sent.generationAttemptId) || undefined
+  const expectedTaskId = trimmedText(sent.expectedTaskId) || undefined
+  if (!executionRequestId) return {}
+  return { executionIdentity: withoutAbsent({ executionRequestId, generationAttemptId, expectedTaskId }) }
+}
+
+/** What a page learns of a refused preparation: a fixed sentence, and that nothing was sent. */
+export function storageGenerationRejection(
+  { code }: Pick<StorageFailure, 'code'>,
+  request: UnknownRecord,
+): StorageRejection {
+  return Object.freeze({ ok: false, code, ...PUBLIC_FAILURES[code], upstreamCalled: false, ...echoedIdentity(request) })
+}

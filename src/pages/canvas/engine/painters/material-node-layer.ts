@@ -1,0 +1,212 @@
+import { MIN_ZOOM } from '../../../../shared/canvas/constants.ts'
+import type { MediaKind } from '../../../../shared/canvas/types.ts'
+import { createDisposalStore, type Release } from '../../../../shared/disposal.ts'
+import { finiteOr, unique } from '../../../../shared/values.ts'
+import type { AccordionSyncResult, MaterialLayerNeeds, MaterialNodeLayer } from '../ports.ts'
+import { createAudioCards } from './audio/audio-cards.ts'
+import { createAudioWaveformPreviewStore, type AudioWaveformPreviewStore } from './audio/waveform-preview-store.ts'
+import type { NodeDisplayState } from './cards/node-display-state.ts'
+import { createCollapsedGroupAccordion } from './groups/collapsed-group-accordion.ts'
+import { createBasicGroupPresentation } from './groups/group-presentation.ts'
+import { createStatusLabelQuality } from './label-quality.ts'
+import { createNodeDisplays, type NodeDisplays } from './node-displays.ts'
+import { createNodePainter } from './node-painter.ts'
+import { createDisplayTextureManager, type DisplayTextureNeeds, type MediaStatus } from './pictures/display-textures.ts'
+import { pictureSideFor } from './pictures/picture-sizes.ts'
+import { createPresentedFrameNews } from './presented-frame-news.ts'
+import { createRunAnimator } from './run/run-animator.ts'
+import type { SurfaceView } from './surfaces/surface-layer.ts'
+import { createTableSurfaceLayer } from './surfaces/table-surface.ts'
+import { createTextSurfaceLayer } from './surfaces/text-surface.ts'
+
+const DENSE_NODE_COUNT = 18
+const TEXTURE_ATTEMPTS = 3
+
+export interface MaterialNodeLayerNeeds
+  extends MaterialLayerNeeds, Pick<DisplayTextureNeeds, 'onProductionTextureStatus' | 'loadTexture'> {
+  /** The key under which the presentations of this canvas form their source identities. */
+  readonly workflowScopeKey?: string
+  /** The store that the players use too; without one the layer has its own. */
+  readonly audioWaveformPreviewStore?: AudioWaveformPreviewStore
+  readonly onMediaVisualStatus?: (nodeId: string, kind: MediaKind, status: MediaStatus) => void
+  readonly performanceInstrumentation?: {
+    readonly onViewportVisualWork?: (kind: 'quality', durationMs: number) => void
+  }
+}
+
+/** What the workspace uses beyond the frame loop. Each operation asks for the redraw that it needs; '' means none. */
+export interface PaintedNodeLayer extends MaterialNodeLayer {
+  readonly settleGroupAccordion: (groupId: string) => AccordionSyncResult
+  readonly getPresentedFrameRevision: () => number
+  /** The listener hears of changed frames once, after they are drawn. */
+  readonly subscribePresentedFrames: (listener: () => void) => Release
+  /** The element stands in for the drawn waveform; see `WAVEFORM_PRESENTED_ATTRIBUTE`. */
+  readonly attachAudioWaveformOverlay: (nodeId: string, sourceIdentity: string, element: Element) => Release
+  /** Hides the node's drawn title under its editor. */
+  readonly setTitleEditingNodeId: (nodeId: string) => readonly string[]
+  readonly setTitleEditingGroupId: (groupId: string) => readonly string[]
+  /** Leaves only the title of the table under the table editor. */
+  readonly setActiveEditorNodeId: (nodeId: string) => readonly string[]
+  /** False unless the node's picture had failed. */
+  readonly retryNodeTexture: (nodeId: string) => boolean
+}
+
+/** Everything that paints nodes and groups, behind the hooks of the retained node layer. */
+export function createMaterialNodeLayer(needs: MaterialNodeLayerNeeds): PaintedNodeLayer {
+  const { markDirty, onMediaVisualStatus, workflowScopeKey = '' } = needs
+  const owned = createDisposalStore(reportError)
+  const edited = { title: '', table: '' }
+  let visibleList: readonly string[] = []
+  let view: SurfaceView = { zoom: 1, deviceScaleFactor: 1, visibleNodeIds: new Set(), dense: false }
+
+  const resolveState = (nodeId: string) => nodes.resolveState(nodeId)
+  const visibleStates = () => visibleList.flatMap((nodeId) => resolveState(nodeId) ?? [])
+  const getPixelsPerUnit = () => view.zoom * view.deviceScaleFactor
+
+  function repaint(ids: readonly string[]): readonly string[] {
+    nodes.invalidate(ids)
+    if (ids.length > 0) markDirty('surface', ids)
+    return ids
+  }
+
+  const news = owned.own(createPresentedFrameNews())
+  const accordion = owned.own(createCollapsedGroupAccordion())
+  const groups = createBasicGroupPresentation({ ...needs, getFrameOverride: accordion.getPresentedGroupFrame })
+  const [texts, tables, labels] = [createTextSurfaceLayer(), createTableSurfaceLayer(), createStatusLabelQuality()]
+  const isVisible = (nodeId: string) => view.visibleNodeIds.has(nodeId)
+  const runs = owned.own(createRunAnimator({ ...needs, workflowScopeKey, isVisible }))
+  const textures = createDisplayTextureManager({
+    ...needs,
+    retryLimit: TEXTURE_ATTEMPTS,
+    onVisualReady: (nodeId) => repaint([nodeId]),
+    onMaterialTextureStatus: (nodeId, kind, status) =>
+      onMediaVisualStatus?.(nodeId, kind === 'video-poster' ? 'video' : 'image', status),
+  })
+  owned.add(() => void textures.dispose())
+
+  const previews = needs.audioWaveformPreviewStore ?? owned.own(createAudioWaveformPreviewStore())
+  const audio = owned.own(
+    createAudioCards({
+      previews,
+      resolveState,
+      requestFrame: (nodeId) => markDirty('surface', [nodeId]),
+      onStatus: (nodeId, status) => onMediaVisualStatus?.(nodeId, 'audio', status),
+    }),
+  )
+  owned.add(
+    previews.subscribe(({ sourceIdentity }) =>
+      repaint(visibleList.filter((nodeId) => resolveState(nodeId)?.audioPreviewSourceIdentity === sourceIdentity)),
+    ),
+  )
+
+  const nodes: NodeDisplays = createNodeDisplays({
+    ...needs,
+    getView: () => view,
+    getEditedIds: () => edited,
+    getPresentedSlice: accordion.getPresentedSlice,
+    paintNode: createNodePainter({ workflowScopeKey, textures, audio, runs, texts, tables, getPixelsPerUnit }),
+    onFramesChanged: news.noteChange,
+    releaseState(state) {
+      textures.releaseDisplayState(state)
+      runs.removeChrome(state)
+      texts.destroy(state.nodeId)
+      tables.destroy(state.nodeId)
+    },
+  })
+
+  function takeView(visibleNodeIds: readonly string[], zoom: number, deviceScaleFactor: number, nodeCount: number) {
+    const last = view
+    view = {
+      zoom: Math.max(MIN_ZOOM, finiteOr(zoom, 1)),
+      deviceScaleFactor: Math.max(1, finiteOr(deviceScaleFactor, 1)),
+      visibleNodeIds: visibleNodeIds === visibleList ? last.visibleNodeIds : new Set(visibleNodeIds),
+      dense: nodeCount >= DENSE_NODE_COUNT,
+    }
+    visibleList = visibleNodeIds
+    tables.syncViewportVisibility(view)
+    texts.syncViewportVisibility(view)
+    nodes.followView(last)
+    if (view.zoom !== last.zoom) groups.syncViewportLod(view.zoom)
+    runs.wake()
+  }
+
+  /** Answers whether the picture is to be loaded in another size. */
+  function resizePicture(state: NodeDisplayState): boolean {
+    const { pictureSide: held, productionPaintedFrame: frame } = state
+    if (held === 0 || !frame) return false
+    state.pictureSide = pictureSideFor(frame, getPixelsPerUnit(), held)
+    return state.pictureSide !== held
+  }
+
+  const syncViewportQuality: MaterialNodeLayer['syncViewportQuality'] = (zoom, deviceScaleFactor, ids, nodeCount) => {
+    const startedAt = performance.now()
+    takeView(ids, zoom, deviceScaleFactor, nodeCount)
+    const states = visibleStates()
+    const outdated = states
+      .filter((state) => audio.ensurePreview(state) || resizePicture(state))
+      .map(({ nodeId }) => nodeId)
+    nodes.invalidate(outdated)
+    const changedIds = unique([
+      ...outdated,
+      ...tables.syncViewportQuality(view),
+      ...texts.syncViewportQuality(view),
+      ...labels.syncViewportQuality(states, view.zoom, view.deviceScaleFactor),
+      ...groups.syncViewportQuality(view.deviceScaleFactor),
+    ])
+    needs.performanceInstrumentation?.onViewportVisualWork?.('quality', performance.now() - startedAt)
+    return Object.freeze(changedIds)
+  }
+
+  function noted(result: AccordionSyncResult): AccordionSyncResult {
+    if (result.changedNodeIds.length + result.changedGroupIds.length > 0) news.noteChange()
+    return result
+  }
+
+  function setEdited(what: keyof typeof edited, nodeId: string): readonly string[] {
+    const [before, after] = [edited[what], nodeId.trim()]
+    edited[what] = after
+    return before === after ? [] : repaint([before, after].filter(nodes.has))
+  }
+
+  return Object.freeze<PaintedNodeLayer>({
+    createDisplayObject: (item) => (item.kind === 'node' ? nodes.create(item) : groups.createDisplayObject(item)),
+    updateDisplayObject: (container, item) =>
+      item.kind === 'node' ? nodes.update(item) : groups.updateDisplayObject(container, item),
+    destroyDisplayObject(container, { id }) {
+      if (groups.destroyDisplayObject(container)) return
+      audio.forgetNode(id)
+      runs.forgetNode(id)
+      nodes.destroy(id)
+    },
+
+    syncViewportVisibility: (ids, { zoom, deviceScaleFactor }, count) => takeView(ids, zoom, deviceScaleFactor, count),
+    syncViewportQuality,
+    syncGroupAccordion: (snapshot, now) =>
+      noted(accordion.sync({ snapshot, now, reducedMotion: needs.getReducedMotion() })),
+    settleGroupAccordion(groupId) {
+      const result = noted(accordion.settleGroup(groupId))
+      repaint([...result.changedNodeIds, ...result.changedGroupIds])
+      return result
+    },
+    inspectCollapsedGroup: accordion.inspectCollapsedGroup,
+
+    getPresentedFrame: (nodeId) => accordion.getPresentedFrame(nodeId) ?? nodes.getPaintedFrame(nodeId),
+    getPresentedGroupFrame: accordion.getPresentedGroupFrame,
+    getPresentedSlice: accordion.getPresentedSlice,
+    isNodePresented: nodes.has,
+    getPresentedFrameRevision: news.getRevision,
+    subscribePresentedFrames: news.subscribe,
+
+    attachAudioWaveformOverlay: audio.attachOverlay,
+    presentAudioWaveformOverlays: audio.presentOverlays,
+    setTitleEditingNodeId: (nodeId) => setEdited('title', nodeId),
+    setTitleEditingGroupId: (groupId) => repaint(groups.setActiveTitleEditorId(groupId)),
+    setActiveEditorNodeId: (nodeId) => setEdited('table', nodeId),
+    retryNodeTexture(nodeId) {
+      const state = resolveState(nodeId)
+      return state !== null && textures.retryNodeTexture(state)
+    },
+    getPendingTextureCount: textures.textureRegistry.getPendingCount,
+    dispose: owned.dispose,
+  })
+}

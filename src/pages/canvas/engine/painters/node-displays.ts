@@ -1,0 +1,162 @@
+import { Container } from 'pixi.js'
+import { equalFrames } from '../../../../shared/canvas/layout/frames.ts'
+import { visibleNodeFrame } from '../../../../shared/canvas/layout/node-frames.ts'
+import { productionNodeKind } from '../../../../shared/canvas/nodes/node-types.ts'
+import type { Frame } from '../../../../shared/canvas/types.ts'
+import type { MaterialLayerNeeds, PresentedFrames } from '../ports.ts'
+import type { NodeInput } from '../renderer/node-layer-input.ts'
+import { fitCardToZoom } from './cards/card-painting.ts'
+import { advanceNodeFrameMotion } from './cards/frame-motion.ts'
+import { sharpenIdentityLabel, updateIdentityLabel } from './cards/identity-label.ts'
+import {
+  createNodeDisplayState,
+  destroyNodeDisplayState,
+  tryMoveNodeDisplay,
+  type CardInput,
+  type NodeDisplayState,
+} from './cards/node-display-state.ts'
+import { applyPresentedSlice } from './cards/slice-painting.ts'
+import { FAR_ZOOM } from './look.ts'
+import type { createNodePainter } from './node-painter.ts'
+import { createNodeResidency } from './node-residency.ts'
+import { textureBytes } from './pictures/picture-sizes.ts'
+import type { SurfaceView } from './surfaces/surface-layer.ts'
+
+/** Every node has one of these; only those in or lately in view have a state. */
+interface NodeDisplay {
+  readonly container: Container
+  input: CardInput
+  state: NodeDisplayState | null
+  /** Something that the input does not show has changed, or the last paint was a slice's. */
+  stale: boolean
+}
+
+export interface NodeDisplayNeeds extends MaterialLayerNeeds, Pick<PresentedFrames, 'getPresentedSlice'> {
+  readonly getView: () => SurfaceView
+  readonly getEditedIds: () => { readonly title: string; readonly table: string }
+  readonly paintNode: ReturnType<typeof createNodePainter>
+  /** Lets go of what others hold for a state that is about to be destroyed. */
+  readonly releaseState: (state: NodeDisplayState) => void
+  readonly onFramesChanged: () => void
+}
+
+export type NodeDisplays = ReturnType<typeof createNodeDisplays>
+
+const cardInputOf = ({ source, selected }: NodeInput): CardInput => ({
+  source,
+  selected,
+  frame: visibleNodeFrame(source),
+})
+
+/** Decides when a node is painted: not before it comes into view, and not again when it has only moved. */
+export function createNodeDisplays(needs: NodeDisplayNeeds) {
+  const { getView, getPresentedSlice, isCompatibility } = needs
+  const displays = new Map<string, NodeDisplay>()
+  const residency = createNodeResidency({ evict })
+  const isVisible = (nodeId: string) => getView().visibleNodeIds.has(nodeId)
+  const resolveState = (nodeId: string) => displays.get(nodeId)?.state ?? null
+
+  function evict(nodeId: string): void {
+    const display = displays.get(nodeId)
+    if (!display?.state) return
+    needs.releaseState(display.state)
+    destroyNodeDisplayState(display.state)
+    display.state = null
+  }
+
+  function rest({ nodeId, sprite }: NodeDisplayState): void {
+    residency.rest(nodeId, textureBytes(sprite.getTexture()))
+  }
+
+  function advanceFrame(state: NodeDisplayState, { source, frame }: CardInput): Frame {
+    const animated = productionNodeKind(source) && isVisible(source.id) && !needs.getReducedMotion()
+    const suppress = !animated || getPresentedSlice(source.id) !== null
+    const motion = advanceNodeFrameMotion(state, frame, performance.now(), suppress)
+    if (motion.changed) needs.onFramesChanged()
+    // As a change of surface, so that the page elements over the node follow its shape.
+    if (motion.needsFrame) needs.markDirty('surface', [source.id])
+    return motion.frame
+  }
+
+  function paint(display: NodeDisplay): void {
+    const { source, selected } = display.input
+    const { zoom, deviceScaleFactor } = getView()
+    const edited = needs.getEditedIds()
+    const isNew = display.state === null
+    const state = (display.state ??= createNodeDisplayState(source.id, display.container))
+    const frame = advanceFrame(state, display.input)
+    const slice = getPresentedSlice(source.id)
+    const { kind, title } = needs.paintNode(state, { source, selected, frame }, edited.table === source.id)
+    updateIdentityLabel(state.identity, { kind, title, nodeWidth: frame.width, selected, zoom })
+    if (isNew) sharpenIdentityLabel(state.identity, deviceScaleFactor)
+    state.identity.label.visible = edited.title !== source.id
+    fitCardToZoom(state, zoom, isCompatibility())
+    applyPresentedSlice(state, frame, slice, kind)
+    display.container.zIndex = source.zIndex
+    display.stale = slice !== null
+    if (!isVisible(source.id)) rest(state)
+  }
+
+  function create(item: NodeInput): Container {
+    const container = new Container()
+    const display: NodeDisplay = { container, input: cardInputOf(item), state: null, stale: false }
+    displays.set(item.id, display)
+    needs.onFramesChanged()
+    if (isVisible(item.id)) paint(display)
+    return container
+  }
+
+  function update(item: NodeInput): void {
+    const display = displays.get(item.id)
+    if (!display) return
+    const { input: previous, state } = display
+    const input = (display.input = cardInputOf(item))
+    if (!equalFrames(previous.frame, input.frame)) needs.onFramesChanged()
+    const mayMove = state && !display.stale && !isCompatibility() && !getPresentedSlice(item.id)
+    if (mayMove && tryMoveNodeDisplay(state, previous, input)) return
+    // A run is followed, and its result loaded and confirmed, wherever the user is looking.
+    const runChanged = previous.source.content !== input.source.content && productionNodeKind(input.source)
+    if (state || runChanged || isVisible(item.id)) paint(display)
+  }
+
+  function destroy(nodeId: string): void {
+    evict(nodeId)
+    residency.forget(nodeId)
+    displays.get(nodeId)?.container.destroy()
+    displays.delete(nodeId)
+    needs.onFramesChanged()
+  }
+
+  function followView(last: SurfaceView): void {
+    const { visibleNodeIds, zoom } = getView()
+    const looksChange = zoom !== last.zoom && (Math.max(zoom, last.zoom) > FAR_ZOOM || isCompatibility())
+    if (visibleNodeIds === last.visibleNodeIds && !looksChange) return
+    for (const nodeId of visibleNodeIds) {
+      const entered = !last.visibleNodeIds.has(nodeId)
+      const display = entered || looksChange ? displays.get(nodeId) : undefined
+      if (entered) residency.forget(nodeId)
+      if (display?.state) fitCardToZoom(display.state, zoom, isCompatibility())
+      else if (display) paint(display)
+    }
+    for (const nodeId of last.visibleNodeIds) {
+      const state = visibleNodeIds.has(nodeId) ? null : resolveState(nodeId)
+      if (state) rest(state)
+    }
+  }
+
+  /** The next update of these nodes paints them whole. */
+  function invalidate(nodeIds: readonly string[]): void {
+    for (const nodeId of nodeIds) {
+      const display = displays.get(nodeId)
+      if (display) display.stale = true
+    }
+  }
+
+  function getPaintedFrame(nodeId: string): Frame | null {
+    const display = displays.get(nodeId)
+    return display ? (display.state?.productionPaintedFrame ?? display.input.frame) : null
+  }
+
+  const has = (nodeId: string) => displays.has(nodeId)
+  return Object.freeze({ create, update, destroy, followView, invalidate, getPaintedFrame, resolveState, has })
+}

@@ -1,0 +1,120 @@
+import type { NodePresentation } from '../../../../../shared/canvas/presentation/node-presentation.ts'
+import type { RunStage, Size } from '../../../../../shared/canvas/types.ts'
+import { createTimer } from '../../frame/timer.ts'
+import type { MaterialLayerNeeds } from '../../ports.ts'
+import { cardRadius } from '../cards/card-painting.ts'
+import type { CardInput, NodeDisplayState } from '../cards/node-display-state.ts'
+import { destroyTree } from '../look.ts'
+import { createRunLightTexturePool } from './light-field.ts'
+import { createRunProgressEstimator, describeRunForProgress, type RunDescriptor } from './progress-estimator.ts'
+import { animateRunChrome, createRunChrome, layoutRunChrome, updateRunChromeStatus } from './run-chrome.ts'
+import { buildRunFrame } from './run-frame.ts'
+
+const EXIT_DURATION_MS = 420
+/** The lights drift slowly: every second display frame is enough. */
+const STEP_INTERVAL_MS = 30
+/** Under reduced motion only the percentage moves. */
+const CALM_INTERVAL_MS = 500
+
+interface ProgressContext {
+  readonly descriptor: RunDescriptor
+  readonly stage: RunStage
+  readonly reported: number | null
+}
+
+export interface RunAnimatorNeeds extends MaterialLayerNeeds {
+  readonly workflowScopeKey: string
+  readonly isVisible: (nodeId: string) => boolean
+}
+
+export type RunAnimator = ReturnType<typeof createRunAnimator>
+
+/** Gives running nodes their chrome and moves it, asking for frames only while one of them is in view. */
+export function createRunAnimator(needs: RunAnimatorNeeds) {
+  const estimator = createRunProgressEstimator()
+  const { acquireRunLightTextures } = createRunLightTexturePool()
+  const running = new Map<NodeDisplayState, ProgressContext>()
+  const calmTimer = createTimer()
+  let cancelFrame: (() => void) | null = null
+  let lastStepAt = -Infinity
+
+  function removeChrome(state: NodeDisplayState): void {
+    if (state.productionRunChrome) destroyTree(state.productionRunChrome.root)
+    state.productionRunChrome = null
+    running.delete(state)
+  }
+
+  function step(state: NodeDisplayState, { descriptor, stage, reported }: ProgressContext, now: number): void {
+    const chrome = state.productionRunChrome
+    if (!chrome) return
+    if (chrome.exitStartedAt !== null) {
+      chrome.root.alpha = Math.min(1, 1 - (now - chrome.exitStartedAt) / EXIT_DURATION_MS)
+      if (chrome.root.alpha <= 0) removeChrome(state)
+      return
+    }
+    const percent = estimator.sample(state.nodeId, descriptor, stage, reported, now)
+    const frame = buildRunFrame(now, percent === null ? null : percent / 100, stage)
+    updateRunChromeStatus(chrome, frame)
+    animateRunChrome(chrome, frame, !needs.getReducedMotion())
+  }
+
+  function tick(now: number): void {
+    cancelFrame = null
+    const shown = [...running].filter(([{ nodeId }]) => needs.isVisible(nodeId))
+    if (shown.length === 0) return
+    if (now - lastStepAt >= STEP_INTERVAL_MS) {
+      lastStepAt = now
+      for (const [state, context] of shown) step(state, context, now)
+      needs.markDirty('animation')
+    }
+    if (needs.getReducedMotion()) calmTimer.start(wake, CALM_INTERVAL_MS)
+    else wake()
+  }
+
+  /** To be called when other nodes have come into view. */
+  function wake(): void {
+    if (running.size > 0 && !calmTimer.isRunning()) cancelFrame ??= needs.scheduleBeforeFrame(tick)
+  }
+
+  function showRun(state: NodeDisplayState, card: Size, context: ProgressContext): void {
+    const { contentRoot, border } = state
+    const chrome = (state.productionRunChrome ??= createRunChrome(acquireRunLightTextures()))
+    if (!chrome.root.parent) contentRoot.addChildAt(chrome.root, contentRoot.getChildIndex(border))
+    chrome.exitStartedAt = null
+    chrome.root.alpha = 1
+    layoutRunChrome(chrome, card, cardRadius(card), context.descriptor.kind)
+    running.set(state, context)
+    step(state, context, performance.now())
+    wake()
+  }
+
+  function endRun(state: NodeDisplayState, card: Size, descriptor: RunDescriptor): void {
+    const chrome = state.productionRunChrome
+    const succeeded = estimator.complete(state.nodeId, descriptor, performance.now())
+    if (!chrome) return
+    layoutRunChrome(chrome, card, cardRadius(card))
+    if (chrome.exitStartedAt !== null) return
+    if (!succeeded || needs.getReducedMotion() || !needs.isVisible(state.nodeId)) return removeChrome(state)
+    chrome.exitStartedAt = performance.now()
+    updateRunChromeStatus(chrome, buildRunFrame(chrome.exitStartedAt, 1, 'materializing'))
+  }
+
+  /** Part of every paint; the presentation is null for what is no generation node. */
+  function paint(state: NodeDisplayState, { source, frame }: CardInput, presentation: NodePresentation | null): void {
+    if (!presentation) return removeChrome(state)
+    const { kind, phase, runStage, runProgress: reported } = presentation
+    const descriptor = describeRunForProgress(source.content, needs.workflowScopeKey, kind)
+    const stage = runStage ?? (source.content.runStatus === 'queued' ? 'queued' : 'processing')
+    if (phase === 'running') showRun(state, frame, { descriptor, stage, reported })
+    else endRun(state, frame, descriptor)
+  }
+
+  function dispose(): void {
+    cancelFrame?.()
+    calmTimer.stop()
+    running.clear()
+    estimator.dispose()
+  }
+
+  return Object.freeze({ paint, wake, removeChrome, forgetNode: estimator.reset, dispose })
+}

@@ -1,0 +1,148 @@
+import type { Container } from 'pixi.js'
+import type { RuntimeNode } from '../../../../../shared/canvas/scene/types.ts'
+import type { Size } from '../../../../../shared/canvas/types.ts'
+import { viewportRasterFactor } from '../../constants.ts'
+import type { CardInput } from '../cards/node-display-state.ts'
+import { cardSize, destroyTree, detailAtZoom } from '../look.ts'
+
+const HIGHEST_FACTOR = 6
+/** However far the user zooms into a very large table, its texts take no more pixels than this. */
+const SURFACE_PIXEL_BUDGET = 32_000_000
+
+/** What lies on the card of a text or a table: a sketch for the far view, and the real thing. */
+export interface Surface<Presentation> {
+  readonly root: Container
+  readonly overview: Container
+  readonly detailLayer: Container
+  readonly paintOverview: (presentation: Presentation, card: Size) => void
+  readonly paintDetail: (presentation: Presentation, card: Size) => void
+  readonly setResolution: (factor: number) => void
+}
+
+export interface SurfaceKind<Presentation> {
+  readonly project: (node: RuntimeNode) => Presentation | null
+  readonly createSurface: () => Surface<Presentation>
+  /** The raster factor of a visible surface is never lower. */
+  readonly lowestFactor: number
+  /** How many surfaces of a dense canvas follow the zoom; all when absent. */
+  readonly denseLimit?: number
+}
+
+export interface SurfaceView {
+  readonly zoom: number
+  readonly deviceScaleFactor: number
+  readonly visibleNodeIds: ReadonlySet<string>
+  readonly dense: boolean
+}
+
+interface Entry<Presentation> {
+  readonly nodeId: string
+  readonly surface: Surface<Presentation>
+  content: unknown
+  presentation: Presentation
+  card: Size
+  selected: boolean
+  resolution: number
+  overviewPainted: boolean
+  detailPainted: boolean
+}
+
+export type SurfaceLayer<Presentation> = ReturnType<typeof createSurfaceLayer<Presentation>>
+
+/** Keeps one surface for each node of a kind, and decides how much of it is drawn and how sharply. */
+export function createSurfaceLayer<Presentation>(kind: SurfaceKind<Presentation>) {
+  const { lowestFactor, denseLimit = Infinity } = kind
+  const entries = new Map<string, Entry<Presentation>>()
+  let view: SurfaceView = { zoom: 1, deviceScaleFactor: 1, visibleNodeIds: new Set(), dense: false }
+  let rankingDue = false
+
+  const zoomFactor = (of: SurfaceView) => viewportRasterFactor(of, { minimum: lowestFactor, maximum: HIGHEST_FACTOR })
+  const isVisible = ({ nodeId }: Entry<Presentation>) => view.visibleNodeIds.has(nodeId)
+
+  /** Each level is painted only once it shows: the far view measures and rasterises no text. */
+  function applyDetailMix(entry: Entry<Presentation>): void {
+    const { surface, presentation, card } = entry
+    const mix = isVisible(entry) ? detailAtZoom(view.zoom) : 0
+    if (mix < 1 && !entry.overviewPainted) surface.paintOverview(presentation, card)
+    if (mix > 0 && !entry.detailPainted) surface.paintDetail(presentation, card)
+    entry.overviewPainted ||= mix < 1
+    entry.detailPainted ||= mix > 0
+    Object.assign(surface.overview, { visible: mix < 1, alpha: 1 - mix })
+    Object.assign(surface.detailLayer, { visible: mix > 0, alpha: mix })
+  }
+
+  function setResolution(entry: Entry<Presentation>, wanted: number): boolean {
+    const affordable = Math.floor(2 * Math.sqrt(SURFACE_PIXEL_BUDGET / (entry.card.width * entry.card.height))) / 2
+    const factor = Math.min(wanted, Math.max(lowestFactor, affordable))
+    if (factor === entry.resolution) return false
+    entry.resolution = factor
+    entry.surface.setResolution(factor)
+    return true
+  }
+
+  /** A sharp surface stays sharp when the user zooms out, until it leaves the view or gives way on a dense canvas. */
+  function rankVisible(): Entry<Presentation>[] {
+    const visible = [...entries.values()].filter(isVisible)
+    const limit = view.dense ? denseLimit : Infinity
+    if (visible.length > limit) visible.sort((a, b) => +b.selected - +a.selected || a.nodeId.localeCompare(b.nodeId))
+    rankingDue = false
+    return visible.filter((entry, rank) =>
+      setResolution(entry, rank < limit ? Math.max(entry.resolution, zoomFactor(view)) : lowestFactor),
+    )
+  }
+
+  function destroy(nodeId: string): void {
+    const entry = entries.get(nodeId)
+    if (entry) destroyTree(entry.surface.root)
+    entries.delete(nodeId)
+  }
+
+  /** Answers what was painted; null, leaving no surface, for a node of another kind. */
+  function paint(parent: Container, { source, frame, selected }: CardInput): Presentation | null {
+    const known = entries.get(source.id)
+    const presentation = known?.content === source.content ? known.presentation : kind.project(source)
+    if (!presentation) {
+      destroy(source.id)
+      return null
+    }
+    const card = cardSize(frame)
+    const unchanged =
+      known?.presentation === presentation && known.card.width === card.width && known.card.height === card.height
+    const entry = {
+      ...(known ?? { nodeId: source.id, surface: kind.createSurface(), resolution: 1 }),
+      content: source.content,
+      presentation,
+      card,
+      selected,
+      overviewPainted: unchanged && known.overviewPainted,
+      detailPainted: unchanged && known.detailPainted,
+    }
+    entries.set(source.id, entry)
+    if (!known) parent.addChild(entry.surface.root)
+    const followsZoom = selected || !view.dense || denseLimit === Infinity
+    if (isVisible(entry))
+      setResolution(entry, Math.max(entry.resolution, followsZoom ? zoomFactor(view) : lowestFactor))
+    rankingDue ||= known?.selected !== selected
+    applyDetailMix(entry)
+    return presentation
+  }
+
+  /** Within a frame: only work that the new view makes necessary. */
+  function syncViewportVisibility(next: SurfaceView): void {
+    const last = view
+    view = next
+    const othersInView = next.visibleNodeIds !== last.visibleNodeIds
+    if (rankingDue || othersInView || zoomFactor(next) !== zoomFactor(last)) rankVisible()
+    if (!othersInView && detailAtZoom(next.zoom) === detailAtZoom(last.zoom)) return
+    for (const entry of entries.values()) if (isVisible(entry)) applyDetailMix(entry)
+  }
+
+  /** Once input is quiet: surfaces out of view drop to factor 1. Answers the nodes whose surface changed. */
+  function syncViewportQuality(next: SurfaceView): string[] {
+    view = next
+    const hidden = [...entries.values()].filter((entry) => !isVisible(entry) && setResolution(entry, 1))
+    return [...rankVisible(), ...hidden].map(({ nodeId }) => nodeId)
+  }
+
+  return Object.freeze({ paint, destroy, syncViewportVisibility, syncViewportQuality })
+}

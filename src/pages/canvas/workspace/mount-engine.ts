@@ -1,9 +1,9 @@
 import { resyncDependentNodes } from '../../../shared/canvas/connections/removal-delta.ts'
 import { removeReferenceEdges } from '../../../shared/canvas/connections/reference-sync.ts'
 import type { Release } from '../../../shared/disposal.ts'
+import { createMaterialNodeLayer } from '../engine/painters/material-node-layer.ts'
 import type { RenderFailureRecord } from '../engine/renderer/render-failure-report.ts'
 import { mountCanvasRuntime } from '../engine/runtime/mount-canvas-runtime.ts'
-import { testMaterialLayer } from '../engine/testing.ts'
 import type { Workspace } from './workspace.ts'
 
 /** Everything that the workspace plugs into the engine. */
@@ -17,11 +17,8 @@ export function mountEngine(
   const engine = mountCanvasRuntime({
     root,
     session,
-    createMaterialLayer: () => ({
-      ...testMaterialLayer(),
-      getPresentedFrameRevision: () => 0,
-      subscribePresentedFrames: () => () => {},
-    }),
+    createMaterialLayer: (needs) =>
+      createMaterialNodeLayer({ ...needs, workflowScopeKey: host.runtime.activeWorkflowScopeKey }),
     canvasAcceleration: settings().canvasAcceleration,
     getGridSnapEnabled: () => settings().canvasTools.gridSnapEnabled,
     getViewportLocked: workspace.isCanvasLocked,
@@ -35,9 +32,17 @@ export function mountEngine(
     onNodePrimaryAction: slots.onNodePrimaryAction,
     onRendererFailure,
   })
+  // What an editor lies over is not drawn.
+  const stopFollowingEditors = workspace.openEditors.subscribe(() => {
+    const { table, rename } = workspace.openEditors.getSnapshot()
+    engine?.materialNodeLayer.setActiveEditorNodeId(table)
+    engine?.materialNodeLayer.setTitleEditingNodeId(rename)
+    engine?.materialNodeLayer.setTitleEditingGroupId(rename)
+  })
   workspace.engine.set(engine)
   host.onRegisterCanvasSurfaceReadiness(engine?.ready ?? Promise.resolve())
   return () => {
+    stopFollowingEditors()
     workspace.engine.set(null)
     engine?.dispose()
   }

@@ -65,6 +65,8 @@ export function createCompatibilityRenderer(needs: CompatibilityRendererNeeds): 
       if (!renderer) return { drawn: false }
       if (!sameSurfaceSize(size, viewport)) resizeSurface(renderer, viewport)
       size = viewport
+      // A resize puts this back to "low", which crumbles texts and pictures that are shown small.
+      renderer.canvasContext.rootContext.imageSmoothingQuality = 'medium'
       presentWorld(renderer, worldContainer)
       return { drawn: true }
     },

@@ -6,17 +6,17 @@ import { createStore, type ReadableStore, type Store } from '../../../../shared/
 import type { DirtyKind } from '../../engine/frame/frame-scheduler.ts'
 import { releaseAll } from '../../engine/frame/listeners.ts'
 import type { CanvasInputController } from '../../engine/input/canvas-input-controller.ts'
-import type { MaterialNodeLayer } from '../../engine/ports.ts'
+import type { PaintedNodeLayer } from '../../engine/painters/material-node-layer.ts'
 import type { CanvasRuntime } from '../../engine/runtime/runtime-types.ts'
 import { createCameraMoves, type CameraMoves } from '../focus/camera-moves.ts'
 import { createPointerMenuStore, type PointerMenuStore } from '../menus/pointer-menu-store.ts'
 import { createNodeElementRegistry, type NodeElementRegistry } from '../overlay/node-element-registry.ts'
 import type { WorkspaceHost } from '../workspace-host.ts'
 import { createDraftFlushCoordinator, type DraftFlushCoordinator } from './draft-flush.ts'
-import { createPresentedFrameSource, type FramePresenter, type PresentedFrameSource } from './presented-frames.ts'
+import { createPresentedFrameSource, type PresentedFrameSource } from './presented-frames.ts'
 import { createSlotBoard, type SlotBoard } from './slots.ts'
 
-export type WorkspaceEngine = CanvasRuntime<MaterialNodeLayer & FramePresenter>
+export type WorkspaceEngine = CanvasRuntime<PaintedNodeLayer>
 
 export type EditorKind = 'production' | 'table' | 'text' | 'rename'
 /** The node that each kind of editor is open on, or "". */

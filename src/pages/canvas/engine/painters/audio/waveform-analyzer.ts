@@ -1,10 +1,10 @@
+import { readSourceFile } from '../source-file.ts'
+
 export const WAVEFORM_PEAK_COUNT = 192
 const SAMPLES_PER_PEAK = 256
 const SILENCE = 0.0001
 /** Peaks need no more, and decoded audio at this rate takes a sixth of the memory. */
 const ANALYSIS_SAMPLE_RATE = 8000
-/** A source is decoded whole: a larger file could end the page. It still plays, without a waveform. */
-const LARGEST_SOURCE_BYTES = 256 * 1024 * 1024
 
 export interface AudioSource {
   readonly sourceIdentity: string
@@ -50,20 +50,6 @@ export function computeWaveformPeaks(audio: DecodedAudio | null): number[] | nul
   return values.map((value) => (reference === undefined ? 0 : Math.min(1, (value / reference) ** 0.72)))
 }
 
-/** `fetch` does not read file addresses. */
-function readBytes(address: string, signal: AbortSignal): Promise<ArrayBuffer> {
-  const request = new XMLHttpRequest()
-  const abort = () => request.abort()
-  signal.addEventListener('abort', abort)
-  return new Promise<ArrayBuffer>((resolve, reject) => {
-    request.responseType = 'arraybuffer'
-    request.onprogress = ({ loaded, total }) => Math.max(loaded, total) > LARGEST_SOURCE_BYTES && abort()
-    request.onloadend = () => (request.response ? resolve(request.response) : reject(new Error('unreadable audio')))
-    request.open('GET', address)
-    request.send()
-  }).finally(() => signal.removeEventListener('abort', abort))
-}
-
 export function createAudioWaveformAnalyzer(): Required<WaveformAnalyzer> {
   const lifetime = new AbortController()
   // An offline context decodes without opening a sound device, and has nothing to close.
@@ -73,7 +59,8 @@ export function createAudioWaveformAnalyzer(): Required<WaveformAnalyzer> {
     if (lifetime.signal.aborted || !sourceIdentity || !sourceUrl) return null
     try {
       const decoder = (context ??= new OfflineAudioContext(1, 1, ANALYSIS_SAMPLE_RATE))
-      const audio = await decoder.decodeAudioData(await readBytes(sourceUrl, lifetime.signal))
+      const file = await readSourceFile(sourceUrl, lifetime.signal)
+      const audio = await decoder.decodeAudioData(await file.arrayBuffer())
       return { peaks: computeWaveformPeaks(audio), duration: audio.duration }
     } catch {
       return null

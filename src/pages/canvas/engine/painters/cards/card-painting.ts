@@ -38,6 +38,7 @@ export function paintDecoration(state: NodeDisplayState, card: Size, look: Media
   const signature = look ? [width, height, look.kind, look.phase, look.filled].join(':') : ''
   if (signature === state.decorationSignature) return
   state.decorationSignature = signature
+  state.showsIdleGlyph = look?.filled === false && look.phase !== 'running' && look.phase !== 'failed'
   const decoration = state.decoration.clear()
   if (!look) return
   if (look.phase === 'running') {
@@ -53,6 +54,7 @@ export function paintDecoration(state: NodeDisplayState, card: Size, look: Media
 export function fitCardToZoom(state: NodeDisplayState, zoom: number, isCompatibility: boolean): void {
   const { border, cardSignature, tone } = state
   border.visible = cardSignature !== '' && (zoom > FAR_ZOOM || tone === 'selected')
+  state.decoration.visible = zoom > FAR_ZOOM || !state.showsIdleGlyph
   if (isCompatibility && border.visible) drawPlainBorder(border, zoom)
   layoutIdentityLabel(state.identity, { zoom })
 }

@@ -38,6 +38,8 @@ export interface NodeDisplayState extends TexturedState, MovingFrame {
   /** Empty while the card is not drawn, as under the table editor. */
   cardSignature: string
   decorationSignature: string
+  /** The decoration is only the glyph of an empty card, which the far view leaves out. */
+  showsIdleGlyph: boolean
   /** The longer side, in pixels, at which the picture is held; 0 without one. */
   pictureSide: number
   slice: SliceParts | null
@@ -69,6 +71,7 @@ export function createNodeDisplayState(nodeId: string, container: Container): No
     tone: 'neutral',
     cardSignature: '',
     decorationSignature: '',
+    showsIdleGlyph: false,
     pictureSide: 0,
     slice: null,
     textBlock: null,

@@ -1,6 +1,5 @@
 // Where the members of a collapsed group stand: side by side in one strip, each cut to a slice.
 
-import { GROUP_PADDING } from '../../../../../shared/canvas/constants.ts'
 import { isUsableFrame, unionFrames } from '../../../../../shared/canvas/layout/frames.ts'
 import { membersInGroupOrder, pickActiveMember } from '../../../../../shared/canvas/layout/groups.ts'
 import { visibleNodeFrame, type NodeLookup } from '../../../../../shared/canvas/layout/node-frames.ts'
@@ -11,7 +10,7 @@ import { clamp } from '../../../../../shared/values.ts'
 import type { PresentedSlice } from '../../ports.ts'
 
 /** Wide enough for the title of the active member. */
-const COMPACT_MARGIN = GROUP_PADDING.horizontal
+const COMPACT_MARGIN = 40
 
 /** The focal point is the part of a member that its slice shows. */
 const PICTURE_SLICE = { focalX: 0.5, focalY: 0.4, veilAlpha: 0.12 }

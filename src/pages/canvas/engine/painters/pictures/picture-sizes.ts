@@ -3,7 +3,8 @@
 import { ImageSource, Texture } from 'pixi.js'
 import type { Size } from '../../../../../shared/canvas/types.ts'
 import { createDefaultTextureLoader, fitWithin } from '../../textures/texture-loader.ts'
-import type { TextureHooks } from '../../textures/texture-source-pool.ts'
+import type { TextureHooks, TextureLoad } from '../../textures/texture-source-pool.ts'
+import { readSourceFile } from '../source-file.ts'
 
 /** Longer sides in pixels. The last is the most that the loader gives. */
 const PICTURE_SIDES = [128, 384, 1024, 4096] as const
@@ -24,25 +25,44 @@ export const addressAtSide = (address: string, side: number): string => `${addre
 export const textureBytes = (texture: Texture | null): number =>
   texture ? (texture.width * texture.height * 16) / 3 : 0
 
-async function shrink(texture: Texture, side: number): Promise<Texture> {
-  if (Math.max(texture.width, texture.height) <= side) return texture
-  const { width, height } = fitWithin(texture.width, texture.height, side)
-  try {
-    const options = { resizeWidth: width, resizeHeight: height, resizeQuality: 'medium' } as const
-    const bitmap = await createImageBitmap(texture.source.resource, options)
-    const source = new ImageSource({ resource: bitmap, autoGenerateMipmaps: true, scaleMode: 'linear' })
-    source.once('destroy', () => bitmap.close())
-    return new Texture({ source })
-  } finally {
-    texture.destroy(true)
-  }
+async function textureOf(picture: ImageBitmapSource, natural: Size, side: number): Promise<Texture> {
+  const { width, height } = fitWithin(natural.width, natural.height, side)
+  const bitmap = await createImageBitmap(picture, { resizeWidth: width, resizeHeight: height, resizeQuality: 'medium' })
+  const source = new ImageSource({ resource: bitmap, autoGenerateMipmaps: true, scaleMode: 'linear' })
+  source.once('destroy', () => bitmap.close())
+  return new Texture({ source })
+}
+
+/** An image element that is never drawn reads only the file's header. */
+function naturalSizeOf(file: Blob): Promise<Size> {
+  const image = new Image()
+  return new Promise<Size>((resolve, reject) => {
+    image.onload = () => resolve({ width: image.naturalWidth, height: image.naturalHeight })
+    image.onerror = reject
+    image.src = URL.createObjectURL(file)
+  }).finally(() => URL.revokeObjectURL(image.src))
+}
+
+/** From its bytes a picture is decoded and scaled off the page's thread. */
+async function decodeAtSide({ sourceUrl, signal }: TextureLoad, side: number): Promise<Texture> {
+  const file = await readSourceFile(sourceUrl, signal)
+  return textureOf(file, await naturalSizeOf(file), side)
 }
 
 export function createSizedTextureLoader(load = createDefaultTextureLoader()): TextureHooks['loadTexture'] {
-  return async (request) => {
-    const markAt = request.sourceUrl.lastIndexOf(SIDE_MARK)
-    if (markAt < 0) return load(request)
-    const texture = await load({ ...request, sourceUrl: request.sourceUrl.slice(0, markAt) })
-    return texture && shrink(texture, Number(request.sourceUrl.slice(markAt + SIDE_MARK.length)))
+  /** For posters, which may have to be taken from the video, and for pictures that only an element can show. */
+  async function loadAndShrink(request: TextureLoad, side: number) {
+    const texture = await load(request)
+    if (!texture || Math.max(texture.width, texture.height) <= side) return texture
+    return textureOf(texture.source.resource, texture, side).finally(() => texture.destroy(true))
+  }
+
+  return (sized) => {
+    const markAt = sized.sourceUrl.lastIndexOf(SIDE_MARK)
+    if (markAt < 0) return load(sized)
+    const request = { ...sized, sourceUrl: sized.sourceUrl.slice(0, markAt) }
+    const side = Number(sized.sourceUrl.slice(markAt + SIDE_MARK.length))
+    if (request.kind === 'video-poster') return loadAndShrink(request, side)
+    return decodeAtSide(request, side).catch(() => loadAndShrink(request, side))
   }
 }

@@ -56,7 +56,9 @@ export function createSurfaceLayer<Presentation>(kind: SurfaceKind<Presentation>
   let view: SurfaceView = { zoom: 1, deviceScaleFactor: 1, visibleNodeIds: new Set(), dense: false }
   let rankingDue = false
 
-  const zoomFactor = (of: SurfaceView) => viewportRasterFactor(of, { minimum: lowestFactor, maximum: HIGHEST_FACTOR })
+  // Whole steps: at zoom 1 a factor of 2 has a mipmap of exactly the screen's size, where 1.5 would blur.
+  const zoomFactor = (of: SurfaceView) =>
+    Math.ceil(viewportRasterFactor(of, { minimum: lowestFactor, maximum: HIGHEST_FACTOR }))
   const isVisible = ({ nodeId }: Entry<Presentation>) => view.visibleNodeIds.has(nodeId)
 
   /** Each level is painted only once it shows: the far view measures and rasterises no text. */

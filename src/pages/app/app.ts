@@ -11,6 +11,7 @@ import { createCloseSave } from './stage/close-save.ts'
 import { createShownCanvas } from './stage/shown-canvas.ts'
 import { createStage } from './stage/stage.ts'
 import { createAccount } from './state/account.ts'
+import { createModelCatalog } from './state/model-catalog.ts'
 import { createRemembered } from './state/remembered.ts'
 import { createSettings } from './state/settings.ts'
 
@@ -30,6 +31,7 @@ export function createApp(bridge: DesktopBridge, storage: Storage, initialSettin
   const toasts = createToasts()
   const dialog = createStore<OpenDialog | null>(null)
   const settings = createSettings({ bridge, toasts, initial: initialSettings })
+  const modelCatalog = createModelCatalog(bridge, settings)
   const library = createLibrary(bridge, storage)
   const stage = createStage({
     bridge,
@@ -49,7 +51,7 @@ export function createApp(bridge: DesktopBridge, storage: Storage, initialSettin
     createRemembered(storage, `tessary.shell.${name}.v1`, (stored) => stored === true)
 
   async function startSession(): Promise<void> {
-    void account.refresh()
+    void account.refresh().then(modelCatalog.refresh)
     await library.refresh()
     const [notice] = library.getSnapshot().personal.recoveries
     if (notice && !dialog.getSnapshot()) dialog.set({ kind: 'recovery', notice })
@@ -71,6 +73,7 @@ export function createApp(bridge: DesktopBridge, storage: Storage, initialSettin
     dialog,
     settings,
     account,
+    modelCatalog,
     library,
     stage,
     canvases,

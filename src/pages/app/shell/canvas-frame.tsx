@@ -38,6 +38,7 @@ function workspaceHost(app: App, canvas: ShownCanvas): WorkspaceHost {
     registerDraftFlush: canvas.registerDraftFlush,
     onRegisterCanvasSurfaceReadiness: canvas.registerSurface,
     openModelSettings: () => app.openSettings('models'),
+    refreshModels: app.modelCatalog.refresh,
     refreshBalance: () => void app.account.refresh(),
   })
 }

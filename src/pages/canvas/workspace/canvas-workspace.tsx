@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { NodeFeedbackLayer } from '../nodes/feedback/feedback-layer.tsx'
 import { CanvasSurface } from './canvas-surface.tsx'
 import { WorkspaceContext } from './workspace-context.ts'
 import type { WorkspaceHost } from './workspace-host.ts'
@@ -12,6 +13,7 @@ export function CanvasWorkspace({ host }: { readonly host: WorkspaceHost }) {
     <WorkspaceContext value={workspace}>
       <CanvasSurface>
         {/* Over single nodes */}
+        <NodeFeedbackLayer />
         {/* Around the selection */}
         {/* Over the whole canvas */}
       </CanvasSurface>

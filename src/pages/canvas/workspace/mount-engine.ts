@@ -22,6 +22,7 @@ export function mountEngine(
     canvasAcceleration: settings().canvasAcceleration,
     getGridSnapEnabled: () => settings().canvasTools.gridSnapEnabled,
     getViewportLocked: workspace.isCanvasLocked,
+    videoPosterCoordinator: workspace.generation.posters,
     domRegistry: workspace.nodeElements,
     getNodeToolbarElement: () => toolbarRefs.node.current,
     getGroupToolbarElement: () => toolbarRefs.group.current,

@@ -45,6 +45,8 @@ export interface WorkspaceHost {
   readonly registerDraftFlush: (flush: () => void) => () => void
   readonly onRegisterCanvasSurfaceReadiness: (ready: Promise<unknown>) => void
   readonly openModelSettings: () => void
+  /** Reads the service's catalogue into the model pool again; false when it could not be read. */
+  readonly refreshModels: () => Promise<boolean>
   /** Points may have been spent: the balance is read again. */
   readonly refreshBalance: () => void
 }

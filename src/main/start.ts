@@ -2,6 +2,8 @@
 import { createDesktopHost } from '../desktop/create-host.ts'
 import { registerCanvasStorage } from './canvas-storage/register.ts'
 import { registerCloud } from './cloud/register.ts'
+import { createPosterDrawer } from './materials/poster-page.ts'
+import { registerMaterials } from './materials/register.ts'
 import { BUILT_WORKER_PATH, createCanvasWorker } from './projects/canvases/canvas-worker.ts'
 import { registerProjects } from './projects/register.ts'
 import { createSafePathGuard } from './projects/roots/safe-path-guard.ts'
@@ -54,6 +56,14 @@ function registerCapabilities(): void {
     resourcesFolder: installation.resourcesFolder,
     assertSafePath: guard.assertSafePath,
     resolveCanvasRoot: (request, event) => storage.resolveGrantedCanvasContext(request, event).rootPath,
+  })
+  registerMaterials({
+    ...shell,
+    storage,
+    images: host.images,
+    drawPoster: createPosterDrawer({ host, installation }),
+    userDataPath: host.application.folder('userData'),
+    temporaryFolder: host.application.folder('temp'),
   })
 
   const canvasWorker = createCanvasWorker({ workerPath: BUILT_WORKER_PATH })

@@ -30,7 +30,7 @@ export interface DroppedSourceRequest {
   readonly sourceFilePath: string
 }
 
-interface Grant {
+export interface Grant {
   readonly grantId: string
   readonly epoch: number
 }

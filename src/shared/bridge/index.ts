@@ -3,9 +3,11 @@ import { ASSISTANT_CHANNELS, type AssistantMethods } from './assistant.ts'
 import { type CanvasStorageMethods, GRANTED_CANVAS_CHANNELS } from './canvas-storage.ts'
 import type { BridgeMethods } from './channel.ts'
 import { GENERATION_CHANNELS } from './generation.ts'
+import { MATERIAL_CHANNELS } from './materials.ts'
 import { PERSONAL_CANVAS_CHANNELS } from './personal-canvases.ts'
 import { PROJECT_CHANNELS } from './projects.ts'
 import { CLOSE_SAVE_CHANNELS } from './close-save.ts'
+import { RESOURCE_METADATA_CHANNELS } from './resource-metadata.ts'
 import { SETTINGS_CHANNELS } from './settings.ts'
 import { PERFORMANCE_CHANNELS } from './performance.ts'
 import { SHELL_CHANNELS } from './shell.ts'
@@ -16,6 +18,8 @@ export const BRIDGE_CHANNELS = Object.freeze({
   ...PROJECT_CHANNELS,
   ...PERSONAL_CANVAS_CHANNELS,
   ...GRANTED_CANVAS_CHANNELS,
+  ...MATERIAL_CHANNELS,
+  ...RESOURCE_METADATA_CHANNELS,
   ...SHELL_CHANNELS,
   ...ACCOUNT_CHANNELS,
   ...SETTINGS_CHANNELS,

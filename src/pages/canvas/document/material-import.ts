@@ -1,4 +1,5 @@
 import type { CanvasStorageMethods } from '../../../shared/bridge/canvas-storage.ts'
+import type { MaterialImportRequest } from '../../../shared/bridge/materials.ts'
 import { NODE_GAP, NODE_TYPES } from '../../../shared/canvas/constants.ts'
 import {
   assetTypeOfMimeType,
@@ -16,12 +17,9 @@ import { probeMediaPreviewSize, type ProbedPreview } from './media-probe.ts'
 /** The page never writes a file itself: it names the dropped file to the main process, which copies it. */
 export interface MaterialImportBridge {
   readonly registerDroppedMaterialSource?: CanvasStorageMethods['registerDroppedMaterialSource']
-  readonly importMaterialFile?: (request: {
-    readonly assetType: MediaKind
-    readonly fileName: string
-    readonly projectFolderPath: string
-    readonly sourceCapabilityId: string
-  }) => Promise<{ readonly ok: boolean; readonly filePath?: string; readonly error?: string }>
+  readonly importMaterialFile?: (
+    request: MaterialImportRequest,
+  ) => Promise<{ readonly ok: boolean; readonly filePath?: string; readonly error?: string }>
 }
 
 export interface StoredMaterial {

@@ -1,6 +1,7 @@
 // The main process from top to bottom. A capability joins with one call in `registerCapabilities`.
 import { createDesktopHost } from '../desktop/create-host.ts'
 import { registerCanvasStorage } from './canvas-storage/register.ts'
+import { registerCloudRuntime } from './cloud-runtime/register.ts'
 import { registerCloud } from './cloud/register.ts'
 import { createPosterDrawer } from './materials/poster-page.ts'
 import { registerMaterials } from './materials/register.ts'
@@ -38,13 +39,14 @@ const shell = registerShell({
 /** Runs once the host is ready and before the first page loads. Each line may use the ones above it. */
 function registerCapabilities(): void {
   registerSettings({ application: host.application, registrar: shell.registrar, settings })
-  registerCloud({
+  const cloud = registerCloud({
     ...shell,
     settings,
     deployment: readDeployment(),
     application: { name: host.application.name(), version: installation.version },
     mainPage: () => shell.getMainWindow()?.page,
   })
+  registerCloudRuntime({ cloud, images: host.images, userDataPath: host.application.folder('userData') })
   const guard = createSafePathGuard({
     userDataPath: host.application.folder('userData'),
     homePath: host.application.folder('home'),

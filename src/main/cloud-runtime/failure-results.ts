@@ -1,4 +1,10 @@
-import { RETRY_MODES, TASK_DISPOSITIONS, TERMINAL_TASK_STATUSES, type AdmissionFields, type RunOutcomeFields } from '../../shared/generation/requests/answers.ts'
+import {
+  RETRY_MODES,
+  TASK_DISPOSITIONS,
+  TERMINAL_TASK_STATUSES,
+  type AdmissionFields,
+  type RunOutcomeFields,
+} from '../../shared/generation/requests/answers.ts'
 import { asRecord, isOneOf, withoutAbsent } from '../../shared/values.ts'
 import { friendlyCloudRuntimeError, isModelLineCode } from './runtime-error-texts.ts'
 import { cloudRuntimeAdmissionFields, normalizeErrorValue } from './runtime-errors.ts'
@@ -68,4 +74,16 @@ export function cloudRuntimeFailureResult(failure: unknown): CloudRuntimeFailure
     taskDisposition,
     terminalTaskStatus,
   })
+}
+
+export interface PlainFailure {
+  readonly ok: false
+  readonly error: string
+  /** Empty when the failure's own code is not public. */
+  readonly errorCode?: string
+}
+
+/** Without anything about retries or the task. */
+export function plainFailure(failure: unknown): PlainFailure {
+  return { ok: false, error: friendlyCloudRuntimeError(failure), errorCode: cloudRuntimePublicErrorCode(failure) }
 }

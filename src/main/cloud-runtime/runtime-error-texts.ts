@@ -51,6 +51,8 @@ const TEXT_OF_MESSAGE: readonly (readonly [RegExp, string])[] = [
   ],
   [/content[ _]policy|moderation|safety system|内容审核|敏感内容|违规/i, CONTENT_REFUSED],
   [/no available|没有可用|找不到可调度|key 不存在|bad gateway|service unavailable/i, UNAVAILABLE],
+  [/^HTTP 5\d\d$/, UNAVAILABLE],
+  [/^(?:fetch failed|terminated)$/, '与Nimbrel的连接中断，请检查网络后重试。'],
 ]
 
 export const isModelLineCode = (code: string): boolean => code.startsWith('MODEL_LINE_') && TEXT_OF_CODE.has(code)

@@ -1,4 +1,8 @@
-import type { AdmissionFields, ConcurrencySnapshot, RunOutcomeFields } from '../../shared/generation/requests/answers.ts'
+import type {
+  AdmissionFields,
+  ConcurrencySnapshot,
+  RunOutcomeFields,
+} from '../../shared/generation/requests/answers.ts'
 import { errorMessage } from '../../shared/errors.ts'
 import { asRecord, finiteOr, isOneOf, isRecord, trimmedText, withoutAbsent } from '../../shared/values.ts'
 

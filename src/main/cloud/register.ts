@@ -23,10 +23,12 @@ export interface CloudNeeds {
   readonly observeCatalog?: CatalogObserver
 }
 
-/** What other capabilities use of the cloud account. None of it changes the stored session. */
+/** What other capabilities use of the cloud account. */
 export interface Cloud extends Pick<ReadOwner, 'readCloudQuery' | 'readHttpQuery'> {
   readonly client: CloudClient
   readonly allowLoopback: boolean
+  /** For requests that are never sent twice. When the renewal fails, the request meets the refusal itself. */
+  readonly renewExpiredSession: () => Promise<void>
   readonly getCloudModelCatalog: (cloud: CloudSettings, request?: unknown) => Promise<CloudModelCatalog>
   readonly getCloudAppVersion: (cloud: CloudSettings, request?: unknown) => Promise<CloudAppVersion>
 }
@@ -78,6 +80,11 @@ export function registerCloud(needs: CloudNeeds): Cloud {
   const refreshSession = guarded((_event, request) => owner.refresh(request))
   const getProfile = guarded((_event, request) => owner.profile(request))
 
+  async function renewExpiredSession(): Promise<void> {
+    const { accessTokenExpiresAt, refreshToken } = storedCloud()
+    if (refreshToken && Date.parse(accessTokenExpiresAt) <= Date.now()) await owner.refresh()
+  }
+
   async function signOut(event: PageEvent) {
     const answer = await owner.logout()
     if (answer.ok) await needs.restoreSignedOutWindow(event)
@@ -109,6 +116,7 @@ export function registerCloud(needs: CloudNeeds): Cloud {
   return Object.freeze<Cloud>({
     client,
     allowLoopback,
+    renewExpiredSession,
     readCloudQuery,
     readHttpQuery,
     getCloudModelCatalog: readCatalog,

@@ -43,12 +43,7 @@ export interface NodeController<Kind extends MediaKind = MediaKind> extends Node
   readonly patch: (nodeId: string, patch: Partial<NodeDataByKind[Kind]>) => boolean
   /** The node's input signature with `patch` merged in; "" when the node is gone. */
   readonly getQuoteKey: (nodeId: string, patch?: Partial<NodeDataByKind[Kind]>) => string
-  readonly quote: (
-    nodeId: string,
-    patch: Partial<NodeDataByKind[Kind]>,
-    requestId: string,
-    previewOnly?: boolean,
-  ) => Promise<NodeQuoteAnswer>
+  readonly quote: (nodeId: string, patch: object, requestId: string, previewOnly?: boolean) => Promise<NodeQuoteAnswer>
   readonly getQuoteOwner: (nodeId: string) => QuoteOwner
   /** The node holds an earlier run: a press can only pick that up, whatever the input is now. */
   readonly isRecoverOnly: (nodeId: string) => boolean

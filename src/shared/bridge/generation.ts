@@ -1,11 +1,65 @@
-import type { NodeExecutionResult, NodeQuoteAnswer, NodeRunProgressEvent, RunOutcomeFields } from '../generation/requests/answers.ts'
+import type { MediaResource } from '../canvas/types.ts'
+import type {
+  NodeExecutionResult,
+  NodeQuoteAnswer,
+  NodeRunProgressEvent,
+  RunOutcomeFields,
+} from '../generation/requests/answers.ts'
 import type { NodeExecutionRequest, NodeQuoteRequest } from '../generation/requests/types.ts'
 import { pushedEvent, request } from './channel.ts'
 
+export type CommitStatus =
+  | 'disk-committed'
+  | 'duplicate'
+  | 'stale'
+  | 'busy'
+  | 'identity-conflict'
+  | 'target-missing'
+  | 'recovery-required'
+  | 'failed'
+  | 'live-owner-required'
+
 /** How the saving of a sealed result ended. */
-export interface GenerationCommitReceipt extends Pick<RunOutcomeFields, 'retryMode'> {
-  readonly status: string
+export interface GenerationCommitReceipt extends Required<Pick<RunOutcomeFields, 'retryMode'>> {
+  readonly status: CommitStatus
+  readonly completedAt: number
+  readonly generationAttemptId: string
+  readonly nodeId: string
+  readonly taskId: string
+  readonly workflowScopeKey: string
+  readonly outcomeDigest: string
+  /** Of the saved canvas file that holds the result. */
+  readonly resultingPrimaryDigest?: string
 }
+
+export interface RetainedResourcesRequest {
+  readonly projectFolderPath: string
+  /** A project's canvas is named by its file, a personal one by its id. */
+  readonly workflowFileName?: string
+  readonly canvasId?: string
+}
+
+/** A paid result that is safe on disk but not on the canvas. */
+export interface RetainedGenerationResource extends MediaResource {
+  readonly asset: MediaResource['asset'] & { readonly contentSha256?: string }
+  readonly source: 'generated'
+  readonly createdAt: number
+}
+
+export type RetainedResourcesAnswer =
+  | {
+      readonly ok: true
+      readonly resources: readonly RetainedGenerationResource[]
+      /** Retained files that are missing or changed. */
+      readonly unavailableCount: number
+      readonly truncated: boolean
+    }
+  | {
+      readonly ok: false
+      readonly errorCode: `GENERATION_RESOURCES_${'REQUEST_INVALID' | 'BUSY' | 'CONTEXT_CHANGED' | 'UNAVAILABLE'}`
+    }
+
+export type PresentationReceipt = { readonly ok: true } | { readonly ok: false; readonly errorCode: string }
 
 export const GENERATION_CHANNELS = Object.freeze({
   /** The grant travels beside `execution`, not inside it. */
@@ -20,4 +74,12 @@ export const GENERATION_CHANNELS = Object.freeze({
   releaseGenerationResult: request<[commitToken: string], { readonly revoked: true }>(
     'desktop:release-generation-result',
   ),
+  reportGenerationPresentation: request<[presentationToken: string, report: object], PresentationReceipt>(
+    'desktop:report-generation-presentation',
+  ),
+  listRetainedResources: request<[RetainedResourcesRequest], RetainedResourcesAnswer>(
+    'desktop:list-retained-generation-resources',
+    { grant: 'rootGrantId' },
+  ),
+  onRetainedResourcesChanged: pushedEvent<undefined>('desktop:generation-resources-changed'),
 })

@@ -29,17 +29,29 @@ function styleOf({ selected, related, relationshipState }: EdgeView): LineStyle 
   return relationshipState === 'unrelated' ? BUCKET_STYLES.unrelated : BUCKET_STYLES.idle
 }
 
-function pathOf(geometries: readonly EdgeGeometry[]): Path2D {
-  const path = new Path2D()
+function pathOf(geometries: Iterable<EdgeGeometry>, start?: Path2D): Path2D {
+  const path = new Path2D(start)
   for (const { bezier } of geometries) traceBezier(path, bezier)
   return path
 }
 
-function bucketsOf(edges: readonly EdgeView[]): { readonly style: LineStyle; readonly path: Path2D }[] {
-  return Object.values(BUCKET_STYLES).flatMap((style) => {
-    const geometries = edges.filter((view) => styleOf(view) === style).map((view) => view.geometry)
-    return geometries.length > 0 ? [{ style, path: pathOf(geometries) }] : []
-  })
+/** The path of one bucket. The links that stood still are kept traced, so a drag traces only those that it moves. */
+function createBucketTracer(): (geometries: readonly EdgeGeometry[]) => Path2D {
+  let last: readonly EdgeGeometry[] = []
+  let still = new Set<EdgeGeometry>()
+  let stillPath: Path2D | undefined
+
+  return (geometries) => {
+    let moved = geometries.filter((geometry) => !still.has(geometry))
+    if (geometries.length - moved.length !== still.size || moved.length > still.size) {
+      const before = new Set(last)
+      still = new Set(geometries.filter((geometry) => before.has(geometry)))
+      stillPath = still.size > 0 ? pathOf(still) : undefined
+      moved = geometries.filter((geometry) => !still.has(geometry))
+    }
+    last = geometries
+    return pathOf(moved, stillPath)
+  }
 }
 
 function paintFlows(
@@ -69,6 +81,12 @@ export type EdgePainter = (frame: EdgeFrame, motionOpacity: number, appearance: 
 
 /** Paths are in world units, so a pan or zoom strokes the same ones under another transform. */
 export function createEdgePainter(canvas: HTMLCanvasElement, context: CanvasRenderingContext2D): EdgePainter {
+  const tracers = Object.values(BUCKET_STYLES).map((style) => ({ style, trace: createBucketTracer() }))
+  const bucketsOf = (edges: readonly EdgeView[]) =>
+    tracers.flatMap(({ style, trace }) => {
+      const geometries = edges.filter((view) => styleOf(view) === style).map((view) => view.geometry)
+      return geometries.length > 0 ? [{ style, path: trace(geometries) }] : []
+    })
   let cache: { readonly edges: readonly EdgeView[]; readonly buckets: ReturnType<typeof bucketsOf> } | null = null
 
   return (frame, motionOpacity, appearance) => {

@@ -2,6 +2,7 @@ import { MIN_ZOOM } from '../../../../shared/canvas/constants.ts'
 import type { MediaKind } from '../../../../shared/canvas/types.ts'
 import { createDisposalStore, type Release } from '../../../../shared/disposal.ts'
 import { finiteOr, unique } from '../../../../shared/values.ts'
+import { createTimer } from '../frame/timer.ts'
 import type { AccordionSyncResult, MaterialLayerNeeds, MaterialNodeLayer } from '../ports.ts'
 import { createAudioCards } from './audio/audio-cards.ts'
 import { createAudioWaveformPreviewStore, type AudioWaveformPreviewStore } from './audio/waveform-preview-store.ts'
@@ -21,6 +22,8 @@ import { createTextSurfaceLayer } from './surfaces/text-surface.ts'
 
 const DENSE_NODE_COUNT = 18
 const TEXTURE_ATTEMPTS = 3
+/** While more pictures are on their way, those that have come share a frame this often. */
+const PICTURE_FRAME_INTERVAL_MS = 400
 
 export interface MaterialNodeLayerNeeds
   extends MaterialLayerNeeds, Pick<DisplayTextureNeeds, 'onProductionTextureStatus' | 'loadTexture'> {
@@ -54,7 +57,7 @@ export interface PaintedNodeLayer extends MaterialNodeLayer {
 /** Everything that paints nodes and groups, behind the hooks of the retained node layer. */
 export function createMaterialNodeLayer(needs: MaterialNodeLayerNeeds): PaintedNodeLayer {
   const { markDirty, onMediaVisualStatus, workflowScopeKey = '' } = needs
-  const owned = createDisposalStore(reportError)
+  const owned = createDisposalStore((error) => reportError(error))
   const edited = { title: '', table: '' }
   let visibleList: readonly string[] = []
   let view: SurfaceView = { zoom: 1, deviceScaleFactor: 1, visibleNodeIds: new Set(), dense: false }
@@ -78,11 +81,22 @@ export function createMaterialNodeLayer(needs: MaterialNodeLayerNeeds): PaintedN
   const textures = createDisplayTextureManager({
     ...needs,
     retryLimit: TEXTURE_ATTEMPTS,
-    onVisualReady: (nodeId) => repaint([nodeId]),
+    onVisualReady: showPicture,
     onMaterialTextureStatus: (nodeId, kind, status) =>
       onMediaVisualStatus?.(nodeId, kind === 'video-poster' ? 'video' : 'image', status),
   })
   owned.add(() => void textures.dispose())
+  const pictureTimer = createTimer()
+  owned.add(pictureTimer.stop)
+
+  function showPicture(nodeId: string): void {
+    const draw = () => markDirty('surface', [nodeId])
+    nodes.paintNow(nodeId)
+    if (textures.textureRegistry.getPendingCount() === 0) {
+      pictureTimer.stop()
+      draw()
+    } else if (!pictureTimer.isRunning()) pictureTimer.start(draw, PICTURE_FRAME_INTERVAL_MS)
+  }
 
   const previews = needs.audioWaveformPreviewStore ?? owned.own(createAudioWaveformPreviewStore())
   const audio = owned.own(

@@ -152,11 +152,27 @@ export function createNodeDisplays(needs: NodeDisplayNeeds) {
     }
   }
 
+  /** Outside a frame too: what is painted shows in whichever frame comes next. */
+  function paintNow(nodeId: string): void {
+    const display = displays.get(nodeId)
+    if (display?.state) paint(display)
+  }
+
   function getPaintedFrame(nodeId: string): Frame | null {
     const display = displays.get(nodeId)
     return display ? (display.state?.productionPaintedFrame ?? display.input.frame) : null
   }
 
   const has = (nodeId: string) => displays.has(nodeId)
-  return Object.freeze({ create, update, destroy, followView, invalidate, getPaintedFrame, resolveState, has })
+  return Object.freeze({
+    create,
+    update,
+    destroy,
+    followView,
+    invalidate,
+    paintNow,
+    getPaintedFrame,
+    resolveState,
+    has,
+  })
 }

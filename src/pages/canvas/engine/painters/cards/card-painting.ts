@@ -2,6 +2,7 @@ import { CARD_CORNER_RADIUS } from '../../../../../shared/canvas/constants.ts'
 import type { ProductionPhase } from '../../../../../shared/canvas/presentation/generation-presentations.ts'
 import type { MediaKind, Size } from '../../../../../shared/canvas/types.ts'
 import { BORDER_TONES, COLORS, FAR_ZOOM, type CardTone } from '../look.ts'
+import { fitRunChromeToZoom } from '../run/run-chrome.ts'
 import { drawPlaceholderGlyph, drawPlayBadge } from './glyphs.ts'
 import { layoutIdentityLabel } from './identity-label.ts'
 import { drawPlainBorder, updateMaterialBorder } from './material-border.ts'
@@ -56,5 +57,6 @@ export function fitCardToZoom(state: NodeDisplayState, zoom: number, isCompatibi
   border.visible = cardSignature !== '' && (zoom > FAR_ZOOM || tone === 'selected')
   state.decoration.visible = zoom > FAR_ZOOM || !state.showsIdleGlyph
   if (isCompatibility && border.visible) drawPlainBorder(border, zoom)
+  if (state.productionRunChrome) fitRunChromeToZoom(state.productionRunChrome, zoom, isCompatibility)
   layoutIdentityLabel(state.identity, { zoom })
 }

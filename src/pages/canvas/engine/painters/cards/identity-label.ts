@@ -89,7 +89,8 @@ export function updateIdentityLabel(identity: IdentityLabel, { kind, title, ...l
 }
 
 /** One texel for each pixel at the size that the title has on screen, which is what keeps small type crisp. */
-export function sharpenIdentityLabel({ label, shown }: IdentityLabel, deviceScaleFactor: number): boolean {
+export function sharpenIdentityLabel({ root, label, shown }: IdentityLabel, deviceScaleFactor: number): boolean {
+  if (!root.renderable) return false
   const onScreen = identityLayout(shown.kind, shown.zoom).scale * shown.zoom * deviceScaleFactor
   return setRasterFactor(label, Math.max(1, Math.ceil(onScreen * 4 - TOLERANCE) / 4))
 }

@@ -1,16 +1,12 @@
-import { BufferImageSource, UniformGroup, type Graphics, type TextureSource } from 'pixi.js'
+import { BufferImageSource, CanvasSource, Container, Texture, UniformGroup, type TextureSource } from 'pixi.js'
 import type { Size } from '../../../../../shared/canvas/types.ts'
 import { clamp } from '../../../../../shared/values.ts'
 import { cardProgram, colorFractions, createShadedDrawing } from '../cards/card-shader.ts'
-import {
-  createGlowLightTransform,
-  GLOW_LIGHT_COUNT,
-  GLOW_LIGHT_SIZE,
-  glowLightColor,
-  layoutAudioGlowLight,
-} from './glow-lights.ts'
+import { createPictureSprite } from '../pictures/picture-sprite.ts'
+import { createGlowLightTransform, GLOW_LIGHT_COUNT, GLOW_LIGHT_SIZE, layoutAudioGlowLight } from './glow-lights.ts'
 
 const MIDDLE_ROWS = 128
+const STILL_SIZE = { width: 96, height: 64 }
 /** Distance from the centre, and brightness there. */
 const GLOW_PROFILE = [
   [0, 0.96],
@@ -58,44 +54,66 @@ function greyTexture(width: number, height: number, valueAt: (u: number, v: numb
   return new BufferImageSource({ resource, width, height, format: 'rgba8unorm', alphaMode: 'premultiplied-alpha' })
 }
 
+/** One moment of the lights as a small picture. */
+function stillLights(): Texture {
+  const canvas = Object.assign(document.createElement('canvas'), STILL_SIZE)
+  const context = canvas.getContext('2d')
+  const light = createGlowLightTransform()
+  for (let index = 0; context && index < GLOW_LIGHT_COUNT; index += 1) {
+    layoutAudioGlowLight(light, index, 0, canvas.width, canvas.height, 0, 0, 0.8)
+    const glow = context.createRadialGradient(0, 0, 0, 0, 0, 0.5)
+    const channels = colorFractions(light.color).map((fraction) => fraction * 255)
+    for (const [at, level] of GLOW_PROFILE) glow.addColorStop(at, `rgb(${channels.join(' ')} / ${level * light.alpha})`)
+    context.setTransform(light.width, 0, 0, light.height, light.x, light.y)
+    context.fillStyle = glow
+    context.fillRect(-0.5, -0.5, 1, 1)
+  }
+  return new Texture({ source: new CanvasSource({ resource: canvas, transparent: true }) })
+}
+
 export interface RunLightTextures {
   readonly glow: TextureSource
   /** Keeps the lights weaker behind the ring. */
   readonly middle: TextureSource
+  readonly still: Texture
   readonly release: () => void
 }
 
-/** One pair of textures serves all running nodes and goes with the last of them. */
+/** One set of textures serves all running nodes and goes with the last of them. */
 export function createRunLightTexturePool() {
   const users = new Set<object>()
   let shared: Omit<RunLightTextures, 'release'> | null = null
 
   function acquireRunLightTextures(): RunLightTextures {
-    const pair = (shared ??= {
+    const textures = (shared ??= {
+      still: stillLights(),
       glow: greyTexture(GLOW_LIGHT_SIZE, GLOW_LIGHT_SIZE, (u, v) => glowAt(2 * Math.hypot(u - 0.5, v - 0.5))),
       middle: greyTexture(1, MIDDLE_ROWS, (_, v) => 0.58 + 0.42 * clamp((Math.abs(v - 0.5) - 0.06) / 0.44, 0, 1)),
     })
     const release = () => {
       if (!users.delete(release) || users.size > 0) return
-      pair.glow.destroy()
-      pair.middle.destroy()
+      textures.glow.destroy()
+      textures.middle.destroy()
+      textures.still.destroy(true)
       shared = null
     }
     users.add(release)
-    return { ...pair, release }
+    return { ...textures, release }
   }
 
   return Object.freeze({ acquireRunLightTextures })
 }
 
 export interface LightField {
-  readonly view: Graphics
+  readonly view: Container
+  /** The still picture needs no shader and no draw call of its own: it serves Canvas2D and the far view. */
+  readonly setStill: (still: boolean) => void
   readonly layout: (card: Size, radius: number) => void
   readonly move: (clock: number, settle: number, energy: number) => void
 }
 
 /** All six lights in one draw call, clipped by the card's own shape: no mask and no filter. */
-export function createLightField({ glow, middle, release }: RunLightTextures): LightField {
+export function createLightField({ glow, middle, still, release }: RunLightTextures): LightField {
   const card = new Float32Array(2)
   const places = new Float32Array(GLOW_LIGHT_COUNT * 4)
   const lights = new Float32Array(GLOW_LIGHT_COUNT * 4)
@@ -104,25 +122,29 @@ export function createLightField({ glow, middle, release }: RunLightTextures): L
     uPlaces: { value: places, type: 'vec4<f32>', size: GLOW_LIGHT_COUNT },
     uLights: { value: lights, type: 'vec4<f32>', size: GLOW_LIGHT_COUNT },
   })
-  const view = createShadedDrawing('canvas-v3-run-lights', lightProgram(), {
+  const moving = createShadedDrawing('canvas-v3-run-lights', lightProgram(), {
     uGlow: glow,
     uMiddle: middle,
     lightUniforms,
   })
+  const picture = createPictureSprite()
+  const view = new Container({ children: [moving, picture.view] })
   const light = createGlowLightTransform()
   let shape = { width: 1, height: 1, radius: 0 }
-  view.once('destroyed', release)
+  // After its shader has let go of the textures.
+  moving.once('destroyed', release)
 
   return Object.freeze<LightField>({
     view,
+    setStill(isStill) {
+      moving.visible = !isStill
+      picture.setTexture(isStill ? still : null)
+    },
     layout({ width, height }, radius) {
       shape = { width, height, radius }
       card.set([width, height])
-      // Canvas2D shows this tint in place of the lights.
-      view
-        .clear()
-        .roundRect(0, 0, width, height, radius)
-        .fill({ color: glowLightColor(0), alpha: 0.16 })
+      moving.clear().roundRect(0, 0, width, height, radius).fill(0xffffff)
+      picture.fitCard(shape, radius)
     },
     move(clock, settle, energy) {
       for (let index = 0; index < GLOW_LIGHT_COUNT; index += 1) {

@@ -4,7 +4,7 @@ import { createTimer } from '../../frame/timer.ts'
 import type { MaterialLayerNeeds } from '../../ports.ts'
 import { cardRadius } from '../cards/card-painting.ts'
 import type { CardInput, NodeDisplayState } from '../cards/node-display-state.ts'
-import { destroyTree } from '../look.ts'
+import { destroyTree, FAR_ZOOM } from '../look.ts'
 import { createRunLightTexturePool } from './light-field.ts'
 import { createRunProgressEstimator, describeRunForProgress, type RunDescriptor } from './progress-estimator.ts'
 import { animateRunChrome, createRunChrome, layoutRunChrome, updateRunChromeStatus } from './run-chrome.ts'
@@ -13,7 +13,7 @@ import { buildRunFrame } from './run-frame.ts'
 const EXIT_DURATION_MS = 420
 /** The lights drift slowly: every second display frame is enough. */
 const STEP_INTERVAL_MS = 30
-/** Under reduced motion only the percentage moves. */
+/** Under reduced motion and in the far view only the percentage moves. */
 const CALM_INTERVAL_MS = 500
 
 interface ProgressContext {
@@ -38,6 +38,9 @@ export function createRunAnimator(needs: RunAnimatorNeeds) {
   let cancelFrame: (() => void) | null = null
   let lastStepAt = -Infinity
 
+  const isFar = () => needs.getSnapshot().viewport.zoom <= FAR_ZOOM
+  const isCalm = () => needs.getReducedMotion() || isFar()
+
   function removeChrome(state: NodeDisplayState): void {
     if (state.productionRunChrome) destroyTree(state.productionRunChrome.root)
     state.productionRunChrome = null
@@ -54,8 +57,10 @@ export function createRunAnimator(needs: RunAnimatorNeeds) {
     }
     const percent = estimator.sample(state.nodeId, descriptor, stage, reported, now)
     const frame = buildRunFrame(now, percent === null ? null : percent / 100, stage)
-    updateRunChromeStatus(chrome, frame)
-    animateRunChrome(chrome, frame, !needs.getReducedMotion())
+    // A new figure rebuilds the draw list of the whole world, which a gesture would feel.
+    if (chrome.lastTimestamp === null || needs.getSnapshot().interaction.kind === 'idle')
+      updateRunChromeStatus(chrome, frame)
+    if (chrome.lastTimestamp === null || !isFar()) animateRunChrome(chrome, frame, !isCalm())
   }
 
   function tick(now: number): void {
@@ -67,7 +72,7 @@ export function createRunAnimator(needs: RunAnimatorNeeds) {
       for (const [state, context] of shown) step(state, context, now)
       needs.markDirty('animation')
     }
-    if (needs.getReducedMotion()) calmTimer.start(wake, CALM_INTERVAL_MS)
+    if (isCalm()) calmTimer.start(wake, CALM_INTERVAL_MS)
     else wake()
   }
 
@@ -94,7 +99,7 @@ export function createRunAnimator(needs: RunAnimatorNeeds) {
     if (!chrome) return
     layoutRunChrome(chrome, card, cardRadius(card))
     if (chrome.exitStartedAt !== null) return
-    if (!succeeded || needs.getReducedMotion() || !needs.isVisible(state.nodeId)) return removeChrome(state)
+    if (!succeeded || isCalm() || !needs.isVisible(state.nodeId)) return removeChrome(state)
     chrome.exitStartedAt = performance.now()
     updateRunChromeStatus(chrome, buildRunFrame(chrome.exitStartedAt, 1, 'materializing'))
   }

@@ -3,7 +3,7 @@ import { CONTENT_KIND_LABELS } from '../../../../../shared/canvas/nodes/display-
 import type { MediaKind, RunStage, Size } from '../../../../../shared/canvas/types.ts'
 import { clamp } from '../../../../../shared/values.ts'
 import { createLabel, fontOf, setRasterFactor } from '../fonts.ts'
-import { cardSize } from '../look.ts'
+import { cardSize, FAR_ZOOM } from '../look.ts'
 import { createLightField, type LightField, type RunLightTextures } from './light-field.ts'
 import {
   createProgressRing,
@@ -76,6 +76,13 @@ export function layoutRunChrome(chrome: RunChrome, size: Size, cornerRadius: num
   chrome.statusLabel.position.set(inset, height - inset)
   layoutProgressRing(chrome.progressRing, card, kind)
   chrome.lightField.layout(card, radius)
+}
+
+export function fitRunChromeToZoom(chrome: RunChrome, zoom: number, isCompatibility: boolean): void {
+  const near = zoom > FAR_ZOOM
+  const { percentageLabel, percentSign } = chrome.progressRing
+  chrome.lightField.setStill(!near || isCompatibility)
+  for (const label of [chrome.statusLabel, percentageLabel, percentSign]) label.renderable = near
 }
 
 /** Without `animate` the lights take the mood of the stage at once and stand still. */

@@ -139,11 +139,13 @@ export function createSurfaceLayer<Presentation>(kind: SurfaceKind<Presentation>
     for (const entry of entries.values()) if (isVisible(entry)) applyDetailMix(entry)
   }
 
-  /** Once input is quiet: surfaces out of view drop to factor 1. Answers the nodes whose surface changed. */
+  /** Once input is quiet: surfaces out of view drop to factor 1. Answers the nodes that look different. */
   function syncViewportQuality(next: SurfaceView): string[] {
     view = next
-    const hidden = [...entries.values()].filter((entry) => !isVisible(entry) && setResolution(entry, 1))
-    return [...rankVisible(), ...hidden].map(({ nodeId }) => nodeId)
+    for (const entry of entries.values()) if (!isVisible(entry)) setResolution(entry, 1)
+    return rankVisible()
+      .filter(({ surface }) => surface.detailLayer.visible)
+      .map(({ nodeId }) => nodeId)
   }
 
   return Object.freeze({ paint, destroy, syncViewportVisibility, syncViewportQuality })

@@ -9,7 +9,7 @@ import { useWorkspace } from './workspace-context.ts'
 /** The element that the engine draws in, with the page elements that lie over the drawing. */
 export function CanvasSurface({ children }: { readonly children?: ReactNode }) {
   const workspace = useWorkspace()
-  const { host, rootRef, blocked } = workspace
+  const { host, rootRef, blocked, shortcuts, creation } = workspace
   const guard = useCanvasInputGuard(useStore(blocked))
   const [failure, setFailure] = useState<RenderFailureRecord | null>(null)
   const [attempt, setAttempt] = useState(0)
@@ -18,7 +18,16 @@ export function CanvasSurface({ children }: { readonly children?: ReactNode }) {
 
   return (
     <div className="canvas-v3-workspace" data-scope-key={host.runtime.activeWorkflowScopeKey} {...guard.events}>
-      <div ref={rootRef} className="canvas-v3-root" role="application" aria-label="画布工作区" tabIndex={0}>
+      <div
+        ref={rootRef}
+        className="canvas-v3-root"
+        role="application"
+        aria-label="画布工作区"
+        tabIndex={0}
+        onKeyDown={shortcuts.handleKeyDown}
+        onKeyUp={shortcuts.handleKeyUp}
+        onDoubleClick={creation.handleCanvasDoubleClick}
+      >
         {children}
         {failure && (
           <RendererFailureOverlay rootRef={rootRef} failure={failure} onRetry={() => setAttempt(attempt + 1)} />

@@ -1,6 +1,15 @@
 import { useEffect, useState } from 'react'
 import { NodeFeedbackLayer } from '../nodes/feedback/feedback-layer.tsx'
 import { CanvasSurface } from './canvas-surface.tsx'
+import { NodeEditors } from './editing/node-editors.tsx'
+import { ConnectionPorts } from './connections/connection-ports.tsx'
+import { ConnectionTargetOutline } from './connections/target-feedback.tsx'
+import { AddBar } from './dock/add-bar.tsx'
+import { EmptyCanvasHint } from './dock/empty-canvas-hint.tsx'
+import { ViewportDock } from './dock/viewport-dock.tsx'
+import { PointerMenus } from './menus/pointer-menus.tsx'
+import { ImageCandidateLayer } from './overlay/image-candidate-controls.tsx'
+import { CanvasFileUpload } from './upload/canvas-file-upload.tsx'
 import { WorkspaceContext } from './workspace-context.ts'
 import type { WorkspaceHost } from './workspace-host.ts'
 import { createWorkspace } from './workspace.ts'
@@ -14,8 +23,17 @@ export function CanvasWorkspace({ host }: { readonly host: WorkspaceHost }) {
       <CanvasSurface>
         {/* Over single nodes */}
         <NodeFeedbackLayer />
+        <NodeEditors />
+        <ImageCandidateLayer />
+        <ConnectionTargetOutline />
+        <ConnectionPorts />
         {/* Around the selection */}
         {/* Over the whole canvas */}
+        <EmptyCanvasHint />
+        <AddBar />
+        <ViewportDock />
+        <PointerMenus />
+        <CanvasFileUpload />
       </CanvasSurface>
     </WorkspaceContext>
   )

@@ -2,6 +2,7 @@ import type { CanvasSceneSession } from '../../../shared/canvas/scene/session/sc
 import type { PublicDesktopSettings } from '../../../shared/settings/desktop-settings.ts'
 import type { ReadableStore, Store } from '../../../shared/store.ts'
 import type { Toasts } from '../../ui/toasts.tsx'
+import type { AssistantFocusCueController } from './focus/focus-cue-controller.ts'
 
 export interface SettingsAccess extends ReadableStore<PublicDesktopSettings> {
   /** Applies `change` to the settings as they are on disk now. A failure is told to the user and answers false. */
@@ -44,6 +45,8 @@ export interface WorkspaceHost {
   /** `flush` writes what open editors still hold into the scene; it runs before leaving, closing and Ctrl+S. */
   readonly registerDraftFlush: (flush: () => void) => () => void
   readonly onRegisterCanvasSurfaceReadiness: (ready: Promise<unknown>) => void
+  /** Answers the function that takes the registration back. */
+  readonly registerAssistantAttention?: (controller: AssistantFocusCueController) => () => void
   readonly openModelSettings: () => void
   /** Reads the service's catalogue into the model pool again; false when it could not be read. */
   readonly refreshModels: () => Promise<boolean>

@@ -1,14 +1,42 @@
 import { desktop } from '../../bridge/desktop.ts'
 import { createGenerationNodes } from '../nodes/generation-nodes.ts'
+import { createEditCommands } from './commands/edit-commands.ts'
+import { createNodeCreation } from './commands/node-creation.ts'
+import { createResourcePanelActions } from './commands/resource-actions.ts'
+import { createConnections } from './connections/connections.ts'
 import { createWorkspaceCore } from './core/workspace-core.ts'
+import { registerAssistantAttention } from './focus/assistant-attention.ts'
+import { createContextMenuPress } from './menus/context-menu-press.ts'
+import { createCanvasUpload } from './upload/canvas-upload.ts'
+import { createEditing } from './editing/editing.ts'
 import type { WorkspaceHost } from './workspace-host.ts'
 
 /** The core and the features of one shown canvas, in the order in which they need each other. */
 export function createWorkspace(host: WorkspaceHost) {
   const core = createWorkspaceCore(host)
+  const connections = createConnections(core)
+  const creation = createNodeCreation(core)
+  const editCommands = createEditCommands(core)
+  const resourceActions = createResourcePanelActions({
+    session: core.session,
+    isGridSnapEnabled: () => host.settings.getSnapshot().canvasTools.gridSnapEnabled,
+    onFocusNode: (nodeId) => core.camera.focusNode(nodeId, 'reveal'),
+    onOpenTableEditor: core.slots.openTableEditor,
+  })
+  const upload = createCanvasUpload(core, desktop())
+  const contextPress = createContextMenuPress(core)
   const generation = createGenerationNodes(core, desktop())
+  const editing = createEditing(core)
+  registerAssistantAttention(core)
   return Object.freeze({
     ...core,
+    ...editCommands,
+    connections,
+    creation,
+    resourceActions,
+    upload,
+    contextPress,
+    editing,
     generation,
   })
 }

@@ -14,6 +14,7 @@ export type ConnectionRefusal =
   | 'ports-disabled'
   | 'missing-row'
   | 'unsupported-structure-input'
+  | 'unsupported-kind'
 
 export interface RejectedConnection {
   readonly status: 'rejected'

@@ -13,6 +13,8 @@ import { createPointerMenuStore, type PointerMenuStore } from '../menus/pointer-
 import { createNodeElementRegistry, type NodeElementRegistry } from '../overlay/node-element-registry.ts'
 import type { WorkspaceHost } from '../workspace-host.ts'
 import { createDraftFlushCoordinator, type DraftFlushCoordinator } from './draft-flush.ts'
+import { createModelCatalog, type ModelCatalog } from './model-catalog.ts'
+import { createNodePreferences, type NodePreferences } from './node-preferences.ts'
 import { createPresentedFrameSource, type PresentedFrameSource } from './presented-frames.ts'
 import { createSlotBoard, type SlotBoard } from './slots.ts'
 
@@ -34,6 +36,8 @@ export interface WorkspaceCore extends SlotBoard {
   readonly sceneStore: SceneStore
   /** What a feature adds here is released when the canvas is left. */
   readonly owned: DisposalStore
+  readonly modelCatalog: ReadableStore<ModelCatalog>
+  readonly manualNodePreferences: NodePreferences
 
   /** The focusable element that the engine draws in; local points are relative to it. */
   readonly rootRef: ElementCell
@@ -96,6 +100,8 @@ export function createWorkspaceCore(host: WorkspaceHost): WorkspaceCore {
     session,
     sceneStore,
     owned,
+    modelCatalog: createModelCatalog(settings),
+    manualNodePreferences: createNodePreferences(settings),
     rootRef,
     toolbarRefs: { node: cell(), group: cell(), multiSelection: cell(), selectionOutline: cell() },
     engine,

@@ -39,6 +39,8 @@ export interface CameraMoves {
   readonly focusNode: (nodeId: string, placement?: FocusPlacement) => boolean
   /** Two frames from now, and only if the node is still selected and does not fit with its toolbar and editor. */
   readonly revealSelectedNode: (nodeId: string) => void
+  /** The same for several nodes, which are fitted into view together. */
+  readonly revealSelectedNodes: (nodeIds: readonly string[]) => void
   readonly focusSelectedNodes: (nodeIds: readonly string[]) => void
   /** Shows every node and group, at no more than their natural size. */
   readonly fitScene: () => boolean
@@ -76,6 +78,17 @@ export function createCameraMoves({
     return encloses(boundsOfFrame(measureFreeRegion().visibleRect), needed)
   }
 
+  function revealSelectedNode(nodeId: string): void {
+    scheduleNodeFocusAfterLayout({
+      ...getStage(),
+      nodeId,
+      placement: 'reveal',
+      isCurrent: () => scene().selection.nodeIds.has(nodeId),
+      readPresentedFrame: () => getPresentedFrame(nodeId),
+      shouldFocusAfterLayout: () => !fitsInView(nodeId),
+    })
+  }
+
   function fitScene(): boolean {
     const { viewport, nodesById, groupsById } = scene()
     const content = unionFrames([
@@ -92,15 +105,11 @@ export function createCameraMoves({
     getFreeCentre: () => screenToWorld(freeCentreOnScreen(), scene().viewport),
     focusNode: (nodeId, placement) =>
       focusNodeAfterLayout({ ...getStage(), nodeId, placement, presentedFrame: getPresentedFrame(nodeId) }),
-    revealSelectedNode: (nodeId) =>
-      void scheduleNodeFocusAfterLayout({
-        ...getStage(),
-        nodeId,
-        placement: 'reveal',
-        isCurrent: () => scene().selection.nodeIds.has(nodeId),
-        readPresentedFrame: () => getPresentedFrame(nodeId),
-        shouldFocusAfterLayout: () => !fitsInView(nodeId),
-      }),
+    revealSelectedNode,
+    revealSelectedNodes(nodeIds) {
+      if (nodeIds.length === 1) revealSelectedNode(nodeIds[0]!)
+      else if (!nodeIds.every(fitsInView)) focusSelectedNodesAfterFrames({ ...getStage(), nodeIds })
+    },
     focusSelectedNodes: (nodeIds) => focusSelectedNodesAfterFrames({ ...getStage(), nodeIds }),
     fitScene,
     zoomTo: (zoom) => moveTo(zoomAround(scene().viewport, clampZoom(zoom), freeCentreOnScreen())),

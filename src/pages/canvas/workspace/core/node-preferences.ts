@@ -1,0 +1,38 @@
+import { equalValues } from '../../../../shared/canvas/scene/freeze.ts'
+import { orNull } from '../../../../shared/records.ts'
+import {
+  manualNodePreferenceScope,
+  readManualNodePreference,
+  rememberManualNodePreference,
+  type ManualNodeEvent,
+  type ManualNodePreference,
+  type StoredManualNodePreferences,
+} from '../../../../shared/settings/manual-node-preferences.ts'
+import type { SettingsAccess } from '../workspace-host.ts'
+
+/** The kind of node that the signed-in user made last, and the model choices last made for each kind. */
+export interface NodePreferences {
+  readonly getSnapshot: () => ManualNodePreference
+  readonly remember: (event: ManualNodeEvent) => void
+}
+
+export function createNodePreferences(settings: SettingsAccess): NodePreferences {
+  /** What is on its way to the disk counts already. */
+  let unsaved: StoredManualNodePreferences | null = null
+  const stored = () => unsaved ?? settings.getSnapshot().manualNodePreferences
+  const scope = () => manualNodePreferenceScope(settings.getSnapshot().cloud)
+
+  async function save(manualNodePreferences: StoredManualNodePreferences): Promise<void> {
+    unsaved = manualNodePreferences
+    await settings.update(() => ({ manualNodePreferences }))
+    if (unsaved === manualNodePreferences) unsaved = null
+  }
+
+  return Object.freeze<NodePreferences>({
+    getSnapshot: () => readManualNodePreference(stored(), scope()),
+    remember(event) {
+      const next = scope() ? orNull(() => rememberManualNodePreference(stored(), scope(), event)) : null
+      if (next && !equalValues(next, stored())) void save(next)
+    },
+  })
+}

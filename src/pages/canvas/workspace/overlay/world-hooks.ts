@@ -1,0 +1,22 @@
+import { type RefObject, useLayoutEffect, type WheelEvent } from 'react'
+import { useWorkspace } from '../workspace-context.ts'
+
+/** Gives an element in a world layer `--screen-pixel`: the length in world units that shows as one pixel. */
+export function useScreenPixel(ref: RefObject<HTMLElement | null>): void {
+  const { nodeElements } = useWorkspace()
+  useLayoutEffect(
+    () =>
+      nodeElements.subscribeViewportLod((zoom) =>
+        ref.current?.style.setProperty('--screen-pixel', `${1 / Math.max(0.01, zoom)}px`),
+      ),
+    [nodeElements, ref],
+  )
+}
+
+/** For an element that keeps presses to itself but has nothing to scroll: the wheel still moves the canvas. */
+export function useWheelToCanvas(): (event: WheelEvent) => void {
+  const { rootRef } = useWorkspace()
+  return ({ nativeEvent }) => {
+    if (!nativeEvent.defaultPrevented) rootRef.current?.dispatchEvent(new window.WheelEvent('wheel', nativeEvent))
+  }
+}

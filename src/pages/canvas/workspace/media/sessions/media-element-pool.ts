@@ -204,6 +204,8 @@ export function createMediaElementPool(needs: MediaElementPoolNeeds): MediaEleme
 
   function play(entry: MediaEntry): void {
     entry.element.play().catch(() => isCurrent(entry) && syncEntryPlayback(entry))
+    // The element tells only later that it plays; until then it could lose its host.
+    syncEntryPlayback(entry)
   }
 
   function show(presentation: MediaPresentation, host: HTMLElement): void {

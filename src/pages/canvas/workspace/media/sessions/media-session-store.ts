@@ -66,9 +66,10 @@ export interface MediaSessionStore {
 
 const advance = (revision: Store<number>) => revision.set(revision.getSnapshot() + 1)
 
+const NO_PEAKS: readonly number[] = Object.freeze([])
 const waveformOf = (preview: WaveformPreview | null) =>
-  ({ waveformPeaks: preview?.peaks ?? [], waveformStatus: preview?.status ?? 'loading' }) as const
-const NO_WAVEFORM = { waveformPeaks: [], waveformStatus: 'unavailable' } as const
+  ({ waveformPeaks: preview?.peaks ?? NO_PEAKS, waveformStatus: preview?.status ?? 'loading' }) as const
+const NO_WAVEFORM = { waveformPeaks: NO_PEAKS, waveformStatus: 'unavailable' } as const
 
 export function createMediaSessionStore({
   audioWaveformPreviewStore: previews,

@@ -1,0 +1,81 @@
+import { type KeyboardEvent, memo } from 'react'
+import type { MediaPresentation } from '../../../../../shared/canvas/presentation/media-presentations.ts'
+import { isExcludedOverlay } from '../../../engine/interaction/pointer.ts'
+import { useWheelToCanvas } from '../../overlay/world-hooks.ts'
+import { shallowEqual, useNodeElement, useScene, useSelected, useWorkspace } from '../../workspace-context.ts'
+import { AudioPlayer } from './audio-player.tsx'
+import { MEDIA_CONTROL } from './control-basics.ts'
+import { PlaybackGlyph } from './playback-glyph.tsx'
+import { VideoBar } from './video-bar.tsx'
+import './players.css'
+
+const KIND_WORDS = { image: '图片', video: '视频', audio: '音频' } as const
+
+interface Presented {
+  readonly presentation: MediaPresentation
+}
+
+function MediaControls({ presentation }: Presented) {
+  const { sessionStore: store } = useWorkspace().media
+  const { kind, nodeId, sessionKey, productionPhase, frame } = presentation
+  const selected = useScene(({ selection }) => selection.nodeIds.has(nodeId))
+  const state = useSelected(
+    { subscribe: store.subscribe, getSnapshot: store.getRevision },
+    () => (kind === 'audio' ? store.getAudioDisplayState(presentation) : store.getPublicState(sessionKey)),
+    shallowEqual,
+  )
+  if (!state) return null
+  if (state.failed) {
+    return (
+      <span className="canvas-v3-media-label" role="status">
+        素材无法播放
+      </span>
+    )
+  }
+  if (productionPhase === 'running') {
+    if (!state.playing) return null
+    return (
+      <button
+        type="button"
+        className="canvas-v3-media-round-button canvas-v3-media-run-pause"
+        {...MEDIA_CONTROL}
+        aria-label={`暂停${KIND_WORDS[kind]}`}
+        onClick={() => store.togglePlayback(sessionKey)}
+      >
+        <PlaybackGlyph playing />
+      </button>
+    )
+  }
+  if (kind === 'audio') return <AudioPlayer presentation={presentation} state={state} selected={selected} />
+  return <VideoBar state={state} cardWidth={frame.width} />
+}
+
+/** Stands for a media node to the keyboard and to assistive technology, and holds its controls. */
+export const MediaNodeHit = memo(function MediaNodeHit({ presentation }: Presented) {
+  const { getController } = useWorkspace()
+  const { nodeId, kind, title, missing } = presentation
+  const ref = useNodeElement(nodeId, { occlusion: true })
+  const wheelToCanvas = useWheelToCanvas()
+
+  function onKeyDown(event: KeyboardEvent): void {
+    if (event.key !== 'Enter' || event.target !== event.currentTarget || event.defaultPrevented) return
+    if (getController()?.activateNodeFromKeyboard(nodeId, event.shiftKey)) event.preventDefault()
+  }
+
+  return (
+    <div
+      ref={ref}
+      className="canvas-v3-node-hit"
+      role="button"
+      tabIndex={0}
+      aria-label={`${title}，${KIND_WORDS[kind]}素材`}
+      data-canvas-v3-hit={nodeId}
+      data-canvas-v3-node-id={nodeId}
+      onKeyDown={onKeyDown}
+      onWheel={(event) => isExcludedOverlay(event.target) && wheelToCanvas(event)}
+    >
+      {missing && <span className="canvas-v3-media-label">素材不可用</span>}
+      {!missing && kind !== 'image' && <MediaControls presentation={presentation} />}
+    </div>
+  )
+})

@@ -166,6 +166,11 @@ export async function startApplication(options: ApplicationOptions = {}) {
     launch,
     attach,
     kill,
+    /** Quits from the tray, as a user does: the shown canvas is saved first. */
+    quit(): Promise<void> {
+      order('tray', { label: '退出Tessary Hub' })
+      return ended()
+    },
     ended,
     processes,
     /** Starts the program a second time and waits until that second process has ended. */

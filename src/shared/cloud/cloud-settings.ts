@@ -159,3 +159,6 @@ export const cloudHasDeveloperPermission = (cloud: CloudPermissions): boolean =>
 
 export const cloudHasCoCreationApiAccess = (cloud: CloudPermissions): boolean =>
   isPermitted(cloud, 'co_creation_api', ['co_creator'])
+
+export const canUseLocalApi = (cloud: CloudPermissions): boolean =>
+  cloudHasDeveloperPermission(cloud) || cloudHasCoCreationApiAccess(cloud)

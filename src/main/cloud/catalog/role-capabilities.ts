@@ -1,10 +1,5 @@
 import type { RoleCapabilityCatalog, RoleCapabilityRole, RoleCapabilitySkill } from '../../../shared/bridge/account.ts'
-import {
-  cloudHasCoCreationApiAccess,
-  cloudHasDeveloperPermission,
-  type CloudPermissions,
-  type CloudSettings,
-} from '../../../shared/cloud/cloud-settings.ts'
+import { type CloudSettings } from '../../../shared/cloud/cloud-settings.ts'
 import { scalarText } from '../../../shared/cloud/texts.ts'
 import { boolean, exactRecord, list, optional, orNull, refuse, text } from '../../../shared/records.ts'
 import { asList, asRecord, isOneOf, unique } from '../../../shared/values.ts'
@@ -166,8 +161,4 @@ export async function getCloudRoleCapabilities(
     timeoutMs: CLOUD_CATALOG_TIMEOUT_MS,
   })
   return normalizeRoleCapabilityCatalog(answer, session.appId)
-}
-
-export function canUseLocalApi(cloud: CloudPermissions): boolean {
-  return cloudHasDeveloperPermission(cloud) || cloudHasCoCreationApiAccess(cloud)
 }

@@ -1,5 +1,6 @@
 import { useStore } from '../../ui/use-store.ts'
 import { useApp } from '../app-context.ts'
+import { SettingsDialog } from '../settings/settings-dialog.tsx'
 import { AddProjectDialog } from './add-project-dialog.tsx'
 import { DeleteDialog, GiveUpChangesDialog, RenameDialog } from './canvas-dialogs.tsx'
 import { RecoveryDialog } from './recovery-dialog.tsx'
@@ -8,6 +9,8 @@ import './dialogs.css'
 export function OpenDialogs() {
   const dialog = useStore(useApp().dialog)
   switch (dialog?.kind) {
+    case 'settings':
+      return <SettingsDialog page={dialog.page} />
     case 'add-project':
       return <AddProjectDialog key={dialog.folder.candidateId} folder={dialog.folder} />
     case 'rename':

@@ -50,6 +50,8 @@ export function createCanvasActions({ bridge, library, stage, toasts }: CanvasAc
     await stage.enter(entry.title, () =>
       entry.kind === 'personal' ? personal.fetch(entry.record.canvasId) : projects.fetch(entry.project, entry.workflow),
     )
+    // Opening may have finished a recovery.
+    if (library.getSnapshot().personal.recoveries.length > 0) await library.refreshPersonal()
   }
 
   return Object.freeze({

@@ -26,10 +26,20 @@ export function createPersonalCommands(bridge: DesktopBridge, library: Library, 
     await bridge.acknowledgeCanvasTransaction({ transactionId, canvasId }).catch(() => {})
   }
 
+  /** Answers the canvas to open, where the choice leads to one. */
+  async function recover({ recoveryId }: PersonalCanvasRecovery, choice: RecoveryChoice): Promise<HandedCanvas | null> {
+    const { canvas, payload, storageActivationId, ...rest } = succeeded(
+      await bridge.resolveCanvasRecovery(recoveryId, choice),
+    )
+    return canvas && payload && storageActivationId
+      ? handed({ canvas, payload, storageActivationId, recoveryId: rest.recoveryId })
+      : null
+  }
+
   return Object.freeze({
     async create(): Promise<HandedCanvas | null> {
       const answer = await bridge.createPersonalCanvas()
-      if (!answer.ok && ['location-required', 'cancelled'].includes(answer.status)) return null
+      if (!answer.ok && answer.status === 'cancelled') return null
       const created = succeeded(answer)
       library.notePersonalCanvas(created.canvas)
       return handed(created)
@@ -43,6 +53,10 @@ export function createPersonalCommands(bridge: DesktopBridge, library: Library, 
       }
       const answer = await open()
       if (answer.ok) return handed(answer)
+      // A canvas whose creation was cut off is listed like any other, and opening it finishes the creation.
+      const notice = library.getSnapshot().personal.recoveries.find((each) => each.recoveryId === answer.recoveryId)
+      const finished = notice?.kind === 'post-commit' && (await recover(notice, 'preserve-primary'))
+      if (finished) return finished
       // The main process writes results into closed canvases, so the listed digest can be an old one.
       await library.refreshPersonal()
       return handed(succeeded(await open()))
@@ -60,16 +74,7 @@ export function createPersonalCommands(bridge: DesktopBridge, library: Library, 
       succeeded(answer)
     },
 
-    /** Answers the canvas to open, where the choice leads to one. */
-    async recover({ recoveryId }: PersonalCanvasRecovery, choice: RecoveryChoice): Promise<HandedCanvas | null> {
-      const { canvas, payload, storageActivationId, ...rest } = succeeded(
-        await bridge.resolveCanvasRecovery(recoveryId, choice),
-      )
-      return canvas && payload && storageActivationId
-        ? handed({ canvas, payload, storageActivationId, recoveryId: rest.recoveryId })
-        : null
-    },
-
+    recover,
     showInFolder: async (canvasId: string) => void succeeded(await bridge.showPersonalCanvas(canvasId)),
   })
 }

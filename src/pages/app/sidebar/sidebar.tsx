@@ -4,6 +4,7 @@ import { useStore } from '../../ui/use-store.ts'
 import { useApp } from '../app-context.ts'
 import { RECOVERY_TEXTS } from '../dialogs/recovery-dialog.tsx'
 import { PERSONAL_SPACE_NAME, personalEntry } from '../library/entries.ts'
+import { describeBalance, nameOf } from '../state/account-texts.ts'
 import { CanvasList, ListProblem } from './canvas-list.tsx'
 import { ProjectSection } from './project-section.tsx'
 import './sidebar.css'
@@ -58,16 +59,13 @@ export function Sidebar() {
 function SidebarFooter() {
   const { settings, openSettings } = useApp()
   const { user, wallet } = useStore(settings).cloud
-  const name = user?.displayName || user?.username || '我的账号'
-  const balance = wallet?.unlimited
-    ? '不限额度'
-    : wallet && `${wallet.balance.toLocaleString('zh-CN', { maximumFractionDigits: 6 })} 点`
+  const name = nameOf(user)
   return (
     <footer className="sidebar-footer">
       <Button variant="quiet" className="sidebar-account" title="账号与账单" onClick={() => openSettings('account')}>
         <i aria-hidden>{[...name][0]?.toUpperCase()}</i>
         <strong className="ui-ellipsis">{name}</strong>
-        <small>{balance}</small>
+        <small>{describeBalance(wallet)}</small>
       </Button>
       <IconButton icon={Settings} label="设置" onClick={() => openSettings('general')} />
     </footer>

@@ -146,7 +146,7 @@ describe('a press', () => {
     expect([owner.getSnapshot().needsConfirmation, owner.getSnapshot().label, node().runStatus]).toEqual([
       true,
       '9 点',
-      'idle',
+      undefined,
     ])
     await vi.advanceTimersByTimeAsync(60_000)
     expect(owner.getSnapshot().label).toBe('报价已过期')

@@ -1,0 +1,70 @@
+import type { CoCreationResourceId } from '../../../shared/bridge/user-files.ts'
+import { Button } from '../../ui/button.tsx'
+import { ListRow, Notice } from '../../ui/notice.tsx'
+import { useApp } from '../app-context.ts'
+import type { App } from '../app.ts'
+import { BrandGhost } from '../login/brand-ghost.tsx'
+import { succeeded } from '../state/succeeded.ts'
+import { useLoaded } from '../state/use-loaded.ts'
+import { useWork } from '../state/use-work.ts'
+
+const readAppInfo = ({ bridge }: App) => bridge.getAppInfo()
+
+export function AboutPage() {
+  const { value: info, error } = useLoaded(readAppInfo, '版本信息读取失败，请重新打开设置。')
+  return (
+    <div className="settings-page">
+      <div className="settings-summary">
+        <BrandGhost />
+        <div>
+          <strong>{info?.appName}</strong>
+          <span>{info && `版本 ${info.version}`}</span>
+        </div>
+      </div>
+      {error && <Notice tone="failure">{error}</Notice>}
+      {info?.releaseNotes && <p className="settings-notes">{info.releaseNotes}</p>}
+      <h4>共创</h4>
+      <CoCreationRow resourceId="guide" title="共创说明包" description="如何与他人一起用 Tessary 完成一部作品。" />
+      <CoCreationRow
+        resourceId="delivery-template"
+        title="交付包模板"
+        description="整理剧本、分镜和成片的文件夹模板。"
+      />
+    </div>
+  )
+}
+
+function CoCreationRow({
+  resourceId,
+  title,
+  description,
+}: {
+  readonly resourceId: CoCreationResourceId
+  readonly title: string
+  readonly description: string
+}) {
+  const { bridge, toasts } = useApp()
+  const { busy, error, run } = useWork('导出没有完成，请重试。')
+
+  async function openFolder(path: string) {
+    const answer = await bridge.openPath(path).catch(() => null)
+    if (!answer?.ok) toasts.show({ tone: 'failure', text: '文件无法打开。' })
+  }
+
+  async function copyToDocuments() {
+    const { label, path } = succeeded(await bridge.exportCoCreation({ resourceId }))
+    toasts.show({
+      tone: 'success',
+      text: `“${label}”已保存到文档文件夹。`,
+      action: { label: '打开文件夹', run: () => void openFolder(path) },
+    })
+  }
+
+  return (
+    <ListRow title={title} description={error || description}>
+      <Button busy={busy} aria-label={`导出${title}`} onClick={() => run(copyToDocuments)}>
+        导出
+      </Button>
+    </ListRow>
+  )
+}

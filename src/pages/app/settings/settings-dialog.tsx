@@ -1,0 +1,51 @@
+import { Boxes, Info, type LucideIcon, SlidersHorizontal, Sparkles, UserRound } from 'lucide-react'
+import type { ComponentType } from 'react'
+import { Dialog } from '../../ui/dialog.tsx'
+import { useApp } from '../app-context.ts'
+import type { SettingsPage } from '../app.ts'
+import { AboutPage } from './about-page.tsx'
+import { AccountPage } from './account-page.tsx'
+import { GeneralPage } from './general-page.tsx'
+import { ModelsPage } from './models-page.tsx'
+import { SkillsPage } from './skills-page.tsx'
+import './settings.css'
+
+const PAGES: readonly {
+  readonly id: SettingsPage
+  readonly title: string
+  readonly icon: LucideIcon
+  readonly Page: ComponentType
+}[] = [
+  { id: 'general', title: '通用', icon: SlidersHorizontal, Page: GeneralPage },
+  { id: 'account', title: '账号与账单', icon: UserRound, Page: AccountPage },
+  { id: 'models', title: '模型', icon: Boxes, Page: ModelsPage },
+  { id: 'skills', title: '创作广场', icon: Sparkles, Page: SkillsPage },
+  { id: 'about', title: '更新与关于', icon: Info, Page: AboutPage },
+]
+
+/** Each control saves at once, so closing the dialog loses nothing. */
+export function SettingsDialog({ page }: { readonly page: SettingsPage }) {
+  const { openSettings, closeDialog } = useApp()
+  const { title, Page } = PAGES.find(({ id }) => id === page) ?? PAGES[0]!
+  return (
+    <Dialog title="设置" className="settings-dialog" width={920} onClose={closeDialog}>
+      <nav aria-label="设置页面">
+        {PAGES.map((each) => (
+          <button
+            key={each.id}
+            type="button"
+            aria-current={each.id === page ? 'page' : undefined}
+            onClick={() => openSettings(each.id)}
+          >
+            <each.icon aria-hidden />
+            {each.title}
+          </button>
+        ))}
+      </nav>
+      <section key={page} aria-label={title}>
+        <h3>{title}</h3>
+        <Page />
+      </section>
+    </Dialog>
+  )
+}

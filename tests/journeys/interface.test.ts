@@ -1,0 +1,106 @@
+import { readdirSync, renameSync } from 'node:fs'
+import path from 'node:path'
+import { expect, it } from 'vitest'
+import { startApplication } from '../support/application.ts'
+import { addProject, canvasShown, openCanvas, reachSignInForm, signIn } from '../support/user.ts'
+
+it('registers, stays signed in over a restart, signs out, and is told of a wrong password', async () => {
+  const app = await startApplication()
+  await reachSignInForm(app)
+  await app.screenshot('sign-in')
+  await app.page.getByRole('button', { name: '注册账号' }).click()
+  await app.page.getByLabel('用户名').fill('newcomer')
+  await app.page.getByLabel('设置密码').fill('a long enough password')
+  await app.page.getByLabel('邀请码').fill('wrong')
+  await app.page.getByRole('button', { name: '注册并登录' }).click()
+  await app.page.getByRole('alert').waitFor()
+  await app.screenshot('register-refused')
+  await app.page.getByLabel('邀请码').fill(app.firstAccount.inviteCode)
+  await app.page.getByRole('button', { name: '注册并登录' }).click()
+  await app.page.locator('.welcome-shell').waitFor()
+  await app.screenshot('welcome-first')
+
+  await app.kill()
+  const page = await app.launch()
+  await page.getByRole('button', { name: /newcomer.*点/ }).click()
+  await page.getByText('还没有消耗记录').waitFor()
+  await app.screenshot('settings-account')
+  await page.getByRole('button', { name: '退出登录' }).click()
+  await reachSignInForm(app)
+  expect(await page.getByLabel('账号', { exact: true }).inputValue()).toBe('newcomer')
+  await page.getByLabel('密码', { exact: true }).fill('not the password')
+  await page.keyboard.press('Enter')
+  await page.getByRole('alert').waitFor()
+  await page.getByLabel('密码', { exact: true }).fill('a long enough password')
+  await page.keyboard.press('Enter')
+  await page.locator('.welcome-shell').waitFor()
+  expect(app.pageErrors).toEqual([])
+})
+
+it('keeps what is chosen in the settings and the squares', async () => {
+  const app = await startApplication()
+  await signIn(app)
+  const open = async (name: string) =>
+    app.page.getByRole('navigation', { name: '设置页面' }).getByRole('button', { name }).click()
+  const firstModel = () => app.page.frameLocator('iframe').getByRole('switch').first()
+
+  await app.page.getByRole('button', { name: '设置', exact: true }).click()
+  await app.page.getByRole('radio', { name: '兼容' }).click()
+  await app.page.getByRole('radio', { name: '兼容', checked: true }).waitFor()
+  await app.screenshot('settings-general')
+  await open('创作广场')
+  await app.page.frameLocator('iframe').getByRole('button', { name: '收藏' }).first().click()
+  await app.screenshot('settings-skills')
+  await open('更新与关于')
+  await app.page.getByRole('button', { name: '导出共创说明包' }).click()
+  await app.page.getByRole('button', { name: '打开文件夹' }).waitFor()
+  await app.screenshot('settings-about')
+  await open('模型')
+  await firstModel().click()
+  await expect.poll(() => firstModel().isChecked()).toBe(false)
+  await app.screenshot('settings-models')
+
+  await app.kill()
+  await app.launch()
+  await app.page.getByRole('button', { name: '设置', exact: true }).click()
+  expect(await app.page.getByRole('radio', { name: '兼容' }).isChecked()).toBe(true)
+  await open('模型')
+  expect(await firstModel().isChecked()).toBe(false)
+  expect(app.pageErrors).toEqual([])
+})
+
+it('adds a project, makes, renames and deletes canvases, and finds the project after its folder was renamed', async () => {
+  const app = await startApplication()
+  await signIn(app)
+  const folder = await addProject(app, '短片')
+  const { page } = app
+  const menuOf = async (title: string, item: string) => {
+    await page.locator('.workflow-item', { hasText: title }).click({ button: 'right' })
+    await page.getByRole('menuitem', { name: item }).click()
+  }
+
+  await page.getByRole('button', { name: '在“短片”中新建画布' }).click()
+  await page.getByRole('heading', { name: '画布 2' }).waitFor()
+  await canvasShown(app)
+  await menuOf('画布 2', '重命名')
+  await page.getByLabel('画布名称').fill('第二场：雨夜的车站')
+  await page.keyboard.press('Enter')
+  await page.getByRole('heading', { name: '第二场：雨夜的车站' }).waitFor()
+  await openCanvas(app, '画布 1')
+  await menuOf('画布 1', '删除')
+  await app.screenshot('delete-canvas')
+  await page.getByRole('button', { name: '移到回收站' }).click()
+  await page.locator('.welcome-recent-list').waitFor()
+  expect(readdirSync(folder).filter((name) => name.endsWith('.kelpflow.json'))).toHaveLength(1)
+  expect(readdirSync(app.recycleBin)).not.toEqual([])
+
+  await app.quit()
+  renameSync(folder, path.join(app.home, '长片'))
+  await app.launch()
+  await app.page.locator('.project-folder-row', { hasText: '长片' }).waitFor()
+  await app.screenshot('welcome-recent')
+  await app.page.locator('.welcome-recent-list button').click()
+  await canvasShown(app)
+  await app.page.getByRole('heading', { name: '第二场：雨夜的车站' }).waitFor()
+  expect(app.pageErrors).toEqual([])
+})

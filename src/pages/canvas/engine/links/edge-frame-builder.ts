@@ -2,7 +2,7 @@ import { selectionSize } from '../../../../shared/canvas/scene/selection.ts'
 import type { RuntimeEdge, SceneSelection, SceneViewport } from '../../../../shared/canvas/scene/types.ts'
 import type { Point } from '../../../../shared/canvas/types.ts'
 import { clamp } from '../../../../shared/values.ts'
-import { boundsBetween, inflate, orderBounds, type SpatialBounds } from '../frame/boxes.ts'
+import { boundsBetween, inflate, orderBounds, overlaps, type SpatialBounds } from '../frame/boxes.ts'
 import { followView, type ViewWindow } from '../frame/view-window.ts'
 import type { PortAnchorOverride } from '../ports.ts'
 import type { FrameInput } from '../renderer/frame-results.ts'
@@ -90,18 +90,25 @@ export function createEdgeFrameBuilder(needs: EdgeFrameBuilderNeeds): EdgeFrameB
   const routes = createEdgeRoutes(resolveFrameOverride)
   let window: ViewWindow | null = null
   let selection: SceneSelection | null = null
+  const views = new Map<string, EdgeView>()
   let edges: readonly EdgeView[] = []
   let frame: EdgeFrame | null = null
   let flowsAreStale = true
   let lastTime = 0
 
   function followScene({ snapshot, frameReceipt, fullScene }: FrameInput): void {
-    const rerouted = routes.sync(snapshot, frameReceipt.changedIds, fullScene)
+    const reroutedIds = routes.sync(snapshot, frameReceipt.changedIds, fullScene)
     const nextWindow = followView(window, snapshot.viewport)
-    if (!rerouted && nextWindow === window && snapshot.selection === selection) return
+    const startAfresh = !reroutedIds || nextWindow !== window || snapshot.selection !== selection
+    if (!startAfresh && reroutedIds.length === 0) return
     window = nextWindow
     selection = snapshot.selection
-    edges = routes.search(window.bounds).map((route) => viewOf(route, snapshot.selection))
+    if (startAfresh) views.clear()
+    else for (const id of reroutedIds) views.delete(id)
+    for (const route of startAfresh ? routes.search(window.bounds) : reroutedIds.map(routes.get)) {
+      if (route && overlaps(route, window.bounds)) views.set(route.edge.id, viewOf(route, selection))
+    }
+    edges = [...views.values()]
   }
 
   /** While motion is paused, flows are not measured again: nothing of them is drawn. */
@@ -135,7 +142,7 @@ export function createEdgeFrameBuilder(needs: EdgeFrameBuilderNeeds): EdgeFrameB
       edges,
       flows: frame?.flows ?? [],
       flowSeconds: frame?.flowSeconds ?? 0,
-      hovered: (hoveredId && edges.find((view) => view.edge.id === hoveredId)) || null,
+      hovered: views.get(hoveredId) ?? null,
       preview:
         preview &&
         buildV3ConnectionPreviewGeometry({ ...preview, snapshot, resolveFrameOverride, getPortAnchorOverride }),
@@ -166,6 +173,7 @@ export function createEdgeFrameBuilder(needs: EdgeFrameBuilderNeeds): EdgeFrameB
 
   function dispose(): void {
     routes.clear()
+    views.clear()
     edges = []
     frame = null
   }

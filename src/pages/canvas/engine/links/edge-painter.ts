@@ -82,11 +82,16 @@ export type EdgePainter = (frame: EdgeFrame, motionOpacity: number, appearance: 
 /** Paths are in world units, so a pan or zoom strokes the same ones under another transform. */
 export function createEdgePainter(canvas: HTMLCanvasElement, context: CanvasRenderingContext2D): EdgePainter {
   const tracers = Object.values(BUCKET_STYLES).map((style) => ({ style, trace: createBucketTracer() }))
-  const bucketsOf = (edges: readonly EdgeView[]) =>
-    tracers.flatMap(({ style, trace }) => {
-      const geometries = edges.filter((view) => styleOf(view) === style).map((view) => view.geometry)
-      return geometries.length > 0 ? [{ style, path: trace(geometries) }] : []
+
+  function bucketsOf(edges: readonly EdgeView[]) {
+    const members = new Map<LineStyle, EdgeGeometry[]>(tracers.map(({ style }) => [style, []]))
+    for (const view of edges) members.get(styleOf(view))?.push(view.geometry)
+    return tracers.flatMap(({ style, trace }) => {
+      const geometries = members.get(style)
+      return geometries?.length ? [{ style, path: trace(geometries) }] : []
     })
+  }
+
   let cache: { readonly edges: readonly EdgeView[]; readonly buckets: ReturnType<typeof bucketsOf> } | null = null
 
   return (frame, motionOpacity, appearance) => {

@@ -12,8 +12,9 @@ export interface EdgeRoute extends SpatialBounds {
 
 /** The curves of all links in an R-tree, kept up link by link. */
 export interface EdgeRoutes {
-  /** Follows a snapshot and the presented frames of the given ids; true when any route changed. */
-  readonly sync: (snapshot: SceneSnapshot, changedIds: readonly string[], fullScene: boolean) => boolean
+  /** Follows a snapshot and the presented frames of the given ids; answers the links that changed, or null for all. */
+  readonly sync: (snapshot: SceneSnapshot, changedIds: readonly string[], fullScene: boolean) => string[] | null
+  readonly get: (edgeId: string) => EdgeRoute | undefined
   readonly search: (bounds: SpatialBounds) => EdgeRoute[]
   readonly clear: () => void
 }
@@ -100,26 +101,29 @@ export function createEdgeRoutes(resolveFrameOverride?: FrameOverride): EdgeRout
     return true
   }
 
-  function follow(previous: SceneSnapshot, snapshot: SceneSnapshot, changedIds: readonly string[]): boolean {
+  function follow(previous: SceneSnapshot, snapshot: SceneSnapshot, changedIds: readonly string[]): string[] {
     const editedIds = snapshot.edgesById.changedKeys(previous.edgesById)
     for (const id of editedIds) {
       const [before, after] = [previous.edgesById.get(id), snapshot.edgesById.get(id)]
       if (before) detach(before)
       if (after) attach(after)
     }
-    let changed = false
-    for (const id of [...editedIds, ...collectTouchingEdges(snapshot, edgesByEndpoint, changedIds)]) {
-      changed = reroute(snapshot, id) || changed
-    }
-    return changed
+    return [...editedIds, ...collectTouchingEdges(snapshot, edgesByEndpoint, changedIds)].filter((id) =>
+      reroute(snapshot, id),
+    )
   }
 
-  function sync(snapshot: SceneSnapshot, changedIds: readonly string[], fullScene: boolean): boolean {
+  function sync(snapshot: SceneSnapshot, changedIds: readonly string[], fullScene: boolean): string[] | null {
     const changed = last && !fullScene ? follow(last, snapshot, changedIds) : null
     if (changed === null) rebuild(snapshot)
     last = snapshot
-    return changed ?? true
+    return changed
   }
 
-  return Object.freeze<EdgeRoutes>({ sync, search: (bounds) => tree.search(bounds), clear })
+  return Object.freeze<EdgeRoutes>({
+    sync,
+    get: (edgeId) => routes.get(edgeId),
+    search: (bounds) => tree.search(bounds),
+    clear,
+  })
 }

@@ -113,7 +113,7 @@ describe('the material node layer', () => {
     look(['a'])
     update('a', {}, { runStatus: 'done', generatedAt: 5 })
     expect(textsOf('a')[0]).toBe('100')
-    runFrame(1000)
+    for (let frame = 0; frame < 12; frame += 1) runFrame(40)
     expect([runFrame(40), textsOf('a')]).toEqual([false, ['音频']])
   })
 

@@ -15,6 +15,8 @@ const EXIT_DURATION_MS = 420
 const STEP_INTERVAL_MS = 30
 /** Under reduced motion and in the far view only the percentage moves. */
 const CALM_INTERVAL_MS = 500
+/** After a frame this slow, as without a graphics card, the lights pause so that input and loading get their turn. */
+const SLOW_FRAME_MS = 50
 
 interface ProgressContext {
   readonly descriptor: RunDescriptor
@@ -37,6 +39,8 @@ export function createRunAnimator(needs: RunAnimatorNeeds) {
   const calmTimer = createTimer()
   let cancelFrame: (() => void) | null = null
   let lastStepAt = -Infinity
+  /** Null after a pause. */
+  let lastTickAt: number | null = null
 
   const isFar = () => needs.getSnapshot().viewport.zoom <= FAR_ZOOM
   const isCalm = () => needs.getReducedMotion() || isFar()
@@ -64,7 +68,9 @@ export function createRunAnimator(needs: RunAnimatorNeeds) {
   }
 
   function tick(now: number): void {
-    cancelFrame = null
+    const frameMs = now - (lastTickAt ?? now)
+    cancelFrame = lastTickAt = null
+    if (frameMs > SLOW_FRAME_MS) return calmTimer.start(wake, Math.min(CALM_INTERVAL_MS, 2 * frameMs))
     const shown = [...running].filter(([{ nodeId }]) => needs.isVisible(nodeId))
     if (shown.length === 0) return
     if (now - lastStepAt >= STEP_INTERVAL_MS) {
@@ -72,8 +78,9 @@ export function createRunAnimator(needs: RunAnimatorNeeds) {
       for (const [state, context] of shown) step(state, context, now)
       needs.markDirty('animation')
     }
-    if (isCalm()) calmTimer.start(wake, CALM_INTERVAL_MS)
-    else wake()
+    if (isCalm()) return calmTimer.start(wake, CALM_INTERVAL_MS)
+    lastTickAt = now
+    wake()
   }
 
   /** To be called when other nodes have come into view. */

@@ -1,6 +1,7 @@
 import type { Container } from 'pixi.js'
 import type { RuntimeNode } from '../../../../../shared/canvas/scene/types.ts'
 import type { Size } from '../../../../../shared/canvas/types.ts'
+import { codedError } from '../../../../../shared/errors.ts'
 import { viewportRasterFactor } from '../../constants.ts'
 import type { CardInput } from '../cards/node-display-state.ts'
 import { cardSize, destroyTree, detailAtZoom } from '../look.ts'
@@ -22,6 +23,8 @@ export interface Surface<Presentation> {
 export interface SurfaceKind<Presentation> {
   readonly project: (node: RuntimeNode) => Presentation | null
   readonly createSurface: () => Surface<Presentation>
+  /** The code of the failure when a destroyed surface is painted. */
+  readonly unavailableCode: string
   /** The raster factor of a visible surface is never lower. */
   readonly lowestFactor: number
   /** How many surfaces of a dense canvas follow the zoom; all when absent. */
@@ -47,6 +50,9 @@ interface Entry<Presentation> {
   detailPainted: boolean
 }
 
+/** One or the other: the sketch showing through the text would strike it out. */
+const showsDetail = ({ zoom }: SurfaceView) => detailAtZoom(zoom) >= 0.4
+
 export type SurfaceLayer<Presentation> = ReturnType<typeof createSurfaceLayer<Presentation>>
 
 /** Keeps one surface for each node of a kind, and decides how much of it is drawn and how sharply. */
@@ -64,13 +70,13 @@ export function createSurfaceLayer<Presentation>(kind: SurfaceKind<Presentation>
   /** Each level is painted only once it shows: the far view measures and rasterises no text. */
   function applyDetailMix(entry: Entry<Presentation>): void {
     const { surface, presentation, card } = entry
-    const mix = isVisible(entry) ? detailAtZoom(view.zoom) : 0
-    if (mix < 1 && !entry.overviewPainted) surface.paintOverview(presentation, card)
-    if (mix > 0 && !entry.detailPainted) surface.paintDetail(presentation, card)
-    entry.overviewPainted ||= mix < 1
-    entry.detailPainted ||= mix > 0
-    Object.assign(surface.overview, { visible: mix < 1, alpha: 1 - mix })
-    Object.assign(surface.detailLayer, { visible: mix > 0, alpha: mix })
+    const detailed = isVisible(entry) && showsDetail(view)
+    if (!detailed && !entry.overviewPainted) surface.paintOverview(presentation, card)
+    if (detailed && !entry.detailPainted) surface.paintDetail(presentation, card)
+    entry.overviewPainted ||= !detailed
+    entry.detailPainted ||= detailed
+    surface.overview.visible = !detailed
+    surface.detailLayer.visible = detailed
   }
 
   function setResolution(entry: Entry<Presentation>, wanted: number): boolean {
@@ -107,6 +113,7 @@ export function createSurfaceLayer<Presentation>(kind: SurfaceKind<Presentation>
       destroy(source.id)
       return null
     }
+    if (known?.surface.root.destroyed) throw codedError(kind.unavailableCode)
     const card = cardSize(frame)
     const unchanged =
       known?.presentation === presentation && known.card.width === card.width && known.card.height === card.height
@@ -135,7 +142,7 @@ export function createSurfaceLayer<Presentation>(kind: SurfaceKind<Presentation>
     view = next
     const othersInView = next.visibleNodeIds !== last.visibleNodeIds
     if (rankingDue || othersInView || zoomFactor(next) !== zoomFactor(last)) rankVisible()
-    if (!othersInView && detailAtZoom(next.zoom) === detailAtZoom(last.zoom)) return
+    if (!othersInView && showsDetail(next) === showsDetail(last)) return
     for (const entry of entries.values()) if (isVisible(entry)) applyDetailMix(entry)
   }
 

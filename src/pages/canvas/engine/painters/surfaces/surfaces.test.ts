@@ -92,6 +92,7 @@ describe('surfaces', () => {
     let detailPaints = 0
     const layer = createSurfaceLayer({
       project: () => ({}),
+      unavailableCode: 'GONE',
       lowestFactor: 1.5,
       denseLimit: 1,
       createSurface() {

@@ -166,6 +166,7 @@ export const createTableSurfaceLayer = () =>
   createSurfaceLayer({
     project: projectTablePresentation,
     createSurface: createTableNodeSurface,
+    unavailableCode: 'CANVAS_V3_TABLE_SURFACE_UNAVAILABLE',
     lowestFactor: 1.5,
     denseLimit: DENSE_SHARP_TABLES,
   })

@@ -48,7 +48,8 @@ export function createTextNodeSurface(): Surface<TextPresentation> {
     paintOverview(presentation, card) {
       overviewLines.clear()
       for (const { x, y, width, height, alpha } of skeletonLines(presentation, card)) {
-        overviewLines.roundRect(x, y, width, height, height / 2).fill({ color: COLORS.text, alpha })
+        // About a pixel high where they show: round ends would only add vertices.
+        overviewLines.rect(x, y, width, height).fill({ color: COLORS.text, alpha })
       }
     },
     paintDetail(presentation, card) {
@@ -71,5 +72,6 @@ export const createTextSurfaceLayer = () =>
   createSurfaceLayer({
     project: (node) => projectTextPresentation(node) ?? projectDocumentPresentation(node),
     createSurface: createTextNodeSurface,
+    unavailableCode: 'CANVAS_V3_TEXT_SURFACE_UNAVAILABLE',
     lowestFactor: 2,
   })

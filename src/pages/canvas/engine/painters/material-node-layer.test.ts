@@ -94,11 +94,13 @@ describe('the material node layer', () => {
     ])
   })
 
-  it('loads and confirms a result that arrives out of view', async () => {
-    const { reports, update } = setUp({ nodes: [testNode('image', 'a')] })
+  it('loads and confirms a new result out of view, but no picture that was only panned over', async () => {
+    const { loaded, reports, look, update } = setUp({ nodes: [testNode('image', 'a'), testNode('material', 'b')] })
     update('a', {}, { generatedAsset: testAsset('result') })
+    look(['a', 'b'])
+    look([])
     await vi.advanceTimersByTimeAsync(0)
-    expect(reports[0]).toBe('a ready')
+    expect([reports[0], loaded.length]).toEqual(['a ready', 1])
   })
 
   it('shows a run, asks for frames only while it is in view, and lets it fade when it has its result', () => {

@@ -29,6 +29,8 @@ interface NodeDisplay {
   state: NodeDisplayState | null
   /** Something that the input does not show has changed, or the last paint was a slice's. */
   stale: boolean
+  /** A generation node that changed on this canvas: its result is loaded and confirmed wherever the user looks. */
+  watched: boolean
 }
 
 export interface NodeDisplayNeeds extends MaterialLayerNeeds, Pick<PresentedFrames, 'getPresentedSlice'> {
@@ -99,7 +101,7 @@ export function createNodeDisplays(needs: NodeDisplayNeeds) {
 
   function create(item: NodeInput): Container {
     const container = new Container()
-    const display: NodeDisplay = { container, input: cardInputOf(item), state: null, stale: false }
+    const display: NodeDisplay = { container, input: cardInputOf(item), state: null, stale: false, watched: false }
     displays.set(item.id, display)
     needs.onFramesChanged()
     if (isVisible(item.id)) paint(display)
@@ -114,8 +116,8 @@ export function createNodeDisplays(needs: NodeDisplayNeeds) {
     if (!equalFrames(previous.frame, input.frame)) needs.onFramesChanged()
     const mayMove = state && !display.stale && !isCompatibility() && !getPresentedSlice(item.id)
     if (mayMove && tryMoveNodeDisplay(state, previous, input)) return
-    // A run is followed, and its result loaded and confirmed, wherever the user is looking.
     const runChanged = previous.source.content !== input.source.content && productionNodeKind(input.source)
+    if (runChanged) display.watched = true
     if (state || runChanged || isVisible(item.id)) paint(display)
   }
 
@@ -125,6 +127,14 @@ export function createNodeDisplays(needs: NodeDisplayNeeds) {
     displays.get(nodeId)?.container.destroy()
     displays.delete(nodeId)
     needs.onFramesChanged()
+  }
+
+  /** A picture that has not come yet is given up, or those in view would queue behind it. */
+  function leaveView({ state, watched }: NodeDisplay): void {
+    if (!state) return
+    const waiting = state.pictureSide > 0 && !state.sprite.getTexture() && !state.textureLoadFailed
+    if (waiting && !watched && !state.productionRunChrome) evict(state.nodeId)
+    else rest(state)
   }
 
   function followView(last: SurfaceView): void {
@@ -139,8 +149,8 @@ export function createNodeDisplays(needs: NodeDisplayNeeds) {
       else if (display) paint(display)
     }
     for (const nodeId of last.visibleNodeIds) {
-      const state = visibleNodeIds.has(nodeId) ? null : resolveState(nodeId)
-      if (state) rest(state)
+      const display = visibleNodeIds.has(nodeId) ? undefined : displays.get(nodeId)
+      if (display) leaveView(display)
     }
   }
 

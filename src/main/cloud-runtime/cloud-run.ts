@@ -138,6 +138,7 @@ async function follow({ services, cloud, request, hooks }: Run, task: StartedTas
     const assets = await materializeCloudAssets(services.images, finished, item, request, {
       expectedTaskId: taskId,
       signal,
+      staging: hooks.staging,
     })
     assertHasResult(task, finished, assets)
     return successOf(task, finished, taskId, assets)

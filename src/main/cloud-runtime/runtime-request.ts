@@ -2,6 +2,7 @@ import type { CloudModelBinding } from '../../shared/cloud/model-binding.ts'
 import type { ModelCapability } from '../../shared/cloud/model-pool-types.ts'
 import type { NodeRunProgress } from '../../shared/generation/requests/answers.ts'
 import { asList, asRecord, trimmedText, type UnknownRecord } from '../../shared/values.ts'
+import type { ResultStaging } from '../generation-delivery/staging/staged-files.ts'
 
 /** A `NodeExecutionRequest` as it came from a page: every member is read leniently. */
 export type RuntimeRequest = UnknownRecord
@@ -26,6 +27,8 @@ export interface Cancellable {
 
 /** Only code of the main process gives these, never a page. */
 export interface RunHooks extends Cancellable {
+  /** Without it a result is staged on this thread. */
+  readonly staging?: ResultStaging
   readonly onRuntimeTask?: (progress: NodeRunProgress) => void
   /** Decides whether and when the one paid request is sent. */
   readonly withRuntimeSubmit?: <Reply>(submit: () => Promise<Reply>) => Promise<Reply>

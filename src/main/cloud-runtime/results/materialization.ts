@@ -25,6 +25,7 @@ import {
   nodeOf,
   settingsOf,
   type Cancellable,
+  type RunHooks,
   type RuntimeItem,
   type RuntimeRequest,
 } from '../runtime-request.ts'
@@ -36,12 +37,12 @@ import { runtimePayloadAssets } from './result-envelopes.ts'
 
 // The assets that a finished task names become files of the user's project.
 
-export interface MaterializeOptions extends Cancellable {
+export interface MaterializeOptions extends Pick<RunHooks, 'signal' | 'staging'> {
   readonly expectedTaskId?: string
   readonly markMidjourneyGridAssets?: boolean
 }
 
-interface Installation extends Cancellable {
+interface Installation extends Pick<RunHooks, 'signal' | 'staging'> {
   readonly images: ImageCodec
   readonly item: RuntimeItem
   readonly request: RuntimeRequest
@@ -87,15 +88,17 @@ export async function readCloudAsset(
   return { bytes: Buffer.from(await response.arrayBuffer()), mimeType }
 }
 
-function writeFile({ item, request, isMediaRun }: Installation, type: MediaKind, { bytes, mimeType }: MediaBytes) {
+async function writeFile(installation: Installation, type: MediaKind, { bytes, mimeType }: MediaBytes) {
+  const { item, request, isMediaRun, staging = { stageGeneratedImage } } = installation
   const extension = extensionFromMimeType(mimeType, type)
   const isPictureRun = nodeOf(request).kind === 'image' || request.generationKind === 'midjourney-image'
   if (isMediaRun || (type === 'image' && isPictureRun)) {
-    const { stagingPath, stagingFileName } = stageGeneratedImage(request, bytes, extension)
-    return { path: stagingPath, stagingFileName }
+    const { stagingPath: path, ...staged } = await staging.stageGeneratedImage(request, bytes, extension)
+    return { path, ...staged }
   }
   const artifact = { kind: type, bytes, mimeType, modelName: item.model, extension }
-  return { path: writeGeneratedArtifact({ projectFolderPath: trimmedText(request.projectFolderPath) }, artifact) }
+  const path = writeGeneratedArtifact({ projectFolderPath: trimmedText(request.projectFolderPath) }, artifact)
+  return { path, contentSha256: sha256(bytes) }
 }
 
 async function installBytes(installation: Installation, type: MediaKind, received: MediaBytes): Promise<AssetContent> {
@@ -112,8 +115,7 @@ async function installBytes(installation: Installation, type: MediaKind, receive
       ? await normalizeGeneratedImageAspect(images, valid, settingsOf(request))
       : { ...valid, corrected: false }
   return {
-    ...writeFile(installation, type, output),
-    contentSha256: sha256(output.bytes),
+    ...(await writeFile(installation, type, output)),
     generationAttemptId: trimmedText(asRecord(request.executionIdentity).generationAttemptId) || undefined,
     mimeType: output.mimeType,
     sizeBytes: output.bytes.length,
@@ -175,7 +177,7 @@ export async function materializeCloudAssets(
   const assets = runtimePayloadAssets(reply)
   const expectedTaskId = trimmedText(options.expectedTaskId)
   assertRuntimeAssetTaskIdentity(assets, expectedTaskId)
-  const installed = await installAll({ images, item, request, isMediaRun, signal: options.signal }, assets)
+  const installed = await installAll({ ...options, images, item, request, isMediaRun }, assets)
   const isGrid = options.markMidjourneyGridAssets || isMidjourneyGridImageItem(item)
   const records = isGrid ? markMidjourneyGridAssets(installed) : installed
   const taskId = firstText(...assets.map(cloudTaskIdOf), expectedTaskId, isGrid && runtimeCloudAsyncTaskId(reply))

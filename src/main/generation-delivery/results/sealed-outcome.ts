@@ -1,4 +1,6 @@
 import type { CommitStatus, GenerationCommitReceipt } from '../../../shared/bridge/generation.ts'
+import type { NodeExecutionSuccess } from '../../../shared/generation/requests/answers.ts'
+import type { ExecutionIdentity } from '../../../shared/generation/requests/types.ts'
 import { HEX64_PATTERN } from '../../../shared/records.ts'
 import { asText, finiteOr, isFiniteNumber, trimmedText } from '../../../shared/values.ts'
 import type { GenerationLeaseContext } from '../../canvas-storage/types.ts'
@@ -119,4 +121,22 @@ export function baseReceipt(
     status,
     ...(resultingPrimaryDigest && { resultingPrimaryDigest }),
   })
+}
+
+/** The outcome as a run answers it. */
+export function succeededResult(
+  { resultPolicy }: Pick<GenerationLeaseContext, 'resultPolicy'>,
+  { assets, completedAt, modelTitle, output, taskId }: SucceededOutcome,
+  executionIdentity: ExecutionIdentity | undefined,
+): NodeExecutionSuccess {
+  return {
+    ok: true,
+    assets: assets.map(({ asset }) => asset),
+    completedAt,
+    model: modelTitle,
+    output,
+    taskId,
+    executionIdentity,
+    ...(resultPolicy && { generationResultPolicy: resultPolicy }),
+  }
 }

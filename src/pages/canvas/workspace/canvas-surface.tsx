@@ -1,4 +1,4 @@
-import { type ReactNode, useLayoutEffect, useState } from 'react'
+import { type ReactNode, useEffect, useLayoutEffect, useState } from 'react'
 import { useStore } from '../../ui/use-store.ts'
 import type { RenderFailureRecord } from '../engine/renderer/render-failure-report.ts'
 import { useCanvasInputGuard } from './core/input-guard.ts'
@@ -15,6 +15,10 @@ export function CanvasSurface({ children }: { readonly children?: ReactNode }) {
   const [attempt, setAttempt] = useState(0)
 
   useLayoutEffect(() => mountEngine(workspace, rootRef.current!, setFailure), [workspace, rootRef, attempt])
+  // The keys belong to a canvas that has just been opened, unless the user is in a field or a dialog.
+  useEffect(() => {
+    if (!document.activeElement?.closest('input, textarea, [role="dialog"]')) workspace.focusCanvas()
+  }, [workspace])
 
   return (
     <div className="canvas-v3-workspace" data-scope-key={host.runtime.activeWorkflowScopeKey} {...guard.events}>

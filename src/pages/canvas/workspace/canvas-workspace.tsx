@@ -2,6 +2,9 @@ import { useEffect, useState } from 'react'
 import { NodeFeedbackLayer } from '../nodes/feedback/feedback-layer.tsx'
 import { CanvasSurface } from './canvas-surface.tsx'
 import { NodeEditors } from './editing/node-editors.tsx'
+import { AssistantAttentionLayer } from './media/attention/attention-layer.tsx'
+import { MediaWorldLayer } from './media/hosts/media-world.tsx'
+import { InteractionWorld } from './media/interaction-world.tsx'
 import { ConnectionPorts } from './connections/connection-ports.tsx'
 import { ConnectionTargetOutline } from './connections/target-feedback.tsx'
 import { AddBar } from './dock/add-bar.tsx'
@@ -22,6 +25,9 @@ export function CanvasWorkspace({ host }: { readonly host: WorkspaceHost }) {
     <WorkspaceContext value={workspace}>
       <CanvasSurface>
         {/* Over single nodes */}
+        <MediaWorldLayer />
+        <InteractionWorld />
+        <AssistantAttentionLayer />
         <NodeFeedbackLayer />
         <NodeEditors />
         <ImageCandidateLayer />

@@ -18,11 +18,16 @@ export function mountEngine(
     root,
     session,
     createMaterialLayer: (needs) =>
-      createMaterialNodeLayer({ ...needs, workflowScopeKey: host.runtime.activeWorkflowScopeKey }),
+      createMaterialNodeLayer({
+        ...needs,
+        workflowScopeKey: host.runtime.activeWorkflowScopeKey,
+        audioWaveformPreviewStore: workspace.media.audioWaveformPreviewStore,
+      }),
     canvasAcceleration: settings().canvasAcceleration,
     getGridSnapEnabled: () => settings().canvasTools.gridSnapEnabled,
     getViewportLocked: workspace.isCanvasLocked,
     videoPosterCoordinator: workspace.generation.posters,
+    mediaResidencyIdleLease: workspace.media.idleLease,
     domRegistry: workspace.nodeElements,
     connections: { ...workspace.connections, onReleaseOnBlank: workspace.creation.onConnectionRelease },
     pointerMenuPress: workspace.contextPress,

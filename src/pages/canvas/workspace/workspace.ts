@@ -9,6 +9,7 @@ import { registerAssistantAttention } from './focus/assistant-attention.ts'
 import { createContextMenuPress } from './menus/context-menu-press.ts'
 import { createCanvasUpload } from './upload/canvas-upload.ts'
 import { createEditing } from './editing/editing.ts'
+import { createMedia } from './media/media.ts'
 import type { WorkspaceHost } from './workspace-host.ts'
 
 /** The core and the features of one shown canvas, in the order in which they need each other. */
@@ -27,6 +28,7 @@ export function createWorkspace(host: WorkspaceHost) {
   const contextPress = createContextMenuPress(core)
   const generation = createGenerationNodes(core, desktop())
   const editing = createEditing(core)
+  const media = createMedia(core)
   registerAssistantAttention(core)
   return Object.freeze({
     ...core,
@@ -37,6 +39,7 @@ export function createWorkspace(host: WorkspaceHost) {
     upload,
     contextPress,
     editing,
+    media,
     generation,
   })
 }

@@ -1,6 +1,7 @@
 import { buildLinkEdge } from '../../../../shared/canvas/connections/reference-graph.ts'
 import { NODE_GAP, NODE_TYPES } from '../../../../shared/canvas/constants.ts'
-import { measureMemberBounds } from '../../../../shared/canvas/layout/node-frames.ts'
+import { unionFrames } from '../../../../shared/canvas/layout/frames.ts'
+import { visibleNodeFrame } from '../../../../shared/canvas/layout/node-frames.ts'
 import { isGenerationNode } from '../../../../shared/canvas/nodes/node-types.ts'
 import { canonicalPortId } from '../../../../shared/canvas/scene/definitions/edge-endpoint.ts'
 import { clonePlain } from '../../../../shared/canvas/scene/freeze.ts'
@@ -150,9 +151,10 @@ export function createWorkspaceClipboard({
     pasteAt: (point) => held !== null && paste(held, point),
     duplicateSelectionBelow() {
       const record = capture()
-      const { nodeIds } = scene().selection
-      const bounds = measureMemberBounds(scene(), nodeIds)
-      if (!bounds || record?.nodes.length !== nodeIds.size) return false
+      const { nodesById, selection } = scene()
+      const selected = [...selection.nodeIds].flatMap((id) => nodesById.get(id) ?? [])
+      const bounds = unionFrames(selected.map((node) => visibleNodeFrame(node)))
+      if (!bounds || record?.nodes.length !== selection.nodeIds.size) return false
       const { x, y } = topLeftOf(record.nodes)
       return paste(record, { x, y: y + bounds.height + NODE_GAP })
     },

@@ -35,7 +35,7 @@ export interface ResourcePanelActions {
 
 const INSERTION_POINT = { x: 0.42, y: 0.5 }
 
-function materialNodeOf(asset: MediaAsset, kind: MediaKind, id: string, position: Point): CanvasDraftNode {
+export function materialNodeOf(asset: MediaAsset, kind: MediaKind, id: string, position: Point): CanvasDraftNode {
   const { audio } = defaultNodeFrames
   const preview =
     kind === 'audio'

@@ -1,14 +1,16 @@
 import { type RefObject, useLayoutEffect, type WheelEvent } from 'react'
 import { useWorkspace } from '../workspace-context.ts'
 
-/** Gives an element in a world layer `--screen-pixel`: the length in world units that shows as one pixel. */
+/** Gives an element in a world layer `--screen-pixel`, the length that shows as one pixel, and its number, `--unzoom`. */
 export function useScreenPixel(ref: RefObject<HTMLElement | null>): void {
   const { nodeElements } = useWorkspace()
   useLayoutEffect(
     () =>
-      nodeElements.subscribeViewportLod((zoom) =>
-        ref.current?.style.setProperty('--screen-pixel', `${1 / Math.max(0.01, zoom)}px`),
-      ),
+      nodeElements.subscribeViewportLod((zoom) => {
+        const unzoom = 1 / Math.max(0.01, zoom)
+        ref.current?.style.setProperty('--screen-pixel', `${unzoom}px`)
+        ref.current?.style.setProperty('--unzoom', String(unzoom))
+      }),
     [nodeElements, ref],
   )
 }

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { ProductionEditorHost } from '../nodes/editor/production-editor-host.tsx'
 import { NodeFeedbackLayer } from '../nodes/feedback/feedback-layer.tsx'
 import { CanvasSurface } from './canvas-surface.tsx'
 import { NodeEditors } from './editing/node-editors.tsx'
@@ -34,6 +35,7 @@ export function CanvasWorkspace({ host }: { readonly host: WorkspaceHost }) {
         <ConnectionTargetOutline />
         <ConnectionPorts />
         {/* Around the selection */}
+        <ProductionEditorHost />
         {/* Over the whole canvas */}
         <EmptyCanvasHint />
         <AddBar />

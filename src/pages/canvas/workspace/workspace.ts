@@ -1,4 +1,5 @@
 import { desktop } from '../../bridge/desktop.ts'
+import { createProductionEditors } from '../nodes/editor/production-editors.ts'
 import { createGenerationNodes } from '../nodes/generation-nodes.ts'
 import { createEditCommands } from './commands/edit-commands.ts'
 import { createNodeCreation } from './commands/node-creation.ts'
@@ -27,9 +28,10 @@ export function createWorkspace(host: WorkspaceHost) {
   const upload = createCanvasUpload(core, desktop())
   const contextPress = createContextMenuPress(core)
   const generation = createGenerationNodes(core, desktop())
+  const productionEditors = createProductionEditors(core, generation, creation.onEditorClaimed)
   const editing = createEditing(core)
   const media = createMedia(core)
-  registerAssistantAttention(core)
+  registerAssistantAttention(core, productionEditors.prepared.attachments)
   return Object.freeze({
     ...core,
     ...editCommands,
@@ -41,6 +43,7 @@ export function createWorkspace(host: WorkspaceHost) {
     editing,
     media,
     generation,
+    productionEditors,
   })
 }
 

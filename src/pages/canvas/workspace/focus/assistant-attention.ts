@@ -1,11 +1,11 @@
 import type { WorkspaceCore } from '../core/workspace-core.ts'
-import { measureFocusOverlayInsets } from './attachments.ts'
+import type { FocusAttachments } from './attachments.ts'
 import { createAssistantFocusCueController } from './focus-cue-controller.ts'
 import { prefersReducedMotion } from './node-focus.ts'
 import { collectShellOverlayElements } from './visible-region.ts'
 
 /** Gives the assistant this canvas's camera for as long as the canvas is shown. */
-export function registerAssistantAttention(core: WorkspaceCore): void {
+export function registerAssistantAttention(core: WorkspaceCore, readFocusAttachments: (nodeId: string) => FocusAttachments): void {
   const { host, rootRef, getController, owned } = core
   if (!host.registerAssistantAttention) return
   const scene = core.sceneStore.getSnapshot
@@ -14,7 +14,7 @@ export function registerAssistantAttention(core: WorkspaceCore): void {
     getCanvasRoot: () => rootRef.current,
     getViewport: () => scene().viewport,
     getNodeFrame: (nodeId) => core.presentedFrames.getNodeFrame(nodeId) ?? scene().nodesById.get(nodeId)?.frame ?? null,
-    getNodeFocusAttachments: (nodeId) => measureFocusOverlayInsets(rootRef.current, nodeId),
+    getNodeFocusAttachments: readFocusAttachments,
     prepareTargetPresentation: core.slots.prepareTargetPresentation,
     getOverlayElements: () => collectShellOverlayElements(rootRef.current),
     getReducedMotion: prefersReducedMotion,

@@ -1,5 +1,6 @@
-import type { Frame, Point, Size } from '../../../../../shared/canvas/types.ts'
-import { clamp, finiteOr } from '../../../../../shared/values.ts'
+import type { Frame, Size } from '../../../../../shared/canvas/types.ts'
+import { clamp } from '../../../../../shared/values.ts'
+import { PRODUCTION_EDITOR_GAP } from '../../../workspace/focus/attachments.ts'
 
 export type Side = 'above' | 'below'
 
@@ -10,37 +11,6 @@ export const clientArea = (): Size => ({
   width: document.documentElement.clientWidth || innerWidth,
   height: document.documentElement.clientHeight || innerHeight,
 })
-
-const POINTER_MENU = { margin: 8, offset: 4, minWidth: 200, maxWidth: 320, baseHeight: 40 }
-
-export interface PointerMenuPlacement extends Size {
-  readonly left: number
-  readonly top: number
-  readonly maxHeight: number
-}
-
-export function placePointerMenu(
-  boundary: Size & { readonly left: number; readonly top: number },
-  anchor: Point,
-  measured?: Partial<Size> | null,
-  estimatedHeight?: number,
-): PointerMenuPlacement {
-  const { margin, offset, minWidth, maxWidth, baseHeight } = POINTER_MENU
-  const room = (length: number) => Math.max(0, finiteOr(length, 0) - 2 * margin)
-  const maxHeight = room(boundary.height)
-  const width = Math.min(room(boundary.width), maxWidth, Math.max(minWidth, finiteOr(measured?.width, 0)))
-  const estimate = Math.max(baseHeight + 10, finiteOr(estimatedHeight, 0))
-  const height = Math.min(finiteOr(measured?.height, 0) || estimate, maxHeight)
-
-  function along(pointer: number, size: number, start: number, length: number): number {
-    const end = start + finiteOr(length, 0) - margin
-    const wanted = pointer + offset + size <= end ? pointer + offset : pointer - size - offset
-    return clampFrom(wanted, start + margin, end - size)
-  }
-  const left = along(finiteOr(anchor.x, 0), width, finiteOr(boundary.left, 0), boundary.width)
-  const top = along(finiteOr(anchor.y, 0), height, finiteOr(boundary.top, 0), boundary.height)
-  return Object.freeze({ left, top, width, height, maxHeight })
-}
 
 export interface PreviewPlacement {
   /** The preview's horizontal centre. */
@@ -69,7 +39,13 @@ export function placeAnchoredPreview(
   })
 }
 
-export const EDITOR_PLACEMENT = Object.freeze({ gap: 14, margin: 12, minWidth: 620, maxWidth: 760, keptInView: 56 })
+export const EDITOR_PLACEMENT = Object.freeze({
+  gap: PRODUCTION_EDITOR_GAP,
+  margin: 12,
+  minWidth: 620,
+  maxWidth: 760,
+  keptInView: 56,
+})
 
 export interface EditorPlacement {
   readonly left: number

@@ -1,10 +1,16 @@
+import { existsSync, readdirSync } from 'node:fs'
+import path from 'node:path'
 import type { Application } from './application.ts'
+import { until } from './until.ts'
 
 // Steps that many journeys share, done through the interface.
 
 /** Waits for the sign-in form, going past the intro. */
 export async function reachSignInForm({ page }: Application): Promise<void> {
-  await page.locator('.login-shell').waitFor({ state: 'attached' })
+  // The slide has a journey of its own; drawn by a software GPU it would only cost every other one seconds.
+  await page.emulateMedia({ reducedMotion: 'reduce' })
+  await page.getByRole('button', { name: '进入登录界面' }).click()
+  await page.emulateMedia({ reducedMotion: null })
 }
 
 export async function signIn(app: Application): Promise<void> {
@@ -31,6 +37,21 @@ export async function addProject(app: Application, name = '短片'): Promise<str
   await canvasShown(app)
   return folder
 }
+
+/** Makes a canvas in "我的画布" and answers its folder once it is shown. The first one takes the default location. */
+export async function createPersonalCanvas(app: Application): Promise<string> {
+  const parent = personalParent(app)
+  const roots = () => (existsSync(parent) ? readdirSync(parent).filter((name) => !name.startsWith('.')) : [])
+  const before = roots()
+  if (!existsSync(parent)) app.answerDialog({ button: 0 })
+  await app.page.getByRole('button', { name: '在“我的画布”中新建' }).click()
+  const created = await until('the new canvas', () => roots().find((name) => !before.includes(name)))
+  await canvasShown(app)
+  return path.join(parent, created)
+}
+
+export const personalParent = ({ home }: Application): string =>
+  path.join(home, 'Tessary', 'TessaryCorvelune', '我的画布')
 
 export async function openCanvas(app: Application, title: string): Promise<void> {
   await app.page.locator('.workflow-item', { hasText: title }).click()

@@ -46,7 +46,7 @@ export function fsyncDirectory(directory: string): void {
     descriptor = openSync(directory, 'r')
     fsyncSync(descriptor)
   } catch (error) {
-    if (!IS_WINDOWS && !isOneOf(errorCode(error), ['EINVAL', 'EPERM', 'EISDIR'])) throw error
+    if (!IS_WINDOWS && !isOneOf(errorCode(error), ['EINVAL', 'EPERM', 'EISDIR', 'ENOTSUP'])) throw error
   } finally {
     if (descriptor !== undefined) closeSync(descriptor)
   }

@@ -1,3 +1,4 @@
+import type { CanvasNodeSummary } from '../canvas/nodes/node-summary.ts'
 import type { WorkflowPayload } from '../workflow-payload.ts'
 import type { CanvasTransactionReceipt } from './canvas-storage.ts'
 import { message, request, type Result } from './channel.ts'
@@ -46,11 +47,6 @@ export interface PersonalCanvasList {
   readonly recovery: PersonalCanvasRecovery | null
 }
 
-export interface CanvasNodeSummary {
-  readonly total: number
-  readonly types: readonly { readonly label: string; readonly count: number }[]
-}
-
 export type CanvasInformation =
   | { readonly ok: true; readonly canvasId: string; readonly summary: CanvasNodeSummary }
   | { readonly ok: false; readonly status: 'unavailable' | 'busy' }
@@ -70,11 +66,34 @@ export interface RunEvidenceReport {
 type CanvasVersion = Pick<ManagedCanvasRecord, 'canvasId' | 'primaryDigest'>
 type ChangedCanvas = PersonalAnswer<{ readonly canvas: ManagedCanvasRecord }>
 
+export type PackageKind = 'canvas' | 'project'
+
+/** A path that the user chose, known to the page only by this one-use id. */
+export type PackagePathAnswer =
+  | { readonly ok: true; readonly capabilityId: string }
+  | { readonly ok: false; readonly cancelled: boolean; readonly error?: string }
+
+export interface CanvasExportRequest {
+  readonly locator: {
+    readonly storageKind: 'personal' | 'project'
+    readonly canvasId: string
+    readonly projectId?: string | null
+  }
+  readonly outputCapabilityId: string
+}
+
+export type CanvasExportAnswer = PersonalAnswer<{
+  readonly status: 'exported'
+  readonly outputName: string
+  readonly packageId: string
+  readonly recoveryId: string
+}>
+
 const AS_EVIDENCE = { grant: 'rootGrantId', storageEpoch: true, rendererSession: true } as const
 
 export const PERSONAL_CANVAS_CHANNELS = Object.freeze({
   listPersonalCanvases: request<[], PersonalAnswer<PersonalCanvasList>>('desktop:list-managed-canvases'),
-  /** The first one asks where personal canvases are to be kept; backing out answers "location-required". */
+  /** The first one asks where personal canvases are to be kept; backing out answers "cancelled". */
   createPersonalCanvas: request<[], PersonalAnswer<OpenedPersonalCanvas>>('desktop:create-managed-canvas'),
   openPersonalCanvas: request<[CanvasVersion], PersonalAnswer<OpenedPersonalCanvas>>(
     'desktop:rehydrate-managed-canvas',
@@ -103,6 +122,14 @@ export const PERSONAL_CANVAS_CHANNELS = Object.freeze({
     [Omit<CanvasTransactionReceipt, 'primaryDigest'> & { readonly primaryDigest?: string }],
     PersonalAnswer<{ readonly status: string }>
   >('desktop:acknowledge-managed-canvas-transaction'),
+  selectPackageSource: request<[PackageKind], PackagePathAnswer>('desktop:select-portable-package-source'),
+  selectExportTarget: request<[PackageKind, suggestedName: string], PackagePathAnswer>(
+    'desktop:select-portable-export-target',
+  ),
+  releasePackageCapability: request<[capabilityId: string], { readonly ok: true; readonly released: boolean }>(
+    'desktop:release-portable-capability',
+  ),
+  exportCanvasPackage: request<[CanvasExportRequest], CanvasExportAnswer>('desktop:export-portable-canvas'),
   reportPersonalRunEvidence: request<[RunEvidenceReport], PersonalAnswer>(
     'desktop:report-managed-canvas-run-evidence',
     AS_EVIDENCE,

@@ -45,14 +45,17 @@ export function serializeCanvas(payload: unknown): CanvasText & { readonly conte
 
 const asBytes = (text: string) => new TextEncoder().encode(text)
 
-/** `json` is a text, or its UTF-16 units. `header` and `draft` replace members of the payload's own. */
-function encodeCanvas(json: FileContent, replacing: { readonly header?: object; readonly draft?: object } = {}) {
+/** `header` and `draft` replace members of the payload's own; `baseHeader` fills what its header lacks. */
+type Replacing = Readonly<Partial<Record<'baseHeader' | 'header' | 'draft', object>>>
+
+/** `json` is a text, or its UTF-16 units. */
+function encodeCanvas(json: FileContent, replacing: Replacing = {}) {
   const text =
     typeof json === 'string' ? json : Buffer.from(json.buffer, json.byteOffset, json.length).toString('utf16le')
   const payload = assertWorkflowShape(JSON.parse(text))
   const { content, digest, header } = serializeCanvas({
     ...payload,
-    workflow: { ...payload.workflow, ...replacing.header },
+    workflow: { ...replacing.baseHeader, ...payload.workflow, ...replacing.header },
     draft: { ...payload.draft, ...replacing.draft },
   })
   return { content: asBytes(content), digest, header }

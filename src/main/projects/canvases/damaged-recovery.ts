@@ -85,7 +85,7 @@ function recoveryFolder(root: string, transactionId: string): string {
   return assertManagedProjectPath(root, folder, '画布恢复证据')
 }
 
-const evidencePathOf = (root: string, fileName: string, transactionId: string) =>
+export const evidencePathOf = (root: string, fileName: string, transactionId: string) =>
   join(recoveryFolder(root, transactionId), `${fileName}.damaged`)
 const claimPrefix = (fileName: string) => `${fileName}.commit-claim-`
 

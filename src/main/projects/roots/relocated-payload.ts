@@ -8,7 +8,7 @@ const MAX_VISITS = 300_000
 const MAX_DEPTH = 64
 
 /** The fields that name a file, in whichever record of a canvas they stand. Prompts and texts are never touched. */
-const REFERENCE_FIELDS = new Set([
+export const REFERENCE_FIELDS = new Set([
   'path',
   'url',
   'filePath',
@@ -20,7 +20,7 @@ const REFERENCE_FIELDS = new Set([
 ])
 
 /** What runs and receipts recorded keeps naming the old location: digests are taken over it. */
-const EXECUTION_FIELDS = new Set(['assistantTaskLedger', 'assistantActionLog', 'pendingGeneratedArtifact'])
+export const EXECUTION_FIELDS = new Set(['assistantTaskLedger', 'assistantActionLog', 'pendingGeneratedArtifact'])
 
 function relocateReference(reference: string, root: string, aliases: readonly string[]): string {
   const isAddress = /^file:/i.test(reference)

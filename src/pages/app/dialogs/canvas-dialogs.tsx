@@ -1,5 +1,5 @@
 import { type SubmitEvent, useEffect, useId, useState } from 'react'
-import type { CanvasNodeSummary } from '../../../shared/bridge/personal-canvases.ts'
+import type { CanvasNodeSummary } from '../../../shared/canvas/nodes/node-summary.ts'
 import { Button } from '../../ui/button.tsx'
 import { Dialog } from '../../ui/dialog.tsx'
 import { TextField } from '../../ui/field.tsx'

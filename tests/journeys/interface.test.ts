@@ -6,7 +6,10 @@ import { addProject, canvasShown, openCanvas, reachSignInForm, signIn } from '..
 
 it('registers, stays signed in over a restart, signs out, and is told of a wrong password', async () => {
   const app = await startApplication()
-  await reachSignInForm(app)
+  await app.page.locator('.tle-particles-ready').waitFor()
+  await app.screenshot('intro')
+  await app.page.keyboard.press('ArrowDown')
+  await app.page.locator('input[autocomplete=username]:focus').waitFor()
   await app.screenshot('sign-in')
   await app.page.getByRole('button', { name: '注册账号' }).click()
   await app.page.getByLabel('用户名').fill('newcomer')

@@ -1,0 +1,4 @@
+import { startLoginExperience } from './login/experience.ts'
+import './login/login-experience.css'
+
+startLoginExperience()

@@ -68,6 +68,8 @@ export interface CanvasList {
   readonly ok: boolean
   /** Newest first; empty on failure. */
   readonly workflows: readonly WorkflowSummary[]
+  /** An earlier version has left canvases in the project's archive. */
+  readonly hasArchivedCanvases?: boolean
   readonly error?: string
 }
 

@@ -3,6 +3,7 @@ import type { CanvasList, LoadedCanvas } from '../../../shared/bridge/projects.t
 import { asRecord } from '../../../shared/values.ts'
 import type { PageEvent } from '../../shell/trusted-ipc.ts'
 import { runLockedProjectFileOperation } from '../file-gate.ts'
+import { hasArchivedCanvases } from '../lifecycle/archive-migration.ts'
 import { assertLifecycleManagedLayout, pathEntryExists } from '../managed-paths.ts'
 import { projectRelocatedPayload } from '../roots/relocated-payload.ts'
 import type { SafePathGuard } from '../roots/safe-path-guard.ts'
@@ -36,7 +37,11 @@ export async function listProjectCanvases({ guard, worker }: PageReadNeeds, fold
   async function list(root: string): Promise<CanvasList> {
     if (!existsSync(root)) return noList('项目目录不存在，请重新选择项目文件夹。')
     assertLifecycleManagedLayout(root)
-    return { ok: true, workflows: await listProjectWorkflowSummaries(root, worker) }
+    return {
+      ok: true,
+      workflows: await listProjectWorkflowSummaries(root, worker),
+      hasArchivedCanvases: hasArchivedCanvases(root),
+    }
   }
   try {
     const root = guard.assertSafeFolder(folderPath, 'folderPath')

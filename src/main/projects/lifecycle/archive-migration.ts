@@ -40,6 +40,8 @@ function archiveOf(root: string) {
   return { top, canvases: join(top, 'workflows'), memories: join(top, 'workflow-memory') }
 }
 
+export const hasArchivedCanvases = (root: string): boolean => pathEntryExists(archiveOf(root).canvases)
+
 function refusal(error: string, fields: Partial<ArchiveMigration>): ArchiveMigration {
   return { ok: false, failures: [{ error, fileName: '' }], remaining: 0, restored: [], ...fields }
 }

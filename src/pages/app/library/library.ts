@@ -96,8 +96,8 @@ export function createLibrary(bridge: LibraryBridge, storage: Storage): Library 
       const error = userSentence(found, '找不到原项目文件夹。若已改名或移动，请通过“添加项目”重新选择。')
       return { ...unlistedProject(location), status: 'missing', error }
     }
-    const { workflows } = succeeded(await bridge.listProjectCanvases(found.folderPath))
-    return { ...unlistedProject(found), status: 'ready', canvases: workflows }
+    const { workflows, hasArchivedCanvases } = succeeded(await bridge.listProjectCanvases(found.folderPath))
+    return { ...unlistedProject(found), status: 'ready', canvases: workflows, hasArchivedCanvases }
   }
 
   async function refreshProject(location: ProjectLocation): Promise<Project> {

@@ -1,4 +1,4 @@
-import { setImmediate as nextTurn } from 'node:timers/promises'
+import { joinInPieces } from '../../files/large-bytes.ts'
 import type {
   ManualSubmissionStore,
   Retirement,
@@ -12,8 +12,6 @@ import type { StagingMethods } from './job-table.ts'
 import { locator, type ObservedPlace } from './observation-scope.ts'
 
 // The blocking operations of staging and of the journal, under their own names, as jobs of the file worker.
-
-const COPY_PIECE_BYTES = 4_194_304
 
 type Jobs = Pick<GenerationFileJobs, 'run'>
 type AfterRequest<Method extends keyof StagingMethods> =
@@ -52,21 +50,12 @@ export function stagingCalls(jobs: Jobs, request: StagingRequest, terms: Staging
   }
 }
 
-/** Posting a large video would copy it in one go, and the caller keeps its own bytes. */
-async function copyInPieces(bytes: Uint8Array): Promise<Uint8Array<ArrayBuffer>> {
-  const copy = new Uint8Array(bytes.length)
-  for (let offset = 0; offset < bytes.length; offset += COPY_PIECE_BYTES) {
-    if (offset > 0) await nextTurn()
-    copy.set(bytes.subarray(offset, offset + COPY_PIECE_BYTES), offset)
-  }
-  return copy
-}
-
 /** Needs no gate: a staged file has a name of its own, and nothing else knows of it yet. */
 export function createResultStaging(jobs: Jobs): ResultStaging {
   return Object.freeze<ResultStaging>({
     async stageGeneratedImage(request, bytes, extension) {
-      const copy = await copyInPieces(bytes)
+      // Posting the bytes would copy them in one go; a copy of our own can be given away.
+      const copy = await joinInPieces([bytes])
       return stagingCalls(jobs, request, { transfer: [copy.buffer] })('stageGeneratedImage', copy, extension)
     },
     discardStagedImage: (request, name, size) => stagingCalls(jobs, request)('discardStagedImage', name, size),

@@ -1,0 +1,22 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
+
+const BYTES_PER_TURN = 1_048_576
+
+/** Copies the chunks into a buffer of its own, a little in each turn: a large video would hold the event loop. */
+export async function joinInPieces(chunks: readonly Uint8Array[]): Promise<Buffer<ArrayBuffer>> {
+  const joined = Buffer.allocUnsafeSlow(chunks.reduce((sum, chunk) => sum + chunk.length, 0))
+  let filled = 0
+  let filledAtLastTurn = 0
+  for (const chunk of chunks) {
+    for (let offset = 0; offset < chunk.length; offset += BYTES_PER_TURN) {
+      if (filled - filledAtLastTurn >= BYTES_PER_TURN) {
+        filledAtLastTurn = filled
+        await nextTurn()
+      }
+      const piece = chunk.subarray(offset, offset + BYTES_PER_TURN)
+      joined.set(piece, filled)
+      filled += piece.length
+    }
+  }
+  return joined
+}

@@ -1,0 +1,175 @@
+import { describe, expect, it } from 'vitest'
+import { temporaryFolder } from '../../files/testing.ts'
+import { jsonOf, putFile } from '../../projects/testing.ts'
+import { journalFilePath, readStorageIdentity } from '../staging/staging-paths.ts'
+import { normalizeJournalDocument } from './journal-schema.ts'
+import { createManualSubmissionStore, retireUnsubmittedManualPreviews } from './manual-submissions.ts'
+import { readDocument, withEntries, writeDocument } from './pending-document.ts'
+import { createReferencePreparationStore } from './reference-preparations.ts'
+import type {
+  ManualApproval,
+  ManualGenerationTarget,
+  ManualRecordRules,
+  ManualSubmissionRecord,
+  ReferencePreparationRecord,
+  ReferenceRecordRules,
+} from './section-types.ts'
+import type { GenerationPendingEntry } from './types.ts'
+
+const file = {
+  contentSha256: 'a'.repeat(64),
+  promotedRelativePath: '.tessary/artifacts/1.png',
+  sizeBytes: 1,
+  stagingFileName: 's.png',
+}
+const names = {
+  commitLeaseId: 'lease',
+  createdAt: 1,
+  generationAttemptId: 'attempt',
+  journalId: 'entry',
+  nodeId: 'node',
+  taskId: 'task',
+  workflowFileName: 'a.kelpflow.json',
+  workflowId: 'a',
+}
+const picture: GenerationPendingEntry = { ...names, assets: [{ ...file, ordinal: 0 }], phase: 'prepared-promoting' }
+const video: GenerationPendingEntry = { ...picture, resultPolicy: 'media-result-v1', nodeType: 'video' }
+const transcript: GenerationPendingEntry = { ...picture, assets: [], resultPolicy: 'text-result-v1', nodeType: 'audio' }
+const v3 = (change: object) => ({ version: 3, entries: [{ ...picture, ...change }] })
+const withAsset = (change: object) => v3({ assets: [{ ...file, ordinal: 0, ...change }] })
+const GENERAL = '生成 pending journal 损坏或无效。'
+
+describe('the pending journal', () => {
+  it.each<[string, object]>([
+    ['version 1', { version: 1, entries: [{ ...names, ...file, phase: 'promoted-pending' }] }],
+    ['version 2', { version: 2, entries: [{ ...picture, phase: 'promoted-pending' }] }],
+    [
+      'numbers as texts',
+      { ...withAsset({ sizeBytes: '1', promotedRelativePath: '.tessary\\artifacts\\1.png' }), version: '3' },
+    ],
+    ['version 8', { version: 8, entries: [picture], submissions: [], referencePreparations: [], localFrames: [] }],
+  ])('reads %s', (_what, document) => {
+    expect(normalizeJournalDocument(document).entries).toEqual([picture])
+  })
+
+  it.each<[object, string]>([
+    [{ version: '4', entries: [] }, '生成 pending journal 版本不受支持。'],
+    [{ version: 9, entries: [] }, '生成 pending journal 版本不受支持。'],
+    [{ version: 4, entries: [], submissions: [] }, GENERAL],
+    [{ version: 6, entries: [], submissions: [] }, '生成参考准备记录无效。'],
+    [{ version: 3, entries: [picture, picture] }, GENERAL],
+    [{ version: 3, entries: [video] }, GENERAL],
+    [
+      { version: 5, submissions: [], entries: [{ ...transcript, assets: picture.assets }] },
+      '生成 pending 媒体策略无效。',
+    ],
+    [v3({ taskId: ' ' }), '生成 pending journal taskId 缺失。'],
+    [v3({ phase: 'sealed-recoverable' }), 'sealed pending 缺少恢复信封。'],
+    [v3({ recoveryEnvelope: {} }), 'prepared pending 不得携带恢复信封。'],
+    [withAsset({ ordinal: 1 }), GENERAL],
+    [withAsset({ promotedRelativePath: '.tessary/artifacts/../../a.kelpflow.json' }), GENERAL],
+    [withAsset({ stagingFileName: '../project.json' }), GENERAL],
+  ])('refuses case %#', (document, message) => {
+    expect(() => normalizeJournalDocument(document)).toThrow(message)
+  })
+
+  it.each<[number, GenerationPendingEntry[], object]>([
+    [3, [video], { version: 4 }],
+    [4, [], { version: 3 }],
+    [5, [video], { version: 5, submissions: ['kept'] }],
+    [5, [transcript], { version: 7, submissions: ['kept'], referencePreparations: [] }],
+  ])('rewrites the entries of version %i, case %#', (version, entries, expected) => {
+    const previous = { version, entries: [], ...(version >= 5 && { submissions: ['kept'] }) }
+    expect(withEntries(previous, entries)).toEqual({ ...expected, entries })
+  })
+
+  it('never overwrites what another writer put there after the read', () => {
+    const request = { projectFolderPath: temporaryFolder() }
+    const path = journalFilePath(request)
+    const write = () =>
+      writeDocument(request, readDocument(request), { version: 3, entries: [picture] }, (stage) => {
+        if (stage === 'before-scoped-file-write') putFile(path, v3({ journalId: 'other' }))
+      })
+    expect(write).toThrow('GENERATION_RUN_V2_MANUAL_JOURNAL_CONFLICT')
+    expect(jsonOf(path)).toEqual(v3({ journalId: 'other' }))
+  })
+})
+
+it('moves a manual submission only at its version, through its approval, and retires mere previews', () => {
+  const rules: ManualRecordRules = {
+    SCHEMA: 'plain',
+    AUTHORIZED_SCHEMA: 'authorized',
+    clean: (record) => record as ManualSubmissionRecord,
+    cleanList: (list) => list as ManualSubmissionRecord[],
+    cleanTarget: (target) => target as ManualGenerationTarget,
+    cleanApproval: (approval) => approval as ManualApproval,
+    initial: () => ({ version: 0 }),
+    advance: ({ version }) => ({ version: version + 1 }),
+    complete: (record) => record,
+    isDispatchedOrInRecovery: () => false,
+    hasSavedOutcome: () => false,
+  }
+  const access = { request: { projectFolderPath: temporaryFolder() }, guard: () => true }
+  const storeOf = (
+    generationAttemptId: string,
+    storageIdentity: string = readStorageIdentity(access.request.projectFolderPath),
+  ) =>
+    createManualSubmissionStore(rules, {
+      ...access,
+      target: rules.cleanTarget({ generationAttemptId, storageIdentity }),
+    })
+  const capture = { prepared: {}, accountDigest: '', preview: {} }
+  const store = storeOf('paid')
+  store.capture(capture)
+  storeOf('preview').capture(capture)
+
+  expect(() => store.capture(capture)).toThrow('MANUAL_ATTEMPT_EXISTS')
+  expect(() => store.append(0, { type: 'approved' })).toThrow('MANUAL_APPROVAL_REQUIRED')
+  expect(() => store.approve(0, { at: Number.MAX_SAFE_INTEGER, quoteDigest: '' })).toThrow('MANUAL_APPROVAL')
+  expect(store.approve(0, { at: 1, quoteDigest: '' }).state.version).toBe(1)
+  expect(() => store.append(0, { type: 'dispatch-requested' })).toThrow('MANUAL_JOURNAL_CONFLICT')
+  expect(() => storeOf('paid', '0:0').read()).toThrow('MANUAL_ROOT_CHANGED')
+  expect(retireUnsubmittedManualPreviews(rules, { ...access, shouldRetire: () => true })).toEqual(['preview'])
+  expect(readDocument(access.request).value).toMatchObject({ version: 5, submissions: [store.read()] })
+})
+
+describe('renewing a reference preparation', () => {
+  type Phase = ReferencePreparationRecord['entries'][number]['phase']
+  const idOf = (number: number) => String(number).padStart(64, '0')
+  const recordOf = (number: number, phase: Phase) => ({
+    id: idOf(number),
+    version: 0,
+    manifest: { number },
+    entries: [{ phase }],
+  })
+  const rules: ReferenceRecordRules = {
+    initial: (manifest) => recordOf((manifest as { number: number }).number, 'captured'),
+    advance: (record) => record,
+    cleanList: (list) => list as ReferencePreparationRecord[],
+    hasExpired: () => true,
+    isUsedByUnfinishedRun: ({ id }) => id === idOf(1),
+  }
+
+  function renewed(number: number) {
+    const request = { projectFolderPath: temporaryFolder() }
+    const referencePreparations = Array.from({ length: 128 }, (_, at) =>
+      recordOf(at, at === 0 ? 'requested' : 'verified'),
+    )
+    putFile(journalFilePath(request), { version: 6, entries: [], submissions: [], referencePreparations })
+    createReferencePreparationStore(rules, { request, id: idOf(number), guard: () => true }).renew({ number }, 0)
+    return rules.cleanList(readDocument(request).value.referencePreparations)
+  }
+
+  it.each<[string, number, Phase]>([
+    ['leaves an upload of unknown outcome', 0, 'requested'],
+    ['leaves one that a run still uses', 1, 'verified'],
+    ['starts an expired one afresh', 2, 'captured'],
+  ])('%s', (_what, number, phase) => {
+    expect(renewed(number)[number]).toEqual(recordOf(number, phase))
+  })
+
+  it('gives the place of the oldest dispensable record to the 129th', () => {
+    const ids = renewed(128).map(({ id }) => Number(id))
+    expect([ids.length, ids.slice(0, 3), ids.at(-1)]).toEqual([128, [0, 1, 3], 128])
+  })
+})

@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { frameFromDraftNode } from '../../src/shared/canvas/scene/adapter/from-draft.ts'
+import { visibleNodeFrame } from '../../src/shared/canvas/layout/node-frames.ts'
+import { runtimeNodeFromDraft } from '../../src/shared/canvas/scene/adapter/from-draft.ts'
 import { frameToScreen } from '../../src/shared/canvas/scene/viewport.ts'
 import type { CanvasDraft, CanvasDraftNode, Frame, Point } from '../../src/shared/canvas/types.ts'
 import type { Application } from './application.ts'
@@ -71,7 +72,7 @@ export async function placeOfNode({ page }: Application, node: CanvasDraftNode):
       const { x, y } = layer.getBoundingClientRect()
       return { x, y, zoom: new DOMMatrix(last).a }
     })
-  return frameToScreen(frameFromDraftNode(node), camera)
+  return frameToScreen(visibleNodeFrame(runtimeNodeFromDraft(node, 0)!), camera)
 }
 
 export async function clickNode(

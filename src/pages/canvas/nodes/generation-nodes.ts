@@ -2,10 +2,9 @@ import type { DesktopBridge } from '../../../shared/bridge/index.ts'
 import type { SceneSnapshot } from '../../../shared/canvas/scene/types.ts'
 import type { MediaKind, VideoNodeData } from '../../../shared/canvas/types.ts'
 import { byKind } from '../../../shared/cloud/model-preferences.ts'
-import { listPageCatalogModels, type PageCatalogModel } from '../../../shared/generation/catalog/page-catalog.ts'
+import type { PageCatalogModel } from '../../../shared/generation/catalog/page-catalog.ts'
 import { createStore, type ReadableStore } from '../../../shared/store.ts'
 import type { WorkspaceCore } from '../workspace/core/workspace-core.ts'
-import type { SettingsAccess } from '../workspace/workspace-host.ts'
 import { type AudioNodeController, createAudioNodeController } from './controllers/audio-controller.ts'
 import { createImageNodeController, type ImageNodeController } from './controllers/image-controller.ts'
 import type { NodeControllerNeeds } from './controllers/node-controller.ts'
@@ -26,23 +25,17 @@ export interface GenerationNodes {
   readonly posters: VideoThumbnailSync
 }
 
-function followModels(settings: SettingsAccess, owned: WorkspaceCore['owned']): ReadableStore<ModelOptions> {
-  const read = () => byKind((kind) => listPageCatalogModels(settings.getSnapshot().model, kind))
+function followModels({ modelCatalog, owned }: WorkspaceCore): ReadableStore<ModelOptions> {
+  const read = () => byKind((kind) => modelCatalog.getSnapshot()[`${kind}ModelOptions`])
   const models = createStore<ModelOptions>(read())
-  owned.add(
-    settings.subscribe(() => {
-      const next = read()
-      // Every answer of the main process is a fresh record, also when only the balance has changed.
-      if (JSON.stringify(next) !== JSON.stringify(models.getSnapshot())) models.set(next)
-    }),
-  )
+  owned.add(modelCatalog.subscribe(() => read().image !== models.getSnapshot().image && models.set(read())))
   return models
 }
 
 export function createGenerationNodes(core: WorkspaceCore, bridge: DesktopBridge): GenerationNodes {
   const { host, session, sceneStore, owned } = core
   const { runtime } = host
-  const models = followModels(host.settings, owned)
+  const models = followModels(core)
   const needs: NodeControllerNeeds = {
     bridge,
     session,

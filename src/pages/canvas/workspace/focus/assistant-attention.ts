@@ -1,11 +1,14 @@
 import type { WorkspaceCore } from '../core/workspace-core.ts'
 import type { FocusAttachments } from './attachments.ts'
 import { createAssistantFocusCueController } from './focus-cue-controller.ts'
-import { prefersReducedMotion } from './node-focus.ts'
+import { prefersReducedMotion, restingFrameOf } from './node-focus.ts'
 import { collectShellOverlayElements } from './visible-region.ts'
 
 /** Gives the assistant this canvas's camera for as long as the canvas is shown. */
-export function registerAssistantAttention(core: WorkspaceCore, readFocusAttachments: (nodeId: string) => FocusAttachments): void {
+export function registerAssistantAttention(
+  core: WorkspaceCore,
+  readFocusAttachments: (nodeId: string) => FocusAttachments,
+): void {
   const { host, rootRef, getController, owned } = core
   if (!host.registerAssistantAttention) return
   const scene = core.sceneStore.getSnapshot
@@ -13,7 +16,7 @@ export function registerAssistantAttention(core: WorkspaceCore, readFocusAttachm
     workflowScopeKey: host.runtime.activeWorkflowScopeKey,
     getCanvasRoot: () => rootRef.current,
     getViewport: () => scene().viewport,
-    getNodeFrame: (nodeId) => core.presentedFrames.getNodeFrame(nodeId) ?? scene().nodesById.get(nodeId)?.frame ?? null,
+    getNodeFrame: (nodeId) => core.presentedFrames.getNodeFrame(nodeId) ?? restingFrameOf(scene(), nodeId),
     getNodeFocusAttachments: readFocusAttachments,
     prepareTargetPresentation: core.slots.prepareTargetPresentation,
     getOverlayElements: () => collectShellOverlayElements(rootRef.current),

@@ -69,7 +69,7 @@ export function createCameraMoves({
     const node = nodesById.get(nodeId)
     if (!node) return true
     const { top, bottom } = measureFocusOverlayInsets(getRoot(), nodeId)
-    const shown = boundsOfFrame(frameToScreen(getPresentedFrame(nodeId) ?? node.frame, viewport))
+    const shown = boundsOfFrame(frameToScreen(getPresentedFrame(nodeId) ?? visibleNodeFrame(node), viewport))
     const needed = {
       ...shown,
       minY: shown.minY - TITLE_CLEARANCE_WORLD * viewport.zoom - top,

@@ -1,6 +1,7 @@
 // Camera moves that show nodes. The deferred ones give way to a user who acts in between.
 
-import type { SceneStore, SceneViewport } from '../../../../shared/canvas/scene/types.ts'
+import { visibleNodeFrame } from '../../../../shared/canvas/layout/node-frames.ts'
+import type { SceneSnapshot, SceneStore, SceneViewport } from '../../../../shared/canvas/scene/types.ts'
 import type { Frame } from '../../../../shared/canvas/types.ts'
 import { NAVIGATION_DURATION_MS } from '../../engine/constants.ts'
 import type { CanvasInputController } from '../../engine/input/canvas-input-controller.ts'
@@ -26,6 +27,12 @@ export const prefersReducedMotion = (): boolean =>
   globalThis.matchMedia?.('(prefers-reduced-motion: reduce)').matches ?? false
 export const navigationDuration = (): number => (prefersReducedMotion() ? 0 : NAVIGATION_DURATION_MS)
 const nextFrame: ScheduleFrame = (callback) => requestAnimationFrame(callback)
+
+/** A picture's card follows its aspect ratio, so it is not the stored frame. */
+export function restingFrameOf({ nodesById }: SceneSnapshot, nodeId: string): Frame | null {
+  const node = nodesById.get(nodeId)
+  return node ? visibleNodeFrame(node) : null
+}
 
 function follow(plan: FocusPlan, controller: FocusController, owner: Owner): boolean {
   if (plan.status !== 'target') return plan.status === 'already-visible'
@@ -53,12 +60,12 @@ interface NodeRequest extends FocusStage {
 }
 
 export function focusNodeAfterLayout(request: NodeRequest & { readonly presentedFrame?: Frame | null }): boolean {
-  const { viewport, nodesById } = request.sceneStore.getSnapshot()
+  const scene = request.sceneStore.getSnapshot()
   return navigateToNodeFocus({
     ...request,
-    viewport,
+    viewport: scene.viewport,
     attachments: measureFocusOverlayInsets(request.root, request.nodeId),
-    targetFrame: request.presentedFrame ?? nodesById.get(request.nodeId)?.frame,
+    targetFrame: request.presentedFrame ?? restingFrameOf(scene, request.nodeId),
   })
 }
 
@@ -98,8 +105,9 @@ export interface OperationFocus extends FocusStage {
 export function focusNodesAfterOperation(request: OperationFocus): boolean {
   const { sceneStore, root, controller, nodeIds, owner = 'assistant' } = request
   if (!root || !controller || controller.getUserInteractionRevision() !== request.interactionRevision) return false
-  const { viewport, nodesById } = sceneStore.getSnapshot()
-  const targetFrames = nodeIds.flatMap((id) => nodesById.get(id)?.frame ?? [])
+  const scene = sceneStore.getSnapshot()
+  const { viewport } = scene
+  const targetFrames = nodeIds.flatMap((id) => restingFrameOf(scene, id) ?? [])
   if (nodeIds.length === 0 || targetFrames.length < nodeIds.length) return false
   request.prepareInspection?.()
   const single = nodeIds.length === 1

@@ -3,7 +3,7 @@ import { type KeyboardEvent, type SyntheticEvent, useLayoutEffect, useRef, useSt
 import { projectImagePresentation } from '../../../../shared/canvas/presentation/generation-presentations.ts'
 import type { RuntimeNode } from '../../../../shared/canvas/scene/types.ts'
 import type { Size } from '../../../../shared/canvas/types.ts'
-import { asRecord } from '../../../../shared/values.ts'
+import { asRecord, unique } from '../../../../shared/values.ts'
 import { IconButton } from '../../../ui/button.tsx'
 import { IGNORE_CANVAS_GESTURE } from '../../../ui/class-names.ts'
 import { releaseAll } from '../../engine/frame/listeners.ts'
@@ -178,10 +178,14 @@ function ControlsOfNode({ nodeId }: { readonly nodeId: string }) {
 }
 
 export function ImageCandidateLayer() {
+  // Over a bar the engine sees no hovered node, so the bar keeps its node itself.
+  const [pointedId, setPointedId] = useState('')
   return (
     <WorldLayer>
-      {useAttendedNodeIds().map((nodeId) => (
-        <ControlsOfNode key={nodeId} nodeId={nodeId} />
+      {unique([...useAttendedNodeIds(), pointedId]).map((nodeId) => (
+        <div key={nodeId} onPointerEnter={() => setPointedId(nodeId)} onPointerLeave={() => setPointedId('')}>
+          <ControlsOfNode nodeId={nodeId} />
+        </div>
       ))}
     </WorldLayer>
   )

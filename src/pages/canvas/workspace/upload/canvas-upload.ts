@@ -1,4 +1,5 @@
 import { findFreeFrame } from '../../../../shared/canvas/layout/free-placement.ts'
+import { visibleNodeFrame } from '../../../../shared/canvas/layout/node-frames.ts'
 import { centredPosition, defaultNodeFrames } from '../../../../shared/canvas/nodes/size-policies.ts'
 import type { Point } from '../../../../shared/canvas/types.ts'
 import type { WorkspaceCore } from '../core/workspace-core.ts'
@@ -34,7 +35,10 @@ export function createCanvasUpload(core: WorkspaceCore, bridge: UploadBridge): C
 
   function openInFreeSpace(): boolean {
     const { nodesById, groupsById } = core.sceneStore.getSnapshot()
-    const obstacles = [...nodesById.values(), ...groupsById.values()].map(({ frame }) => frame)
+    const obstacles = [
+      ...[...nodesById.values()].map((node) => visibleNodeFrame(node)),
+      ...[...groupsById.values()].map(({ frame }) => frame),
+    ]
     const size = defaultNodeFrames.media
     const { x, y } = findFreeFrame({ ...centredPosition(camera.getFreeCentre(), size), ...size }, obstacles)
     return upload.open({ x, y })

@@ -29,7 +29,7 @@ export async function addReferences(app: Application, ...titles: readonly string
   await picker.waitFor({ state: 'detached' })
 }
 
-/** Answers the price as the footer shows it. */
+/** Answers the price as the footer shows it. A model of the first run path has none before the first press. */
 export function untilPriced(app: Application): Promise<string> {
   return editorOf(app).locator('.canvas-v3-production-quote-amount.is-ready').innerText()
 }
@@ -51,7 +51,6 @@ export async function untilRunEnded(app: Application, timeout = 60_000): Promise
 
 export async function generate(app: Application, prompt: string): Promise<'succeeded' | 'failed'> {
   await writePrompt(app, prompt)
-  await untilPriced(app)
   await startRun(app)
   return untilRunEnded(app)
 }

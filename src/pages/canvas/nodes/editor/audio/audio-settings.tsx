@@ -110,26 +110,26 @@ export function AudioSettings({
       icon={<SlidersHorizontal aria-hidden />}
       popup="dialog"
     >
-          {lists.map(({ field, label, options }) => (
-            <SettingsSection key={field} label={label}>
-              <AudioSettingOptions
-                label={label}
-                options={options}
-                selected={values[field]}
-                onSelect={(value) => editor.choose({ [field]: value })}
-              />
-            </SettingsSection>
-          ))}
-          {ranges.map(({ field, caption, suffix, range }) => (
-            <AudioSettingRange
-              key={field}
-              caption={caption}
-              suffix={suffix}
-              range={range}
-              value={values[field] ?? range.min}
-              onChange={(value) => editor.edit({ [field]: snapToRangeStep(range, value) })}
-            />
-          ))}
+      {lists.map(({ field, label, options }) => (
+        <SettingsSection key={field} label={label}>
+          <AudioSettingOptions
+            label={label}
+            options={options}
+            selected={values[field]}
+            onSelect={(value) => editor.choose({ [field]: value })}
+          />
+        </SettingsSection>
+      ))}
+      {ranges.map(({ field, caption, suffix, range }) => (
+        <AudioSettingRange
+          key={field}
+          caption={caption}
+          suffix={suffix}
+          range={range}
+          value={values[field] ?? range.min}
+          onChange={(value) => editor.edit({ [field]: snapToRangeStep(range, value) })}
+        />
+      ))}
     </Dropdown>
   )
 }

@@ -22,9 +22,9 @@ const INDICATOR = '--canvas-v3-production-capability-indicator'
 function followSelected(rail: HTMLElement, indicator: HTMLElement) {
   const selected = rail.querySelector<HTMLElement>('[aria-pressed="true"]')
   if (!selected) {
-indicator.removeAttribute('data-visible')
-return undefined
-}
+    indicator.removeAttribute('data-visible')
+    return undefined
+  }
   const place = () => {
     indicator.style.setProperty(`${INDICATOR}-x`, `${selected.offsetLeft + 11}px`)
     indicator.style.setProperty(`${INDICATOR}-width`, `${Math.max(18, selected.offsetWidth - 22)}px`)

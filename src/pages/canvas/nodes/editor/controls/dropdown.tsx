@@ -82,7 +82,15 @@ export function Dropdown({ active, open, onOpenChange, label, text, icon, popup,
         <ChevronDown aria-hidden />
       </button>
       {isShown && (
-        <div ref={floatingRef} id={popupId} role={popup} aria-label={label} tabIndex={-1} data-direction={direction} onClick={({ target }) => (target as Element).closest('[role="option"]') && close()}>
+        <div
+          ref={floatingRef}
+          id={popupId}
+          role={popup}
+          aria-label={label}
+          tabIndex={-1}
+          data-direction={direction}
+          onClick={({ target }) => (target as Element).closest('[role="option"]') && close()}
+        >
           {children}
         </div>
       )}

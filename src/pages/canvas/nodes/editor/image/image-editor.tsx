@@ -57,18 +57,18 @@ function ImageSettings({ editor, plan: { resolution, controlsProfile }, onValidi
           icon={<RatioMark ratio={selection.aspectRatio} />}
           popup="dialog"
         >
-            <GenerationSpecPicker
-              specTitle={controlsProfile || isMidjourneyModel(selectedModel) ? CANDIDATE_SPEC_TITLE : undefined}
-              specOptions={specOptions}
-              aspectOptions={aspectOptions}
-              specId={selection.specId}
-              aspectRatio={selection.aspectRatio}
-              parameters={parameters}
-              onSpecSelect={(specId) => editor.choose(choose({ specId }))}
-              onAspectSelect={(aspectRatio) =>
-                editor.choose({ ...choose({ aspectRatio }), aspectRatioAuthority: 'explicit' })
-              }
-            />
+          <GenerationSpecPicker
+            specTitle={controlsProfile || isMidjourneyModel(selectedModel) ? CANDIDATE_SPEC_TITLE : undefined}
+            specOptions={specOptions}
+            aspectOptions={aspectOptions}
+            specId={selection.specId}
+            aspectRatio={selection.aspectRatio}
+            parameters={parameters}
+            onSpecSelect={(specId) => editor.choose(choose({ specId }))}
+            onAspectSelect={(aspectRatio) =>
+              editor.choose({ ...choose({ aspectRatio }), aspectRatioAuthority: 'explicit' })
+            }
+          />
         </Dropdown>
       )}
     </>

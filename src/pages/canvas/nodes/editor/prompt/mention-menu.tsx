@@ -83,8 +83,8 @@ export function MentionMenu({
   const activeRow = useRef<HTMLButtonElement>(null)
   const [paneSide, setPaneSide] = useState<'left' | 'right'>('right')
   useLayoutEffect(() => {
-activeRow.current?.scrollIntoView({ block: 'nearest' })
-}, [activeItemId])
+    activeRow.current?.scrollIntoView({ block: 'nearest' })
+  }, [activeItemId])
   useLayoutEffect(() => {
     setPaneSide(box.current!.getBoundingClientRect().right + PREVIEW_PANE_ROOM > innerWidth ? 'left' : 'right')
   }, [style?.left])

@@ -35,33 +35,33 @@ function VideoSettings({ resolution, onChoose, ...openState }: VideoSettingsProp
       icon={<RatioMark ratio={selection.aspectRatio} />}
       popup="dialog"
     >
-          <GenerationSpecPicker
-            specOptions={specOptions}
-            aspectOptions={aspectOptions}
-            specId={selection.specId}
-            aspectRatio={selection.aspectRatio}
-            onSpecSelect={(specId) => onChoose({ specId })}
-            onAspectSelect={(aspectRatio) => onChoose({ aspectRatio })}
-          />
-          <VideoDurationSlider
-            options={durationOptions}
-            selected={selection.durationId}
-            onSelect={(durationId) => onChoose({ durationId })}
-          />
-          {canGenerateAudio && (
-            <SettingsSection>
-              <div className="settings-row">
-                <span>生成声音</span>
-                <Switch
-                  label="生成声音"
-                  value={selection.generateAudio}
-                  disabled={soundNote !== ''}
-                  onChange={(generateAudio) => onChoose({ generateAudio })}
-                />
-              </div>
-              {soundNote && <small>{soundNote}</small>}
-            </SettingsSection>
-          )}
+      <GenerationSpecPicker
+        specOptions={specOptions}
+        aspectOptions={aspectOptions}
+        specId={selection.specId}
+        aspectRatio={selection.aspectRatio}
+        onSpecSelect={(specId) => onChoose({ specId })}
+        onAspectSelect={(aspectRatio) => onChoose({ aspectRatio })}
+      />
+      <VideoDurationSlider
+        options={durationOptions}
+        selected={selection.durationId}
+        onSelect={(durationId) => onChoose({ durationId })}
+      />
+      {canGenerateAudio && (
+        <SettingsSection>
+          <div className="settings-row">
+            <span>生成声音</span>
+            <Switch
+              label="生成声音"
+              value={selection.generateAudio}
+              disabled={soundNote !== ''}
+              onChange={(generateAudio) => onChoose({ generateAudio })}
+            />
+          </div>
+          {soundNote && <small>{soundNote}</small>}
+        </SettingsSection>
+      )}
     </Dropdown>
   )
 }

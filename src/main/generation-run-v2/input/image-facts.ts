@@ -1,0 +1,52 @@
+import { type ImageFacts, imageGeometryIssue } from '../../../shared/generation/inputs/input-constraints.ts'
+import type { ReferenceRule } from '../../../shared/generation/inputs/input-profile.ts'
+import { exact, fail, integer } from '../../../shared/generation/run-v2/core.ts'
+import { imageOrientation } from './image-orientation.ts'
+
+const MAX_SIDE = 16_384
+const MAX_PIXELS = 67_108_864
+
+interface Size {
+  readonly width: number
+  readonly height: number
+}
+
+export interface ImageReader {
+  readonly headerSize: (bytes: Buffer, mimeType: string) => Size
+  /** Checks the container against the encoded size, decodes every pixel and answers the size that came out. */
+  readonly decodeImage: (bytes: Buffer, encoded: Size & { mimeType: string }, signal?: AbortSignal) => Promise<Size>
+}
+
+export function refuseStopped(signal: AbortSignal | undefined): void {
+  if (signal?.aborted) fail('REFERENCE_STOPPED')
+}
+
+/** Orientations from 5 on are quarter turns. */
+export const displayedSize = ({ width, height, orientation }: ImageFacts): Size =>
+  orientation >= 5 ? { width: height, height: width } : { width, height }
+
+export function cleanImageFacts(value: unknown): ImageFacts {
+  const facts = exact(value, ['width', 'height', 'orientation'])
+  const width = integer(facts.width, 1, MAX_SIDE)
+  const height = integer(facts.height, 1, MAX_SIDE)
+  const orientation = integer(facts.orientation, 1, 8)
+  return width * height > MAX_PIXELS ? fail('REFERENCE_LIMIT') : Object.freeze({ width, height, orientation })
+}
+
+export async function captureImageFacts(images: ImageReader, bytes: Buffer, mimeType: string, signal?: AbortSignal) {
+  refuseStopped(signal)
+  const { width, height } = images.headerSize(bytes, mimeType)
+  const facts = cleanImageFacts({ width, height, orientation: imageOrientation(bytes, mimeType) })
+  const decoded = await images.decodeImage(bytes, { width, height, mimeType }, signal)
+  refuseStopped(signal)
+  // A decoder may or may not apply the orientation.
+  const isDecodedAs = (size: Size) => size.width === decoded.width && size.height === decoded.height
+  return isDecodedAs(facts) || isDecodedAs(displayedSize(facts)) ? facts : fail('REFERENCE_IMAGE_DECODE')
+}
+
+export function checkImageFacts({ imageGeometry, maxPixels }: ReferenceRule, facts: ImageFacts | undefined): void {
+  if (!imageGeometry && !facts) return
+  if (!imageGeometry || !facts || imageGeometryIssue(imageGeometry, cleanImageFacts(facts), maxPixels)) {
+    fail('REFERENCE_GEOMETRY')
+  }
+}

@@ -1,0 +1,36 @@
+import type { MediaKind } from '../../../shared/canvas/types.ts'
+import type { ImageFacts } from '../../../shared/generation/inputs/input-constraints.ts'
+import type { NodeExecutionRequest, ReferenceAsset } from '../../../shared/generation/requests/types.ts'
+import type { OwnedMediaSource } from '../../media-inputs/original-media-bytes.ts'
+
+/** A reference of a request after the storage authority has resolved it: with its bytes, or with a public address. */
+export type ResolvedReference = Pick<ReferenceAsset, 'id' | 'type'> & Partial<ReferenceAsset> & OwnedMediaSource
+
+/** As much of a node's run request as selection, capture and compilation look at. */
+export interface RunRequest extends Pick<NodeExecutionRequest, 'source' | 'recoverOnly'> {
+  readonly node: Pick<
+    NodeExecutionRequest['node'],
+    'id' | 'kind' | 'nodeView' | 'modelMode' | 'input' | 'generationSettings'
+  >
+  readonly referenceAssets?: readonly ResolvedReference[]
+}
+
+export interface RunIdentity {
+  readonly executionRequestId: string
+  readonly generationAttemptId: string
+}
+
+/** A reference that the service holds and has confirmed. */
+export interface PinnedReference {
+  readonly sourceIndex: number
+  readonly sourceAssetId: string
+  readonly assetId: string
+  readonly sha256: string
+  readonly kind: MediaKind
+  readonly mimeType: string
+  readonly sizeBytes: number
+  readonly width: number | null
+  readonly height: number | null
+  readonly durationMs: number | null
+  readonly imageFacts?: ImageFacts
+}

@@ -62,9 +62,11 @@ interface ManagedProps {
 }
 
 function NodePorts({ nodeId, drag, manager }: ManagedProps & { readonly nodeId: string; readonly drag: DragPorts }) {
-  const { canEditNode } = useWorkspace()
+  const { canEditNode, editing } = useWorkspace()
+  const rowWindow = useSelected(editing.table, (state) => state.activeTableVisibleRowWindow)
+  useLayoutEffect(() => manager.layOutAll(), [manager, rowWindow])
   const ports = useScene(
-    ({ nodesById }) => (canEditNode(nodeId) ? portsOfNode(nodesById.get(nodeId)!) : []),
+    ({ nodesById }) => (canEditNode(nodeId) ? portsOfNode(nodesById.get(nodeId)!, rowWindow) : []),
     equalValues,
   )
   return ports.map((port) => <Port key={port.portId} {...port} state={stateOf(port, drag)} manager={manager} />)

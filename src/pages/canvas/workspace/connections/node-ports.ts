@@ -1,5 +1,9 @@
 import { connectionNodeKind } from '../../../../shared/canvas/connections/scene-checks.ts'
-import { getTablePorts } from '../../../../shared/canvas/connections/table-ports.ts'
+import {
+  getTablePortAnchors,
+  getTablePorts,
+  type TableBodyMetrics,
+} from '../../../../shared/canvas/connections/table-ports.ts'
 import { V2_INPUT_HANDLE_ID, V2_OUTPUT_HANDLE_ID } from '../../../../shared/canvas/constants.ts'
 import { isTableNode, productionNodeKind, resolveNodeKind } from '../../../../shared/canvas/nodes/node-types.ts'
 import { currentAsset } from '../../../../shared/canvas/presentation/generation-presentations.ts'
@@ -29,8 +33,12 @@ export function buildConnectionPortDescriptors({
   return roles.includes('source') ? [output] : []
 }
 
-export function portsOfNode(node: RuntimeNode): PortDescriptor[] {
-  if (isTableNode(node)) return getTablePorts(node).map((port) => ({ ...port, availability: 'available' }))
+/** `rowWindow` tells which rows a table's open editor shows. */
+export function portsOfNode(node: RuntimeNode, rowWindow?: TableBodyMetrics | null): PortDescriptor[] {
+  if (isTableNode(node)) {
+    const ports = rowWindow?.nodeId === node.id ? getTablePortAnchors(node, rowWindow) : getTablePorts(node)
+    return ports.map((port) => ({ ...port, availability: 'available' }))
+  }
   const generated = productionNodeKind(node)
   const roles: PortRole[] = []
   if (generated ? currentAsset(node.content, generated) : resolveNodeKind(node)) roles.push('source')

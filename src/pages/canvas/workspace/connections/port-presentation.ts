@@ -73,6 +73,8 @@ export interface PortPresentationNeeds {
 /** Places port elements in screen pixels. While the view or a node moves it rests, and the ports are hidden. */
 export interface PortPresentationManager {
   readonly bind: () => Release
+  /** For anchors that moved without a change of the scene. */
+  readonly layOutAll: () => void
   readonly setContainer: (element: HTMLElement | null) => void
   /** Without an element the key is forgotten. */
   readonly setPort: (key: string, element?: HTMLElement | null, port?: ShownPort) => void
@@ -145,6 +147,7 @@ export function createPortPresentationManager(needs: PortPresentationNeeds): Por
         domRegistry.subscribeViewport(layOutAll),
         presentedFrames.subscribe(() => layOutAll()),
       ),
+    layOutAll,
     setContainer(element) {
       container = element
       markContainer()

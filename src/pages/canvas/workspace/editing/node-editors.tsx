@@ -5,7 +5,7 @@ import { useScene, useSelected, useWorkspace } from '../workspace-context.ts'
 import './node-editors.css'
 
 export function NodeEditors() {
-  const { editing, openEditors } = useWorkspace()
+  const { creation, editing, openEditors } = useWorkspace()
   const textNodeId = useSelected(openEditors, ({ text }) => text)
   const textNode = useScene(({ nodesById }) => nodesById.get(textNodeId))
   const tableEditor = useSelected(editing.table, ({ editor }) => editor)
@@ -18,7 +18,7 @@ export function NodeEditors() {
           onCommit={editing.text.controller.commitTextEdit}
           onExit={editing.text.onEditorExit}
           onRegisterDraftFlush={editing.text.registerTextDraftFlush}
-          onDraftContentPresence={editing.text.reportDraftContent}
+          onDraftContentPresence={creation.reportDraftContent}
         />
       )}
       {tableEditor && <TableEditorSurface key={tableEditor.key} editor={tableEditor} />}

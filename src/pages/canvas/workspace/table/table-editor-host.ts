@@ -1,4 +1,5 @@
 import { getTablePortAnchors, type TableBodyMetrics } from '../../../../shared/canvas/connections/table-ports.ts'
+import { TABLE_ROW_OUTPUT_PREFIX } from '../../../../shared/canvas/constants.ts'
 import { isTableNode } from '../../../../shared/canvas/nodes/node-types.ts'
 import { equalValues } from '../../../../shared/canvas/scene/freeze.ts'
 import { isNodeSelected } from '../../../../shared/canvas/scene/selection.ts'
@@ -135,7 +136,13 @@ export function createTableEditorHost(core: WorkspaceCore): TableEditorHost {
     getPortAnchorOverride(nodeId, portId) {
       const window = state.getSnapshot().activeTableVisibleRowWindow
       if (window?.nodeId !== nodeId) return null
-      return getTablePortAnchors(findNode(nodeId), window).find((port) => port.portId === portId)?.centerWorld
+      const node = findNode(nodeId)
+      const shown = getTablePortAnchors(node, window).find((port) => port.portId === portId)
+      const rowIndex = window.rowIds?.findIndex((rowId) => TABLE_ROW_OUTPUT_PREFIX + rowId === portId) ?? -1
+      if (shown || !node || rowIndex < 0) return shown?.centerWorld
+      // The link of a row that is scrolled out of sight leaves from the edge behind which it lies.
+      const y = rowIndex <= window.rowStart ? window.bodyTop : window.frameHeight
+      return { x: node.frame.x + window.frameWidth, y: node.frame.y + y }
     },
   })
 }

@@ -1,5 +1,4 @@
 import { isNodeSelected } from '../../../../shared/canvas/scene/selection.ts'
-import { createStore, type ReadableStore } from '../../../../shared/store.ts'
 import type { EditorFlush } from '../core/draft-flush.ts'
 import type { WorkspaceCore } from '../core/workspace-core.ts'
 import { applyTextLayoutCommand, createTextNodeController, type TextLayoutPatch } from './text-node-controller.ts'
@@ -8,7 +7,6 @@ import { applyTextLayoutCommand, createTextNodeController, type TextLayoutPatch 
 export function createTextEditorHost(core: WorkspaceCore) {
   const { session, sceneStore, canEditNode, draftFlush } = core
   const controller = createTextNodeController({ session })
-  const draftContent = createStore('')
   const openNodeId = () => core.openEditors.getSnapshot().text
   const mayEdit = (nodeId: string) => canEditNode(nodeId) && controller.isTextNode(nodeId)
   const isSelected = (nodeId: string) => isNodeSelected(sceneStore.getSnapshot().selection, nodeId)
@@ -27,8 +25,6 @@ export function createTextEditorHost(core: WorkspaceCore) {
 
   return Object.freeze({
     controller,
-    /** The node whose open editor holds text, written to the scene or not; else "". */
-    nodeWithDraftContent: draftContent as ReadableStore<string>,
     openTextEditor(nodeId: string): boolean {
       if (!mayEdit(nodeId)) return false
       if (nodeId !== openNodeId()) draftFlush.flush()
@@ -45,6 +41,5 @@ export function createTextEditorHost(core: WorkspaceCore) {
       if (!nextFocus) core.focusCanvas()
     },
     registerTextDraftFlush: (flush: EditorFlush) => draftFlush.register('text', flush),
-    reportDraftContent: (nodeId: string, present: boolean) => draftContent.set(present ? nodeId : ''),
   })
 }

@@ -25,7 +25,7 @@ export interface PopupAnchor {
 const PREFERRED_MAX_HEIGHT = 560
 /** The gap to the trigger and the margin to the boundary. */
 const CLEARANCE = 16
-const CONTROLS = 'button:enabled, select:enabled'
+const CONTROLS = 'button:not(:disabled), select:not(:disabled)'
 
 /** Writes size and place to the element itself, so that placing never renders again. False when there is no room. */
 function placePopup(menu: HTMLElement, anchor: PopupAnchor, preferredWidth: number): boolean {
@@ -101,7 +101,8 @@ export function EditingPopup({ anchor, label, width, busy, message, children }: 
   })
   useLayoutEffect(() => {
     const menu = ref.current!
-    const first = menu.querySelector<HTMLElement>('[aria-checked="true"]:enabled') ?? menu.querySelector(CONTROLS)
+    const first =
+      menu.querySelector<HTMLElement>('[aria-checked="true"]:not(:disabled)') ?? menu.querySelector(CONTROLS)
     ;(first ?? menu).focus({ preventScroll: true })
   }, [label])
 

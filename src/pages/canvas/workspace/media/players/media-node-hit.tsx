@@ -1,4 +1,4 @@
-import { type KeyboardEvent, memo } from 'react'
+import { memo } from 'react'
 import type { MediaPresentation } from '../../../../../shared/canvas/presentation/media-presentations.ts'
 import { isExcludedOverlay } from '../../../engine/interaction/pointer.ts'
 import { useWheelToCanvas } from '../../overlay/world-hooks.ts'
@@ -52,15 +52,9 @@ function MediaControls({ presentation }: Presented) {
 
 /** Stands for a media node to the keyboard and to assistive technology, and holds its controls. */
 export const MediaNodeHit = memo(function MediaNodeHit({ presentation }: Presented) {
-  const { getController } = useWorkspace()
   const { nodeId, kind, title, missing } = presentation
   const ref = useNodeElement(nodeId, { occlusion: true })
   const wheelToCanvas = useWheelToCanvas()
-
-  function onKeyDown(event: KeyboardEvent): void {
-    if (event.key !== 'Enter' || event.target !== event.currentTarget || event.defaultPrevented) return
-    if (getController()?.activateNodeFromKeyboard(nodeId, event.shiftKey)) event.preventDefault()
-  }
 
   return (
     <div
@@ -71,7 +65,6 @@ export const MediaNodeHit = memo(function MediaNodeHit({ presentation }: Present
       aria-label={`${title}，${KIND_WORDS[kind]}素材`}
       data-canvas-v3-hit={nodeId}
       data-canvas-v3-node-id={nodeId}
-      onKeyDown={onKeyDown}
       onWheel={(event) => isExcludedOverlay(event.target) && wheelToCanvas(event)}
     >
       {missing && <span className="canvas-v3-media-label">素材不可用</span>}

@@ -1,0 +1,148 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, it } from 'vitest'
+import { drawStill } from '../../src/service/media/picture.ts'
+import { writeWav } from '../../src/service/media/sound.ts'
+import { writeVideo } from '../../src/service/media/video.ts'
+import { testNode } from '../../src/shared/canvas/testing.ts'
+import type { CanvasDraftNode, DraftNodeOf } from '../../src/shared/canvas/types.ts'
+import { type Application, startApplication } from '../support/application.ts'
+import { addProject, openCanvas, signIn, untilSaved } from '../support/user.ts'
+
+const CAMERA = { x: 100, y: 120, scale: 1 }
+const SOON = { timeout: 20_000 }
+
+async function reopen(app: Application): Promise<void> {
+  await app.launch()
+  await openCanvas(app, '画布 1')
+}
+
+/** Opens a canvas that holds these nodes, and answers a reader of the nodes in its file. */
+async function openCanvasOf(app: Application, makeNodes: (project: string) => CanvasDraftNode[]) {
+  await signIn(app)
+  const project = await addProject(app)
+  await app.quit()
+  const file = join(
+    project,
+    readdirSync(project).find((name) => name.endsWith('.kelpflow.json'))!,
+  )
+  const read = () => JSON.parse(readFileSync(file, 'utf8'))
+  const canvas = read()
+  canvas.draft.v2Canvas = { ...canvas.draft.v2Canvas, nodes: makeNodes(project), viewport: CAMERA }
+  writeFileSync(file, JSON.stringify(canvas))
+  await reopen(app)
+  return () => read().draft.v2Canvas.nodes as CanvasDraftNode[]
+}
+
+async function onScreen({ page }: Application, x: number, y: number): Promise<[number, number]> {
+  const root = (await page.locator('.canvas-v3-root').boundingBox())!
+  return [root.x + CAMERA.x + x, root.y + CAMERA.y + y]
+}
+
+async function editNodeAt(app: Application, x: number, y: number): Promise<void> {
+  await app.page.mouse.click(...(await onScreen(app, x, y)))
+  await app.page.keyboard.press('Enter')
+}
+
+it('keeps what is written in a text and a table, each as one undo step', async () => {
+  const app = await startApplication()
+  const savedNodes = await openCanvasOf(app, () => [testNode('text', 'script'), testNode('table', 'shots', { x: 470 })])
+  const saved = () => {
+    const [text, table] = savedNodes() as [DraftNodeOf<'text'>, DraftNodeOf<'table'>]
+    return { text: text.data.text, rows: table.data.rows.map(({ cells }) => Object.values(cells).join('|')) }
+  }
+  const { mouse, keyboard } = app.page
+  const inputMethod = await app.page.context().newCDPSession(app.page)
+  const compose = (text: string) =>
+    inputMethod.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+
+  await editNodeAt(app, 200, 130)
+  await app.page.getByLabel('文本正文').waitFor()
+  await keyboard.insertText('第一场 外景 湖边 清晨\n雾还没有散。镜头从湖面缓缓升起，越过一片金黄的芦苇，')
+  await compose('yuanshan')
+  await keyboard.press('Escape')
+  await keyboard.insertText('远山被点亮。')
+  await app.screenshot('editing-text')
+  await keyboard.press('Escape')
+  const text = '第一场 外景 湖边 清晨\n雾还没有散。镜头从湖面缓缓升起，越过一片金黄的芦苇，远山被点亮。'
+
+  await editNodeAt(app, 700, 130)
+  await app.page.getByRole('grid').waitFor()
+  await app.page.getByRole('gridcell').first().click()
+  await compose('hu')
+  await keyboard.insertText('湖面')
+  await keyboard.press('Tab')
+  await keyboard.type('drone')
+  await app.page.getByRole('button', { name: '添加行' }).click()
+  await keyboard.type('close')
+  await keyboard.press('Alt+Enter')
+  await keyboard.type('up')
+  await app.screenshot('editing-table')
+  // The cell is still being typed in.
+  await mouse.click(...(await onScreen(app, 350, 450)))
+  const written = { text, rows: ['湖面|drone|', '||', '||', '|close\nup|'] }
+  await expect.poll(saved, SOON).toEqual(written)
+  await app.screenshot('editing-written')
+
+  await keyboard.press('Control+z')
+  await expect.poll(saved, SOON).toEqual({ text, rows: ['||', '||', '||'] })
+  await keyboard.press('Control+z')
+  await expect.poll(saved, SOON).toEqual({ text: '', rows: ['||', '||', '||'] })
+  await keyboard.press('Control+y')
+  await keyboard.press('Control+y')
+  await expect.poll(saved, SOON).toEqual(written)
+  await untilSaved(app)
+
+  await app.kill()
+  await reopen(app)
+  await editNodeAt(app, 200, 130)
+  expect(await app.page.getByLabel('文本正文').inputValue()).toBe(text)
+  await app.page.mouse.dblclick(...(await onScreen(app, 700, 130)))
+  await app.page.getByRole('button', { name: '全屏', exact: true }).click()
+  await app.page.getByRole('dialog').getByRole('gridcell', { name: '湖面' }).waitFor()
+  await app.screenshot('editing-fullscreen')
+  expect(app.pageErrors).toEqual([])
+})
+
+it('plays a video and a sound without a break while the canvas is panned away and back', async () => {
+  const app = await startApplication()
+  const still = await drawStill({ width: 640, height: 360, prompt: '海边', seed: 'editing' })
+  await openCanvasOf(app, (project) => {
+    function material(kind: 'video' | 'audio', fileName: string, bytes: Uint8Array, y: number) {
+      const filePath = join(project, fileName)
+      writeFileSync(filePath, bytes)
+      const previewHeight = kind === 'video' ? 270 : 156
+      return testNode('material', kind, { y, data: { kind, fileName, filePath, previewHeight } })
+    }
+    return [
+      material('video', '片段.mp4', writeVideo({ still, seconds: 60, withSound: false, seed: 'clip' }), 0),
+      material('audio', '配乐.wav', writeWav('tune', 60).bytes, 330),
+    ]
+  })
+  const { page } = app
+  await page.getByRole('button', { name: '播放音频' }).click()
+  await page.mouse.click(...(await onScreen(app, 100, 60)))
+  await page.getByRole('button', { name: '播放视频', exact: true }).click()
+  const video = (await page.locator('video').elementHandle())!
+  const position = () => video.evaluate((element: HTMLVideoElement) => element.currentTime)
+  await expect.poll(position, SOON).toBeGreaterThan(1)
+  await app.screenshot('editing-playing')
+  const before = (await video.boundingBox())!
+
+  await page.mouse.click(...(await onScreen(app, 700, 300)))
+  await page.mouse.wheel(0, 3000)
+  await expect.poll(async () => (await video.boundingBox())!.y, SOON).toBeLessThan(-before.height)
+  await expect.poll(position, SOON).toBeGreaterThan((await position()) + 1)
+  await page.mouse.wheel(0, -3000)
+  await expect.poll(async () => (await video.boundingBox())!.y, SOON).toBeCloseTo(before.y, 0)
+
+  expect(await video.evaluate((element: HTMLVideoElement) => [element.isConnected, element.paused])).toEqual([
+    true,
+    false,
+  ])
+  await page.getByRole('button', { name: '播放速度 1 倍，点击切换' }).click()
+  await page.getByRole('button', { name: '播放速度 1.5 倍，点击切换' }).waitFor()
+  await page.getByRole('button', { name: '暂停音频' }).click()
+  await page.getByRole('button', { name: '播放音频' }).waitFor()
+  expect(app.pageErrors).toEqual([])
+})

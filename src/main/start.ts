@@ -1,10 +1,14 @@
 // The main process from top to bottom. A capability joins with one call in `registerCapabilities`.
 import { createDesktopHost } from '../desktop/create-host.ts'
+import { isRecycleBinIdle } from '../desktop/system/recycle-helper.ts'
 import { registerCanvasStorage } from './canvas-storage/register.ts'
 import { registerCloudRuntime } from './cloud-runtime/register.ts'
 import { registerCloud } from './cloud/register.ts'
+import { registerGenerationDelivery } from './generation-delivery/register.ts'
+import { BUILT_FILE_WORKER_PATH } from './generation-delivery/worker/file-jobs.ts'
 import { createPosterDrawer } from './materials/poster-page.ts'
 import { registerMaterials } from './materials/register.ts'
+import { registerPersonalCanvases } from './personal-canvases/register.ts'
 import { BUILT_WORKER_PATH, createCanvasWorker } from './projects/canvases/canvas-worker.ts'
 import { registerProjects } from './projects/register.ts'
 import { createSafePathGuard } from './projects/roots/safe-path-guard.ts'
@@ -15,6 +19,7 @@ import { createDesktopSettingsStore } from './settings/settings-store.ts'
 import { readInstallation } from './shell/installation.ts'
 import { prepareLaunch } from './shell/launch/launch.ts'
 import { registerShell } from './shell/register.ts'
+import { prepareStorageLocations } from './storage-locations/register.ts'
 import { registerUserFiles } from './user-files/register.ts'
 
 const host = createDesktopHost()
@@ -27,6 +32,17 @@ const settings = createDesktopSettingsStore({
   secrets: host.secrets,
 })
 applyHardwareAcceleration(host.application, settings)
+const guard = createSafePathGuard({
+  userDataPath: host.application.folder('userData'),
+  homePath: host.application.folder('home'),
+})
+const locations = prepareStorageLocations({
+  application: host.application,
+  installation,
+  settings,
+  launchArguments: process.argv,
+  listProjectRoots: guard.listApprovedProjectRoots,
+})
 
 const shell = registerShell({
   host,
@@ -46,10 +62,10 @@ function registerCapabilities(): void {
     application: { name: host.application.name(), version: installation.version },
     mainPage: () => shell.getMainWindow()?.page,
   })
-  registerCloudRuntime({ cloud, images: host.images, userDataPath: host.application.folder('userData') })
-  const guard = createSafePathGuard({
+  const cloudRuntime = registerCloudRuntime({
+    cloud,
+    images: host.images,
     userDataPath: host.application.folder('userData'),
-    homePath: host.application.folder('home'),
   })
   const storage = registerCanvasStorage({ ...shell, assertVerifiedProjectRoot: guard.assertVerifiedProjectRoot })
   registerUserFiles({
@@ -66,15 +82,40 @@ function registerCapabilities(): void {
     drawPoster: createPosterDrawer({ host, installation }),
     userDataPath: host.application.folder('userData'),
     temporaryFolder: host.application.folder('temp'),
+    thumbnailCacheRoot: () => locations.startup.thumbnailCacheRoot,
   })
 
+  const delivery = registerGenerationDelivery({
+    ...shell,
+    storage,
+    guard,
+    workerPath: BUILT_FILE_WORKER_PATH,
+    pageById: (id) => host.windows.all().find(({ page }) => page.id === id)?.page,
+    runDesktopNodeExecution: cloudRuntime.runDesktopNodeExecution.bind(undefined, settings.readSettingsFromDisk),
+    quoteDesktopNodeExecution: cloudRuntime.quoteDesktopNodeExecution.bind(undefined, settings.readSettingsFromDisk),
+  })
+  const { reconcileGenerationRoot } = delivery.results
+
   const canvasWorker = createCanvasWorker({ workerPath: BUILT_WORKER_PATH })
+  const personal = registerPersonalCanvases({
+    ...shell,
+    host,
+    settings,
+    storage,
+    locations,
+    worker: canvasWorker,
+    isRecycleBinIdle,
+    reconcilePendingResults: (personalRecord) =>
+      reconcileGenerationRoot({ kind: 'personal', rootPath: personalRecord.rootPath, personalRecord }),
+  })
+  delivery.results.bindPersonalCanvases(personal.managedCanvasLifecycle)
   registerProjects({
     ...shell,
     host,
     guard,
     storage,
     worker: canvasWorker,
+    reconcilePendingResults: (rootPath) => reconcileGenerationRoot({ kind: 'project', rootPath }),
     isPerformanceMode: launch.canvasPerformance !== null,
   })
 }

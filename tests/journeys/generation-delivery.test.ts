@@ -1,0 +1,139 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import sharp from 'sharp'
+import { expect, it } from 'vitest'
+import { succeeded } from '../../src/main/canvas-storage/testing.ts'
+import { readPendingEntries } from '../../src/main/generation-delivery/staging/pending-entries.ts'
+import type { DesktopBridge } from '../../src/shared/bridge/index.ts'
+import { normalizeCanvasDraft } from '../../src/shared/canvas/draft/canvas-draft.ts'
+import { testDraft, testNode } from '../../src/shared/canvas/testing.ts'
+import { normalizeModelConfig } from '../../src/shared/cloud/model-pool.ts'
+import { compileCanvasV3ManualGenerationFromSaved } from '../../src/shared/generation/requests/from-saved.ts'
+import { WORKFLOW_FILE_SUFFIX, workflowJsonPieces, type WorkflowPayload } from '../../src/shared/workflow-payload.ts'
+import { type Application, startApplication } from '../support/application.ts'
+import { addProject, createPersonalCanvas, openCanvas, signIn } from '../support/user.ts'
+
+const PICTURE = { modelId: 'tessary-image-sketch', specId: '1k', aspectRatio: '16:9', prompt: '雪山下的湖' }
+
+/** The page's bridge, called from here. */
+function bridgeOf(app: Application): DesktopBridge {
+  const call = (method: string, args: unknown[]) =>
+    app.page.evaluate(([method, args]) => Reflect.get(globalThis, 'tessaryDesktop')[method](...args), [
+      method,
+      args,
+    ] as const)
+  return new Proxy({} as DesktopBridge, {
+    get:
+      (_bridge, method: string) =>
+      (...args: unknown[]) =>
+        call(method, args),
+  })
+}
+
+async function addCatalogModels(desktop: DesktopBridge) {
+  const { models = [] } = await desktop.getModelCatalog()
+  const items = models.map((each) => ({
+    ...each,
+    model: each.id,
+    accessType: 'cloud',
+    cloud: { ...each, ...each.runtime },
+  }))
+  const model = normalizeModelConfig({ pool: { items } })
+  await desktop.saveSettings({ ...(await desktop.getSettings()).settings, model })
+  return model
+}
+
+const readCanvas = (path: string) => JSON.parse(readFileSync(path, 'utf8')) as WorkflowPayload
+
+/** A canvas that the page holds a grant for. */
+interface ShownCanvas {
+  readonly root: string
+  readonly fileName: string
+  readonly scopeKey: string
+  readonly write: (payloadPieces: readonly string[]) => Promise<unknown>
+}
+
+const canvasFileIn = (root: string) => readdirSync(root).find((name) => name.endsWith(WORKFLOW_FILE_SUFFIX))!
+
+async function projectCanvas(app: Application): Promise<ShownCanvas> {
+  const root = await addProject(app)
+  const fileName = canvasFileIn(root)
+  return {
+    root,
+    fileName,
+    scopeKey: `${root}::${readCanvas(join(root, fileName)).workflow.id}`,
+    write: (payloadPieces) =>
+      bridgeOf(app).saveProjectCanvas({ folderPath: root, workflowFileName: fileName, payloadPieces }),
+  }
+}
+
+async function personalCanvas(app: Application): Promise<ShownCanvas> {
+  const root = await createPersonalCanvas(app)
+  const canvasId = basename(root)
+  return {
+    root,
+    fileName: canvasFileIn(root),
+    scopeKey: `personal:${canvasId}`,
+    write: async (payloadPieces) => succeeded(await bridgeOf(app).savePersonalCanvas({ canvasId, payloadPieces })),
+  }
+}
+
+it.each([
+  ['project', projectCanvas],
+  ['personal', personalCanvas],
+])('brings a paid picture onto a %s canvas: by its commit, and after a kill by the next start', async (_kind, show) => {
+  const app = await startApplication()
+  await signIn(app)
+  const desktop = bridgeOf(app)
+  const model = await addCatalogModels(desktop)
+  const { root, fileName, scopeKey, write } = await show(app)
+  const empty = readCanvas(join(root, fileName))
+  const savedDraft = () => normalizeCanvasDraft(readCanvas(join(root, fileName)).draft.v2Canvas)
+  const phases = () => readPendingEntries({ projectFolderPath: root }).map(({ phase }) => phase)
+
+  function save(data: object, fields: object = {}) {
+    const v2Canvas = testDraft({ nodes: [testNode('image', 'node', { data: { ...PICTURE, ...data } })], ...fields })
+    return write(workflowJsonPieces({ ...empty, draft: { ...empty.draft, v2Canvas } }))
+  }
+
+  await save({})
+  const saved = { draft: savedDraft(), nodeId: 'node', model, workflowScopeKey: scopeKey }
+  const { request, inputSignature } = compileCanvasV3ManualGenerationFromSaved(saved)
+
+  async function generate(generationAttemptId: string) {
+    await save({ runStatus: 'running', runExecutionKey: generationAttemptId, runInputSignature: inputSignature })
+    const executionIdentity = { executionRequestId: `request-${generationAttemptId}`, generationAttemptId }
+    return succeeded(await desktop.runNodeExecution({ ...request, executionIdentity }))
+  }
+
+  const { quote } = succeeded(await desktop.quoteNodeExecution({ execution: request, requestId: 'quote' }))
+  expect(quote.costPoints).toBeGreaterThan(0)
+  const { assets = [], completedAt, generationCommitToken } = await generate('first')
+  expect(await sharp(assets[0]!.path).metadata()).toMatchObject({ width: 1376, height: 774 })
+  const place = { projectFolderPath: root, workflowFileName: fileName, canvasId: basename(root) }
+  expect(await desktop.listRetainedResources(place)).toMatchObject({
+    resources: [{ sourceNodeId: 'node' }],
+  })
+  await save(
+    {
+      generatedAsset: assets[0],
+      generatedAssets: assets,
+      artifactVersions: [{ id: 'version', createdAt: completedAt, assets }],
+    },
+    { artifactRuns: [{ completedAt, artifacts: [{ sourcePrimaryNodeId: 'node', assets }] }] },
+  )
+  expect((await desktop.commitGenerationResult(generationCommitToken!)).status).toMatch(/^(disk-committed|duplicate)$/)
+  await expect.poll(phases, { timeout: 30_000 }).toEqual([])
+
+  const second = await generate('second')
+  expect(phases()).toEqual(['sealed-recoverable'])
+  await app.kill()
+  await app.launch()
+  await openCanvas(app, empty.workflow.title)
+  expect(phases()).toEqual([])
+  expect(savedDraft().nodes[0]!.data).toMatchObject({
+    runStatus: 'done',
+    generatedAsset: { path: second.assets![0]!.path },
+  })
+  expect(readdirSync(join(root, '.tessary', 'artifacts', 'images'))).toHaveLength(2)
+})

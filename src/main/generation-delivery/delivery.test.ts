@@ -168,6 +168,32 @@ describe('a sealed result', () => {
     expect(next.phases()).toEqual([])
   })
 
+  it('of a transcription has no files, and gives its text back after a restart', async () => {
+    const project = projectWaitingFor('audio')
+    const first = await project.opened()
+    const resultPolicy = 'text-result-v1'
+    const node = { inputSignature: 'input', nodeId: 'node', nodeType: 'audio', workflowScopeKey: `${first.root}::a` }
+    const request = { generationCommitBinding: { ...node, resultPolicy } }
+    first.save(waitingCanvas('audio', { runResultPolicy: resultPolicy }))
+    first.service.answer = () => ({ ok: true, output: ' 你好\n', taskId: TASK })
+    await first.run(request)
+
+    const next = await project.opened()
+    const restored = await next.run({ ...request, recoverOnly: true })
+    expect(restored).toMatchObject({ output: ' 你好\n', assets: [], generationResultPolicy: resultPolicy })
+    expect((await next.commit(restored)).status).toBe('live-owner-required')
+  })
+
+  it('with more than 256 files is listed in part', { timeout: 120_000 }, async () => {
+    const app = await projectWaitingFor('image').opened()
+    const assets = Array.from({ length: 257 }, (_, index) => stagedAsset(app.root, 'image', String(index)))
+    app.service.answer = () => ({ ok: true, output: '', taskId: TASK, assets })
+    await app.run()
+    const [listed, overlapping] = await Promise.all([app.retained(), app.retained()])
+    expect(listed).toMatchObject({ resources: { length: 256 }, truncated: true, unavailableCount: 0 })
+    expect(overlapping).toEqual({ ok: false, errorCode: 'GENERATION_RESOURCES_BUSY' })
+  })
+
   it('whose node was deleted is retained, blocks nothing, and survives a rename of the folder', async () => {
     const project = projectWaitingFor('video')
     const first = await project.opened()

@@ -1,4 +1,4 @@
-import { medianTime, type Benchmark, type Figure } from '../../../../shared/benchmark.ts'
+import { median, medianTime, type Benchmark, type Figure } from '../../../../shared/benchmark.ts'
 import { testSession } from '../../../../shared/canvas/testing.ts'
 import type { CanvasDraft } from '../../../../shared/canvas/types.ts'
 import type { Camera } from '../frame/boxes.ts'
@@ -29,11 +29,21 @@ async function timeFrames(step: (step: number) => Promise<number>) {
   return { usual: middle.reduce((sum, time) => sum + time) / middle.length, slowest: times.at(-1)! }
 }
 
+/** Mounts three times, since one start says little on a busy machine, and keeps the last canvas. */
+async function mountTimed<Canvas extends { readonly dispose: () => void }>(mount: () => Promise<Canvas>) {
+  const times: number[] = []
+  for (;;) {
+    const startedAt = performance.now()
+    const canvas = await mount()
+    if (times.push(performance.now() - startedAt) === 3) return { canvas, firstPicture: median(times) }
+    canvas.dispose()
+    await pause(300)
+  }
+}
+
 async function measureBare(draft: CanvasDraft, pictures: readonly string[]) {
   const scene = sessionAt(draft, CROWDED_CAMERA).sceneStore.getSnapshot()
-  const startedAt = performance.now()
-  const bare = await mountBareCanvas(scene, pictures, CROWDED_CAMERA)
-  const firstPicture = performance.now() - startedAt
+  const { canvas: bare, firstPicture } = await mountTimed(() => mountBareCanvas(scene, pictures, CROWDED_CAMERA))
   const frames = {} as FrameTimes
   for (const kind of GESTURES) frames[kind] = await timeFrames((step) => bare.step(kind, step, draggedNodeOf(draft)))
   bare.dispose()
@@ -42,9 +52,7 @@ async function measureBare(draft: CanvasDraft, pictures: readonly string[]) {
 
 async function measureEngine(draft: CanvasDraft, gestures: readonly GestureKind[] = GESTURES) {
   const session = sessionAt(draft, CROWDED_CAMERA)
-  const startedAt = performance.now()
-  const engine = await mountEngineCanvas(session)
-  const firstPicture = performance.now() - startedAt
+  const { canvas: engine, firstPicture } = await mountTimed(() => mountEngineCanvas(session))
   await pause(1000)
   const framesBefore = engine.getFrameCount()
   await pause(1000)
@@ -104,8 +112,6 @@ async function measureTextureMemory(picture: string): Promise<Figure> {
 const benchmark: Benchmark = async () => {
   const pictures = await Promise.all(Array.from({ length: 23 }, (_, index) => makePicture(index * 15)))
   const draft = mixedDraft(5000, pictures)
-  // Whichever came first would pay for starting the graphics process and compiling the library.
-  await measureEngine(mixedDraft(900, pictures), [])
   const bare = await measureBare(draft, pictures)
   const own = await measureEngine(draft)
   const large = await measureEngine(mixedDraft(20_000, pictures))

@@ -73,7 +73,8 @@ it('keeps what is written in a text and a table, each as one undo step', async (
   await keyboard.insertText('湖面')
   await keyboard.press('Tab')
   await keyboard.type('drone')
-  await app.page.getByRole('button', { name: '添加行' }).click()
+  // The cell's menu, whose first item adds a row.
+  for (const key of ['Shift+F10', 'ArrowDown', 'Enter']) await keyboard.press(key)
   await keyboard.type('close')
   await keyboard.press('Alt+Enter')
   await keyboard.type('up')

@@ -64,7 +64,7 @@ export function TextTableMenu(props: TextTableMenuProps) {
       {section === 'mode' && (
         <Choices
           title="模式"
-          hint={modeDisabledReason || '两种模式的内容都会保留，可以随时切回。'}
+          hint={modeDisabledReason || '两种模式的内容都会保留。'}
           labels={{ text: '文字', table: '表格' }}
           value={mode}
           locked={!!modeDisabledReason}

@@ -64,9 +64,16 @@ export function createTableEditorKeyHandlers({ editor, flushAndExit }: Omit<Tabl
     editor.moveTo({ rowIndex: rowIndex + rows, columnIndex: columnIndex + columns }, editing)
   }
 
+  function openMenuAt(input: Element): void {
+    const { left: x, bottom: y } = input.getBoundingClientRect()
+    editor.setPopover({ name: 'cell-menu', at: { x, y } })
+  }
+
   function commonAction(event: KeyboardEvent): Action {
     const { data, activeCell, editing } = editor.getSnapshot()
     if (isFinishKey(event)) return flushAndExit
+    if (event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey))
+      return () => openMenuAt(event.currentTarget)
     if (event.key === 'Tab') return () => editor.moveTo(nextTabCell(data, activeCell, event.shiftKey), editing)
     return undefined
   }

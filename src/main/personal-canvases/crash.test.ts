@@ -19,8 +19,8 @@ import {
 interface Operation {
   /** Its durable steps in order; a minus is a removal. */
   readonly steps: string
-  /** The step from which on the new state stands. */
-  readonly decidedBy: string
+  /** The number of the step from which on the new state stands. */
+  readonly decidedAt: number
   readonly before?: (storage: TestStorage, canvas: ManagedCanvasRecord) => unknown
   readonly run: (storage: TestStorage, canvas: ManagedCanvasRecord) => unknown
   readonly old: readonly string[]
@@ -55,35 +55,35 @@ function finishCreate(storage: TestStorage, transactionId: string, canvas: Manag
 const OPERATIONS: Record<string, Operation> = {
   create: {
     steps: `staging central backup verification primary marker project anchor central root central index central central ${ACKNOWLEDGEMENT}`,
-    decidedBy: 'root',
+    decidedAt: 10,
     run: (storage) => storage.create('new'),
     old: OLD,
     next: [...OLD, '画布 2: new'],
   },
   'save by the main process': {
     steps: MUTATION,
-    decidedBy: 'primary',
+    decidedAt: 5,
     run: ({ lifecycle }, { canvasId }) => lifecycle.saveCanvasIfDigest(canvasId, '', { draft: draftWith('new') }),
     old: OLD,
     next: ['画布 1: new'],
   },
   'save by a page': {
     steps: MUTATION,
-    decidedBy: 'primary',
+    decidedAt: 5,
     run: (storage, canvas) => storage.saveAsPage(canvas, draftWith('new')),
     old: OLD,
     next: ['画布 1: new'],
   },
   rename: {
     steps: MUTATION,
-    decidedBy: 'primary',
+    decidedAt: 5,
     run: ({ lifecycle }, { canvasId }) => lifecycle.renameCanvas(canvasId, '海港'),
     old: OLD,
     next: ['海港: old'],
   },
   delete: {
     steps: 'tombstone -temporary root tombstone index tombstone -tombstone',
-    decidedBy: 'root',
+    decidedAt: 3,
     async run({ lifecycle }, { canvasId }) {
       const { recoveryId } = succeeded(await lifecycle.deleteCanvas(canvasId, { confirmed: true }))
       lifecycle.acknowledgeTransaction({ transactionId: recoveryId, canvasId })
@@ -93,7 +93,7 @@ const OPERATIONS: Record<string, Operation> = {
   },
   'restore from the backup': {
     steps: `central anchor evidence evidence primary marker anchor central ${ACKNOWLEDGEMENT}`,
-    decidedBy: 'primary',
+    decidedAt: 5,
     before: damage,
     run: (storage) => choose(storage, 'restore-verified-backup'),
     old: OLD,
@@ -101,21 +101,21 @@ const OPERATIONS: Record<string, Operation> = {
   },
   'copy of the backup': {
     steps: `central anchor staging central backup verification primary marker project anchor central root anchor central anchor index anchor central central central ${ACKNOWLEDGEMENT}`,
-    decidedBy: 'root',
+    // Its commit counts only with the anchor that proves it.
+    decidedAt: 13,
     before: damage,
     run: (storage) => choose(storage, 'save-copy'),
-    old: [...OLD, '画布 1（恢复副本）: old'],
+    old: OLD,
     next: [...OLD, '画布 1（恢复副本）: old'],
   },
 }
 
 /** The next start, with a user who keeps whatever there is to keep. */
-async function startAgain(storage: TestStorage, wantsCopy: boolean): Promise<void> {
+async function startAgain(storage: TestStorage): Promise<void> {
   const { lifecycle } = storage
   const open = (wanted: string) =>
     lifecycle.recoverTransactions().filter(({ kind, status }) => kind === wanted && status !== 'recovered')
   expect(lifecycle.recoverTransactions().filter(({ status }) => status === 'blocked-evidence')).toEqual([])
-  if (wantsCopy) choose(storage, 'save-copy')
   for (const { recoveryId, canvasId } of open('personal-create')) {
     finishCreate(storage, recoveryId!, lifecycle.getCanvas(canvasId)!)
   }
@@ -137,9 +137,9 @@ describe.each(Object.entries(OPERATIONS))('%s', (name, operation) => {
     const allowed = count < steps.length ? count : Infinity
     expect(await stopAfter(allowed, () => operation.run(storage, original))).toEqual(steps.slice(0, count))
 
-    await startAgain(storage, name === 'copy of the backup')
+    await startAgain(storage)
     const canvases = storage.lifecycle.listCanvases()
-    const isDecided = count > steps.indexOf(operation.decidedBy)
+    const isDecided = count >= operation.decidedAt
     const shown = canvases.map((canvas) => `${canvas.title}: ${String(noteOf(canvas))}`)
     expect(shown.toSorted()).toEqual((isDecided ? operation.next : operation.old).toSorted())
 

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { join } from 'node:path'
 import type { ManagedCanvasRecord, RecoveryChoice } from '../../../shared/bridge/personal-canvases.ts'
 import { orNull } from '../../../shared/records.ts'
 import {
@@ -15,7 +16,7 @@ import {
   restoreWorkflowFromVerifiedBackup,
 } from '../../projects/canvases/damaged-recovery.ts'
 import { type Answer, refusal } from '../answers.ts'
-import { removeExactFile, writeJsonDurable } from '../journal/durable-json.ts'
+import { isPresent, removeExactFile, writeJsonDurable } from '../journal/durable-json.ts'
 import {
   getCentralLedgerPath,
   getRootAnchorPath,
@@ -34,6 +35,7 @@ import {
 import { located, type LocatedCanvas, managedCanvasTitle } from '../lifecycle/canvas-record.ts'
 import { candidateRoots, recordFromRoot } from '../lifecycle/canvas-roots.ts'
 import { type PersonalStore, withRootLease } from '../store.ts'
+import { recoveryCopyIdentity } from './copy-identity.ts'
 import { copyLinkOf } from './copy-links.ts'
 import { recoveryStep } from './primary-acknowledgement.ts'
 import {
@@ -81,10 +83,21 @@ function openRecovery(store: PersonalStore, { rootPath, marker }: ManagedCanvasM
   }
 }
 
+/** A copy that was committed just before a crash could otherwise never be acknowledged. */
+function linkCommittedCopy(store: PersonalStore, { transactionId }: ManagedCanvasLedgerRecord): void {
+  if (!isPresent(join(store.personalParentPath, recoveryCopyIdentity(transactionId).canvasId))) return
+  const recovery = validateRecovery(store, transactionId, { repairAnchor: true })
+  if (isUserPhase(recovery.record.phase) && !targetOf(recovery.record).recoveryCopy) saveCopy(store, recovery)
+}
+
 function discoverAt(store: PersonalStore, rootPath: string): void {
   const metadata = readManagedCanvasMarkerMetadata(rootPath)
-  const owners = [...MUTATION_KINDS, PRIMARY_RECOVERY_KIND]
-  if (ledgersOfCanvas(store.userDataPath, metadata.marker.canvasId, owners).length > 0) return
+  const [owner] = ledgersOfCanvas(store.userDataPath, metadata.marker.canvasId, [
+    ...MUTATION_KINDS,
+    PRIMARY_RECOVERY_KIND,
+  ])
+  if (owner?.kind === PRIMARY_RECOVERY_KIND) linkCommittedCopy(store, owner)
+  if (owner) return
   const damagedDigest = damagedDigestOf(metadata)
   if (damagedDigest) openRecovery(store, metadata, damagedDigest)
 }

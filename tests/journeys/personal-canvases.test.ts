@@ -1,0 +1,111 @@
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { expect, it } from 'vitest'
+import { summarizeCanvasDraft } from '../../src/shared/canvas/nodes/node-summary.ts'
+import type { WorkflowPayload } from '../../src/shared/workflow-payload.ts'
+import { type Application, startApplication } from '../support/application.ts'
+import { until } from '../support/until.ts'
+import {
+  addProject,
+  canvasShown,
+  createPersonalCanvas,
+  openCanvas,
+  personalParent,
+  signIn,
+  untilSaved,
+} from '../support/user.ts'
+
+const canvasFile = (root: string) =>
+  path.join(
+    root,
+    readdirSync(root).find((name) => /^[^.].*\.json$/.test(name))!,
+  )
+const stored = (root: string) => JSON.parse(readFileSync(canvasFile(root), 'utf8')) as WorkflowPayload
+const nodeCount = (root: string) => summarizeCanvasDraft(stored(root).draft).total
+
+async function addImageNode(app: Application, root: string): Promise<void> {
+  const before = nodeCount(root)
+  await app.page.getByRole('button', { name: '添加节点' }).click()
+  await app.page.getByRole('menuitem', { name: /图片/ }).click()
+  await until('the saved node', () => nodeCount(root) === before + 1)
+  await untilSaved(app)
+}
+
+async function chooseInRowMenu({ page }: Application, title: string, item: string): Promise<void> {
+  await page.locator('.workflow-item', { hasText: title }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: item }).click()
+}
+
+async function restart(app: Application): Promise<void> {
+  await app.kill()
+  await app.launch()
+  await app.page.locator('.app-shell').waitFor()
+}
+
+it('creates, renames, reopens and deletes a personal canvas beside a project', async () => {
+  const app = await startApplication()
+  await signIn(app)
+  app.answerDialog({ button: 1 })
+  app.answerDialog({ paths: [app.home] })
+  await app.page.getByRole('button', { name: '在“我的画布”中新建' }).click()
+  await app.page.getByText('这个位置暂时无法使用').waitFor()
+  expect(app.systemLog()).toContainEqual(expect.objectContaining({ message: '“我的画布”保存在哪里？' }))
+
+  const root = await createPersonalCanvas(app)
+  await addImageNode(app, root)
+  await chooseInRowMenu(app, '画布 1', '重命名')
+  await app.page.getByLabel('画布名称').fill('海港')
+  await app.page.keyboard.press('Enter')
+  await app.page.getByRole('dialog').waitFor({ state: 'detached' })
+  await addImageNode(app, root)
+  await app.screenshot('personal-renamed')
+
+  await restart(app)
+  await openCanvas(app, '海港')
+  await addImageNode(app, root)
+  const project = await addProject(app)
+  await addImageNode(app, project)
+  await openCanvas(app, '海港')
+  await addImageNode(app, root)
+  expect([stored(root).workflow.title, nodeCount(root), nodeCount(project)]).toEqual(['海港', 4, 1])
+
+  await chooseInRowMenu(app, '海港', '删除')
+  await app.page.getByText('包含 4 个节点：图片 4。').waitFor()
+  await app.screenshot('personal-delete')
+  await app.page.getByRole('button', { name: '移到回收站' }).click()
+  await app.page.getByText('“海港”已移到回收站。').waitFor()
+  const [recycled] = readdirSync(app.recycleBin)
+  expect([existsSync(root), nodeCount(path.join(app.recycleBin, recycled!))]).toEqual([false, 4])
+  expect(readdirSync(path.join(personalParent(app), '.tessary-lifecycle-v1', 'delete-tombstones'))).toEqual([])
+  expect(app.pageErrors).toEqual([])
+})
+
+it('offers the backup of a damaged canvas, as a copy or in its place', async () => {
+  const app = await startApplication()
+  await signIn(app)
+  const root = await createPersonalCanvas(app)
+  await addImageNode(app, root)
+  await addImageNode(app, root)
+  await app.kill()
+  const backups = path.join(root, '.tessary', 'backups', 'workflows')
+  const backup = readFileSync(path.join(backups, `${path.basename(canvasFile(root))}.bak`), 'utf8')
+  const backedUp = summarizeCanvasDraft((JSON.parse(backup) as WorkflowPayload).draft).total
+  writeFileSync(canvasFile(root), '{"version": 1, "work')
+  const page = await app.launch()
+
+  const notice = page.getByRole('button', { name: '有一张画布的文件已损坏' })
+  const shown = (title: RegExp) => page.locator('.workflow-item[aria-current]', { hasText: title }).waitFor()
+  await page.getByRole('dialog', { name: '有一张画布的文件已损坏' }).waitFor()
+  await app.screenshot('personal-damaged')
+  await page.getByRole('button', { name: '把备份另存为新画布' }).click()
+  await shown(/恢复副本/)
+  await canvasShown(app)
+  await notice.click()
+  await page.getByRole('button', { name: '从备份恢复' }).click()
+  await notice.waitFor({ state: 'detached' })
+  await shown(/^画布 1(?!（)/)
+  await app.screenshot('personal-restored')
+  expect([backedUp > 0, nodeCount(root)]).toEqual([true, backedUp])
+  await addImageNode(app, root)
+  expect(app.pageErrors).toEqual([])
+})

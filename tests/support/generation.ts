@@ -29,6 +29,18 @@ export async function addReferences(app: Application, ...titles: readonly string
   await picker.waitFor({ state: 'detached' })
 }
 
+/** Uploads files through the picker. They are handed over by path: the application imports only what lies on a disk. */
+export async function uploadReferences(app: Application, files: readonly string[]): Promise<void> {
+  await editorOf(app).getByRole('button', { name: /^添加/ }).first().click()
+  const picker = app.page.getByRole('dialog', { name: '选择参考素材' })
+  await picker.waitFor()
+  const session = await app.page.context().newCDPSession(app.page)
+  const expression = `document.querySelector('.reference-picker input[type="file"]')`
+  const { result } = await session.send('Runtime.evaluate', { expression })
+  await session.send('DOM.setFileInputFiles', { objectId: result.objectId!, files: [...files] })
+  await picker.waitFor({ state: 'detached' })
+}
+
 /** Answers the price as the footer shows it. A model of the first run path has none before the first press. */
 export function untilPriced(app: Application): Promise<string> {
   return editorOf(app).locator('.canvas-v3-production-quote-amount.is-ready').innerText()

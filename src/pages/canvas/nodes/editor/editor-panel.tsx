@@ -132,6 +132,7 @@ export function EditorPanel<Kind extends MediaKind>({ editor, plan, prompt, ...p
   }
 
   const mediaCount = references.filter((item) => isMediaKind(item.kind)).length
+  const showsCount = mediaCount > 0 && intake.canAddReferences && (props.stripLayout ?? 'default') === 'default'
   const strip = (intake.canAddReferences || references.length > 0) && (
     <ReferenceStrip
       items={references}
@@ -173,7 +174,7 @@ export function EditorPanel<Kind extends MediaKind>({ editor, plan, prompt, ...p
           </>
         )
       }
-      referenceUsage={mediaCount > 0 && intake.canAddReferences ? `${mediaCount} / ${intake.referenceCapacity}` : ''}
+      referenceUsage={showsCount ? `${mediaCount} / ${intake.referenceCapacity}` : ''}
       capabilities={props.capabilities}
       references={props.summary ?? strip}
       prompt={

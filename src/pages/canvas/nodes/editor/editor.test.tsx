@@ -4,10 +4,14 @@ import { testNode } from '../../../../shared/canvas/testing.ts'
 import type { ImageNodeData } from '../../../../shared/canvas/types.ts'
 import { catalogModel } from '../../../../shared/generation/requests/testing.ts'
 import { NUMBER_CONTROLS } from '../../../../shared/generation/midjourney/image-controls.ts'
+import { encode } from '../../../../shared/generation/midjourney/action-draft.ts'
+import { ACTION_DRAFT, IMAGINE_PROFILE } from '../../../../shared/generation/testing.ts'
 import { button, click, press, render } from '../../../ui/testing.tsx'
 import { audioModelPatch, audioRoutePatch } from './audio/audio-plan.ts'
 import { ProductionActionButton } from './controls/action-button.tsx'
 import { NumericParameterInput } from './controls/numeric-parameter-input.tsx'
+import { ImageGenerationControls } from './image/image-generation-controls.tsx'
+import { readMjActionComposerState } from './image/mj-action.tsx'
 import { testImageEditor } from './testing.tsx'
 import { VideoDurationSlider } from './video/duration-slider.tsx'
 
@@ -81,6 +85,35 @@ it('keeps an invalid number from its caller', () => {
   expect([document.body.textContent, onValidity.mock.lastCall]).toEqual(['请输入 0–100', [false]])
   setInput('input', '25')
   expect([onChange.mock.calls, onValidity.mock.lastCall]).toEqual([[[25]], [true]])
+})
+
+it('starts a fixed seed at 0 and warns of it beside weirdness', async () => {
+  const onChange = vi.fn<() => void>()
+  const controls = (seed?: number) => (
+    <ImageGenerationControls
+      profile={IMAGINE_PROFILE}
+      values={{ weird: 250, seed }}
+      onChange={onChange}
+      onValidityChange={() => {}}
+    />
+  )
+  const { container, rerender } = render(controls())
+  const shown = () => [
+    container.querySelector('[aria-label="种子"]')?.getAttribute('min'),
+    container.textContent.includes('复现'),
+  ]
+  expect(shown()).toEqual([undefined, false])
+  await click(container.querySelector('[type="radio"]:not(:checked)')!)
+  rerender(controls(0))
+  expect([onChange.mock.calls, shown()]).toEqual([[[{ seed: 0 }]], ['0', true]])
+})
+
+it.each([
+  ['{', false, '此动作的来源记录无法读取，请重新从原结果选择操作。'],
+  [encode(ACTION_DRAFT), true, '此操作继承原图，不支持新增参考素材。'],
+  [encode(ACTION_DRAFT), false, ''],
+])('says why a follow-up action cannot run (%#)', (json, hasReferences, error) => {
+  expect(readMjActionComposerState(json, '猫', hasReferences)).toMatchObject({ present: true, error })
 })
 
 it('selects a dragged duration once, and a keyed one at once', () => {

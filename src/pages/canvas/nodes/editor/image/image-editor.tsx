@@ -98,7 +98,11 @@ export function ImageProductionEditor({ nodeId }: { readonly nodeId: string }) {
   return (
     <EditorPanel
       editor={editor}
-      plan={areControlsValid ? plan : { ...plan, missing: '请先修正参数。' }}
+      plan={{
+        ...plan,
+        ...(canRestore && { requirements: '' }),
+        ...(!areControlsValid && { missing: '请先修正参数。' }),
+      }}
       prompt={{
         placeholder: controlsProfile
           ? '描述想要的画面，末尾可加参数，例如 --ar 16:9'
@@ -117,7 +121,7 @@ export function ImageProductionEditor({ nodeId }: { readonly nodeId: string }) {
       underPrompt={
         canRestore && (
           <>
-            提示词中的参数已移入参数区。
+            已保留解析参数前的提示词。
             <TextAction onClick={() => write({ prompt: mjPromptOriginal, mjPromptOriginal: undefined })}>
               恢复原文
             </TextAction>

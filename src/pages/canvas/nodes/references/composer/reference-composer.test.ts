@@ -3,7 +3,7 @@ import { testEdge, testGroup, testNode, testSession } from '../../../../../share
 import type { CanvasDraftEdge } from '../../../../../shared/canvas/types.ts'
 import { pictureModel } from '../../editor/testing.tsx'
 import { createImageReferenceComposer } from './reference-composer.ts'
-import { orderReferenceEdges } from './selections.ts'
+import { orderReferenceEdges, placeBesideTarget } from './selections.ts'
 
 const canvas = (...ids: string[]) => ids.map((nodeId) => ({ source: 'canvas', nodeId }) as const)
 const png = (name: string) => new File([''], name, { type: 'image/png' })
@@ -74,6 +74,15 @@ it('uploads only what fits, for a panel that is still open', async () => {
   expect(await composer.upload('t', [png('1.png')], { ...context, isCurrent: whileUnread })).toBe(false)
   expect([importFiles.mock.calls.length, session.readDraft().nodes.length]).toEqual([1, 7])
   expect([await composer.upload('t', [png('1.png')], context), sources()]).toEqual([true, 'au'])
+})
+
+it('places imported materials clear of the target and of each other', () => {
+  const [target, earlier] = [testNode('image', 't'), testNode('material', 'a', { x: -600 })]
+  const placed = placeBesideTarget([testNode('material', 'b'), testNode('material', 'c')], target, [target, earlier])
+  expect(placed.map(({ position }) => position)).toEqual([
+    { x: -600, y: 334 },
+    { x: -600, y: 668 },
+  ])
 })
 
 it('reorders the links of one node in their own places', () => {

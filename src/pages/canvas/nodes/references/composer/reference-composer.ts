@@ -12,7 +12,7 @@ import { selectionKey, type ReferenceSelection } from '../reference-views.ts'
 import { applyReferences, findTarget, type ReferenceChange } from './apply-references.ts'
 import { AUDIO_REFERENCES, IMAGE_REFERENCES, VIDEO_REFERENCES, type ComposerKind } from './kinds.ts'
 import { EMPTY_CONTEXT, intakeOf, listLinkedReferences, readReferenceContext } from './reference-context.ts'
-import { importPlacement, resolveReferenceSelections } from './selections.ts'
+import { placeBesideTarget, resolveReferenceSelections } from './selections.ts'
 import type { ComposerOptions, ConnectionRole, Outcome, ReferenceComposer } from './types.ts'
 
 const NO_ROLES: readonly ConnectionRole[] = Object.freeze([])
@@ -112,9 +112,10 @@ function createReferenceComposer(rules: ComposerKind, options: ComposerOptions):
       const target = liveTarget(targetId)
       if (!target || !isCurrent() || !takesFiles(targetId, files)) return false
       const importFiles = options.importFiles ?? importMaterialFiles
-      const imported = await importFiles(files, importPlacement(target), options.projectFolderPath).catch(() => null)
+      const imported = await importFiles(files, target.position, options.projectFolderPath).catch(() => null)
       if (!imported) return false
-      const { nodes, importFailures, temporaryObjectUrls } = imported
+      const { importFailures, temporaryObjectUrls } = imported
+      const nodes = placeBesideTarget(imported.nodes, liveTarget(targetId) ?? target, options.bridge.readDraft().nodes)
       const isWanted = !disposed && isCurrent()
       if (isWanted && importFailures.length > 0)
         reportFailure(importFailures.map(({ fileName, message }) => `“${fileName}”未能导入：${message}`).join('\n'))

@@ -1,18 +1,33 @@
 import type { CanvasResourceItem } from '../../../../../shared/canvas/resources/resource-item.ts'
 import type { DraftGraph } from '../../../../../shared/canvas/connections/reference-graph.ts'
+import { framesIntersect } from '../../../../../shared/canvas/layout/frames.ts'
+import { defaultNodeFrames } from '../../../../../shared/canvas/nodes/size-policies.ts'
 import { isMediaKind } from '../../../../../shared/canvas/nodes/node-types.ts'
-import type { CanvasDraftEdge, CanvasDraftNode, Point } from '../../../../../shared/canvas/types.ts'
+import type { CanvasDraftEdge, CanvasDraftNode, Frame } from '../../../../../shared/canvas/types.ts'
 import { unique } from '../../../../../shared/values.ts'
 import { materialNodeOf } from '../../../workspace/commands/resource-actions.ts'
 import { selectionKey, type ReferenceSelection } from '../reference-views.ts'
 
-const IMPORT_OFFSET = { x: -600, y: 0, step: 520 }
+const IMPORT_GAP = { x: 120, y: 64 }
 
-/** Where the n-th imported material goes: a column to the left of the target. */
-export const importPlacement = ({ position }: CanvasDraftNode, slot = 0): Point => ({
-  x: position.x + IMPORT_OFFSET.x,
-  y: position.y + IMPORT_OFFSET.y + slot * IMPORT_OFFSET.step,
-})
+const frameOf = ({ position, style = defaultNodeFrames.media }: CanvasDraftNode): Frame => ({ ...position, ...style })
+
+/** Imported materials go into a column to the left of the target, below whatever stands there already. */
+export function placeBesideTarget(
+  imported: readonly CanvasDraftNode[],
+  target: CanvasDraftNode,
+  others: readonly CanvasDraftNode[],
+): CanvasDraftNode[] {
+  const taken = imported.length > 0 ? others.map(frameOf) : []
+  return imported.map((node) => {
+    const { width, height } = frameOf(node)
+    const frame = { x: target.position.x - IMPORT_GAP.x - width, y: target.position.y, width, height }
+    for (const other of taken.sort((a, b) => a.y - b.y))
+      if (framesIntersect(frame, other)) frame.y = other.y + other.height + IMPORT_GAP.y
+    taken.push(frame)
+    return { ...node, position: { x: frame.x, y: frame.y } }
+  })
+}
 
 export const sourcesLinkedTo = (edges: readonly CanvasDraftEdge[], targetId: string): string[] =>
   unique(edges.filter(({ target }) => target === targetId).map(({ source }) => source))
@@ -50,9 +65,8 @@ export function resolveReferenceSelections(
     if (isOnCanvas(item.sourceNodeId)) return item.sourceNodeId
     const asset = item.primaryAsset
     if (!asset?.path || !isMediaKind(asset.type)) return undefined
-    const slot = importedNodes.length
-    const id = `v2-artifact-material-${Date.now()}-${draft.nodes.length + slot}`
-    importedNodes.push(materialNodeOf(asset, asset.type, id, importPlacement(target, slot)))
+    const id = `v2-artifact-material-${Date.now()}-${draft.nodes.length + importedNodes.length}`
+    importedNodes.push(materialNodeOf(asset, asset.type, id, target.position))
     return id
   }
 
@@ -65,7 +79,9 @@ export function resolveReferenceSelections(
 
   const distinct = new Map(selections.map((selection) => [selectionKey(selection), selection]))
   const sourceIds = [...distinct.values()].map(sourceOf)
-  return sourceIds.every((id) => id !== undefined) ? { importedNodes, sourceIds: unique(sourceIds) } : undefined
+  return sourceIds.every((id) => id !== undefined)
+    ? { importedNodes: placeBesideTarget(importedNodes, target, draft.nodes), sourceIds: unique(sourceIds) }
+    : undefined
 }
 
 /** Rewrites the target's manageable links slot by slot; every other link keeps its place. */

@@ -1,0 +1,79 @@
+import { matches } from '../../../shared/records.ts'
+import { type ModelConnection, modelAccountDigest } from '../../cloud/model-http/model-account.ts'
+import { type HeaderFacts, requestBytes } from '../../media-decoding/guarded-request.ts'
+
+// What all clients of the protocol share: the account rule, the headers, and the form that a reply must have.
+
+export interface JsonExchange {
+  readonly url: string
+  readonly method: string
+  readonly accessToken: string
+  readonly body?: string
+  readonly headers?: Readonly<Record<string, string>>
+  readonly maxBytes: number
+  readonly signal: AbortSignal
+  /** Throws the caller's own failure for a reply that is not uncached JSON. Its body is not read. */
+  readonly refuseReply: (facts: HeaderFacts) => never
+}
+
+export interface JsonReply {
+  readonly status: number
+  readonly date: string
+  readonly bytes: Uint8Array
+}
+
+export function isOwnConnection(connection: ModelConnection, appId: string, expectedAccountDigest: string): boolean {
+  const hasToken = matches(connection.accessToken, /^[^\r\n]+$/)
+  return (
+    hasToken &&
+    !!connection.accountId &&
+    connection.appId === appId &&
+    modelAccountDigest(connection) === expectedAccountDigest
+  )
+}
+
+/** The request is on its way when the call returns. */
+export async function exchangeJson(exchange: JsonExchange): Promise<JsonReply> {
+  const { url, method, body, maxBytes, signal } = exchange
+  const headers = {
+    Accept: 'application/json',
+    'Accept-Encoding': 'identity',
+    'Cache-Control': 'no-store',
+    Authorization: `Bearer ${exchange.accessToken}`,
+    ...(body !== undefined && { 'Content-Type': 'application/json' }),
+    ...exchange.headers,
+  }
+  // The transport reports every failure of the inspection as unconfirmed, which a read would retry.
+  let refused: HeaderFacts | undefined
+  let date = ''
+  function inspectHeaders(facts: HeaderFacts): void {
+    date = facts.date
+    if (facts.cacheControl === 'no-store' && /^application\/json\s*(?:;|$)/i.test(facts.contentType)) return
+    refused = facts
+    throw new Error('the reply is not uncached JSON')
+  }
+  try {
+    const { status, buffer } = await requestBytes({ url, method, headers, body, signal, maxBytes, inspectHeaders })
+    return { status, date, bytes: buffer ?? new Uint8Array() }
+  } catch (failure) {
+    if (refused) exchange.refuseReply(refused)
+    throw failure
+  }
+}
+
+/** Runs `work` under the caller's signal joined with a time limit, which is cleared on every path. */
+export async function withTimeLimit<Value>(
+  milliseconds: number,
+  signal: AbortSignal | undefined,
+  work: (bounded: AbortSignal) => Promise<Value>,
+): Promise<Value> {
+  const limit = new AbortController()
+  const timer = setTimeout(() => limit.abort(), milliseconds)
+  try {
+    return await work(signal ? AbortSignal.any([signal, limit.signal]) : limit.signal)
+  } finally {
+    clearTimeout(timer)
+    // A request that `work` started and then gave up on has no other end.
+    limit.abort()
+  }
+}

@@ -10,6 +10,8 @@ import { createFaults } from './control/faults.ts'
 import { createRequestLog } from './control/request-log.ts'
 import { controlRoutes, type ServiceControl } from './control/routes.ts'
 import { firstPathRoutes } from './first-path/routes.ts'
+import { priceBoundRoutes } from './generation-runs/price-bounds.ts'
+import { generationRunRoutes } from './generation-runs/routes.ts'
 import { createExchange } from './http/exchange.ts'
 import { listenOnKeptPort } from './http/listen.ts'
 import { createIds } from './ids.ts'
@@ -77,6 +79,8 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
     ...catalogRoutes({ sessions }),
     ...assetRoutes({ sessions, assets, now }),
     ...firstPathRoutes({ sessions, billing, assets, runner, nextId }),
+    ...generationRunRoutes({ sessions, store, billing, assets, runner, nextId, now }),
+    ...priceBoundRoutes({ sessions, now }),
     ...controlRoutes(control),
   ]
 

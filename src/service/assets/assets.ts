@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { type NextId, randomHex, sha256Hex } from '../ids.ts'
+import { type NextId, randomHex, sha256Hex, uuidOf } from '../ids.ts'
 import type { MediaFacts, MediaFile } from '../media/work-orders.ts'
 import { replaceFile, type Store } from '../store.ts'
 
@@ -54,7 +54,7 @@ export function createAssets({ dataFolder, store, nextId }: AssetsNeeds): Assets
     add(accountId, purpose, { bytes, ...facts }) {
       const sha256 = sha256Hex(bytes)
       replaceFile(pathOf(sha256), bytes)
-      const id = nextId('asset')
+      const id = uuidOf(nextId('asset'))
       return assets.put(id, { ...facts, id, accountId, purpose, sizeBytes: bytes.length, sha256, token: randomHex(24) })
     },
     byId: assets.get,

@@ -1,6 +1,7 @@
 import type { CloudInputCapabilities } from '../../shared/cloud/model-binding.ts'
 import type { CatalogCapability, CatalogProtocols } from '../../shared/cloud/model-catalog.ts'
 import type { CloudModelSpec } from '../../shared/cloud/model-specs.ts'
+import type { RunInputProfile } from '../../shared/generation/run-v2/capability.ts'
 
 export interface Spec extends CloudModelSpec {
   readonly billingMode: 'fixed' | 'duration' | 'character' | 'token'
@@ -43,6 +44,8 @@ export interface Model {
   readonly contextTokens?: number
   /** Answers a run with four candidates and their grid. */
   readonly makesGrid?: true
+  /** What a model of run protocol v2 accepts and delivers. */
+  readonly inputProfiles?: readonly RunInputProfile[]
   /**
    * The capability of a model that does not run on the first path. A client whose protocols
    * get `undefined` here is not shown the model.

@@ -1,9 +1,10 @@
 import { refusal } from '../http/route.ts'
 import { FIRST_PATH_MODELS } from './first-path-models.ts'
 import type { Line, Model, Spec } from './model.ts'
+import { RUN_V2_MODELS } from './run-v2-models.ts'
 
 /** In the order of the catalogue; the first model of a capability is its default. */
-export const MODELS: readonly Model[] = [...FIRST_PATH_MODELS]
+export const MODELS: readonly Model[] = [...FIRST_PATH_MODELS, ...RUN_V2_MODELS]
 
 export interface Choice {
   readonly modelId: string

@@ -3,13 +3,13 @@ import {
   referenceKindsSatisfyCapacityPools,
 } from '../../shared/generation/references/reference-fit.ts'
 import { resolveModelReferencePolicy } from '../../shared/generation/references/reference-policy.ts'
-import { clamp, codePointLength } from '../../shared/values.ts'
+import { codePointLength } from '../../shared/values.ts'
 import type { Charge } from '../accounts/billing.ts'
 import { type Offer, resolveOffer } from '../catalog/models.ts'
 import { priceOf, type Usage } from '../catalog/prices.ts'
 import { refusal } from '../http/route.ts'
 import { pictureSize, videoSize } from '../media/sizes.ts'
-import { SAMPLE_TRANSCRIPT, sampleAnswer } from '../media/texts.ts'
+import { SAMPLE_TRANSCRIPT, sampleAnswer, secondsToSpeak, tokensIn } from '../media/texts.ts'
 import type { WorkOrder } from '../media/work-orders.ts'
 import type { RunRequest } from './run-request.ts'
 
@@ -17,8 +17,6 @@ const DEFAULT_PICTURE_SIDE = 1024
 const DEFAULT_VIDEO_SIDE = 720
 const DEFAULT_VIDEO_SECONDS = 5
 const DEFAULT_MUSIC_SECONDS = 20
-const SPOKEN_CHARACTERS_PER_SECOND = 4.5
-const BYTES_PER_TOKEN = 3
 
 export interface RunPlan extends Offer {
   readonly order: WorkOrder
@@ -26,7 +24,6 @@ export interface RunPlan extends Offer {
 }
 
 const unsupported = (hint: string) => refusal(400, 'INPUT_NOT_SUPPORTED', hint)
-const tokensIn = (text: string) => Math.ceil(Buffer.byteLength(text) / BYTES_PER_TOKEN)
 
 /** The request's choice when it is on offer; without a choice, the first on offer. */
 function offered<Value>(choice: Value | undefined, options: readonly Value[] = [], what: string): Value | undefined {
@@ -79,7 +76,7 @@ function spokenSeconds({ input }: RunRequest, { spec }: Offer): number {
     if (value === undefined || (range && value >= range.min && value <= range.max)) continue
     throw unsupported('语速、音调或音量超出了可用范围。')
   }
-  return clamp(Math.round(codePointLength(input.prompt) / SPOKEN_CHARACTERS_PER_SECOND / (input.speed ?? 1)), 2, 120)
+  return secondsToSpeak(input.prompt, input.speed)
 }
 
 function audioOrder(run: RunRequest, offer: Offer, seed: string): WorkOrder {
@@ -114,7 +111,7 @@ function usageOf({ input, references }: RunRequest, order: WorkOrder): Usage {
 export function planRun(run: RunRequest, seed: string): RunPlan {
   const offer = resolveOffer(run)
   const { model, spec } = offer
-  if (run.capability !== model.capability || !model.taskTypes.includes(run.taskType)) {
+  if (model.generationRun || run.capability !== model.capability || !model.taskTypes.includes(run.taskType)) {
     throw refusal(400, 'TASK_TYPE_NOT_ALLOWED', '这个模型不支持此类任务。')
   }
   if (run.stream && model.capability !== 'assistant') throw unsupported('只有文本模型支持流式输出。')

@@ -1,4 +1,16 @@
+import { clamp, codePointLength } from '../../shared/values.ts'
+
 const SUBJECT_CHARACTERS = 40
+const SPOKEN_CHARACTERS_PER_SECOND = 4.5
+const BYTES_PER_TOKEN = 3
+
+export const MAX_SPOKEN_SECONDS = 120
+
+export const tokensIn = (text: string): number => Math.ceil(Buffer.byteLength(text) / BYTES_PER_TOKEN)
+
+export function secondsToSpeak(text: string, speed = 1): number {
+  return clamp(Math.round(codePointLength(text) / SPOKEN_CHARACTERS_PER_SECOND / speed), 2, MAX_SPOKEN_SECONDS)
+}
 
 export const SAMPLE_TRANSCRIPT =
   '【示例转写】清晨的第一班船离开码头时，雾还没有散。她站在栏杆旁，把那封没有寄出的信又读了一遍。'

@@ -29,6 +29,7 @@ export const BUILT_PAGES: readonly BuiltPage[] = [
 /** Each becomes one self-contained `standalone/NAME.js`, with `NAME.css` when it has styles. */
 export const STANDALONE_SCRIPTS: Readonly<Record<string, string>> = existing({
   bridge: 'src/pages/bridge/main.ts',
+  'view-bridge': 'src/pages/decoding/view-bridge.ts',
   'square-model': 'src/pages/squares/model/main.tsx',
   'square-skill': 'src/pages/squares/skill/main.tsx',
   ...Object.fromEntries(hiddenViews().map((markup) => [path.parse(markup).name, markup.replace(/html$/, 'ts')])),

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 
 const BYTES_PER_TURN = 1_048_576
@@ -19,4 +20,14 @@ export async function joinInPieces(chunks: readonly Uint8Array[]): Promise<Buffe
     }
   }
   return joined
+}
+
+/** The hex SHA-256, a little in each turn. */
+export async function sha256InTurns(bytes: Uint8Array): Promise<string> {
+  const hash = createHash('sha256')
+  for (let offset = 0; offset < bytes.length; offset += BYTES_PER_TURN) {
+    if (offset > 0) await nextTurn()
+    hash.update(bytes.subarray(offset, offset + BYTES_PER_TURN))
+  }
+  return hash.digest('hex')
 }

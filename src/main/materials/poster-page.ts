@@ -1,44 +1,27 @@
-import { readFile } from 'node:fs/promises'
 import { pathToFileURL } from 'node:url'
-import type { DesktopHost } from '../../desktop/host.ts'
-import { POSTER_DRAWN } from '../../shared/bridge/materials.ts'
-import { createDisposalStore } from '../../shared/disposal.ts'
 import { createKeyedLock } from '../files/keyed-lock.ts'
-import { type Installation, standalonePath } from '../shell/installation.ts'
+import { createDecodeView, type ViewKind, type ViewNeeds } from '../media-decoding/views/decode-view.ts'
 import type { PosterNeeds } from './video-poster.ts'
 
-const TIME_LIMIT_MS = 30_000
-
-export interface PosterPageNeeds {
-  readonly host: Pick<DesktopHost, 'windows' | 'messages'>
-  readonly installation: Pick<Installation, 'root'>
+const POSTER_VIEW: ViewKind = {
+  name: 'tessaryVideoPoster',
+  page: 'video-poster.html',
+  slots: 1,
+  partition: (jobId) => `tessary-private-video-poster-${jobId}`,
+  timeLimitMs: 30_000,
+  terminates: true,
+  codes: {
+    unavailable: 'VIDEO_POSTER_UNAVAILABLE',
+    timeout: 'VIDEO_POSTER_TIMEOUT',
+    cancelled: 'VIDEO_POSTER_ABORTED',
+    failed: 'VIDEO_POSTER_DECODE',
+  },
 }
 
 /** Each video is decoded in a hidden page of its own, one at a time: a canvas may ask for dozens of posters at once. */
-export function createPosterDrawer({ host, installation }: PosterPageNeeds): PosterNeeds['drawPoster'] {
+export function createPosterDrawer(needs: ViewNeeds): PosterNeeds['drawPoster'] {
+  const view = createDecodeView(needs, POSTER_VIEW)
   const inTurn = createKeyedLock()
-
-  async function draw(videoPath: string): Promise<Uint8Array | null> {
-    const window = host.windows.openHidden({
-      url: pathToFileURL(standalonePath(installation, 'video-poster.html')).href,
-      bridgeScript: await readFile(standalonePath(installation, 'video-poster.js'), 'utf8'),
-      launchArguments: [pathToFileURL(videoPath).href],
-      timeLimitMs: TIME_LIMIT_MS,
-    })
-    const held = createDisposalStore()
-    held.add(window.destroy)
-    return new Promise<Uint8Array | null>((answer) => {
-      const giveUp = () => answer(null)
-      window.loaded.catch(giveUp)
-      held.add(window.on('closed', giveUp))
-      held.add(window.page.on('crashed', giveUp))
-      // Not through the trusted registrar: this page is no document of the application, and is known by its identity.
-      const stopListening = host.messages.listen(POSTER_DRAWN.name, ({ sender }, jpeg) => {
-        if (sender === window.page) answer(jpeg instanceof Uint8Array ? jpeg : null)
-      })
-      held.add(stopListening)
-    }).finally(held.dispose)
-  }
-
-  return (videoPath) => inTurn('poster', () => draw(videoPath))
+  const draw = (address: string) => view.run({ address }, ({ jpeg }) => (jpeg instanceof Uint8Array ? jpeg : null))
+  return (videoPath) => inTurn('poster', () => draw(pathToFileURL(videoPath).href)).catch(() => null)
 }

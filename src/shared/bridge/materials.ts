@@ -1,4 +1,4 @@
-import { message, request, type Result } from './channel.ts'
+import { request, type Result } from './channel.ts'
 
 export const SUPPORTED_MATERIAL_TYPES = ['audio', 'image', 'video', 'document'] as const
 export type MaterialType = (typeof SUPPORTED_MATERIAL_TYPES)[number]
@@ -51,6 +51,3 @@ export const MATERIAL_CHANNELS = Object.freeze({
     Result<{ readonly filePath: string; readonly fileSize: number }>
   >('desktop:save-captured-video-frame', GRANTED),
 })
-
-/** The one message of the hidden page that draws a poster: JPEG bytes, or null for a video that it cannot play. */
-export const POSTER_DRAWN = message<[jpeg: Uint8Array | null]>('desktop:video-poster-drawn')

@@ -1,6 +1,7 @@
 import { type ImageFacts, imageGeometryIssue } from '../../../shared/generation/inputs/input-constraints.ts'
 import type { ReferenceRule } from '../../../shared/generation/inputs/input-profile.ts'
 import { exact, fail, integer } from '../../../shared/generation/run-v2/core.ts'
+import type { MediaDecoding } from '../../media-decoding/media-decoding.ts'
 import { imageOrientation } from './image-orientation.ts'
 
 const MAX_SIDE = 16_384
@@ -11,11 +12,7 @@ interface Size {
   readonly height: number
 }
 
-export interface ImageReader {
-  readonly headerSize: (bytes: Buffer, mimeType: string) => Size
-  /** Checks the container against the encoded size, decodes every pixel and answers the size that came out. */
-  readonly decodeImage: (bytes: Buffer, encoded: Size & { mimeType: string }, signal?: AbortSignal) => Promise<Size>
-}
+export type ImageReader = Pick<MediaDecoding, 'headerSize' | 'decodeImage'>
 
 export function refuseStopped(signal: AbortSignal | undefined): void {
   if (signal?.aborted) fail('REFERENCE_STOPPED')
@@ -37,7 +34,7 @@ export async function captureImageFacts(images: ImageReader, bytes: Buffer, mime
   refuseStopped(signal)
   const { width, height } = images.headerSize(bytes, mimeType)
   const facts = cleanImageFacts({ width, height, orientation: imageOrientation(bytes, mimeType) })
-  const decoded = await images.decodeImage(bytes, { width, height, mimeType }, signal)
+  const decoded = await images.decodeImage(bytes, mimeType, { width, height }, signal, displayedSize(facts))
   refuseStopped(signal)
   // A decoder may or may not apply the orientation.
   const isDecodedAs = (size: Size) => size.width === decoded.width && size.height === decoded.height

@@ -9,7 +9,7 @@ import type {
   ResultRule,
 } from '../../../shared/generation/run-v2/result-rules.ts'
 import { isFiniteNumber } from '../../../shared/values.ts'
-import { IMAGE_LIMITS, MEDIA_LIMITS } from '../../media-decoding/limits.ts'
+import { IMAGE_LIMITS, MEDIA_LIMITS } from '../../../shared/decoding/limits.ts'
 import { assertPrepared, type PreparedRequest, profileOf } from './request.ts'
 
 // No point is spent on a run unless every outcome that its profile admits can be downloaded, decoded and staged.
@@ -69,10 +69,10 @@ function soundsFit(rule: ResultLimitsByKind['audio'], parameters: Parameters): b
   const rate = Math.max(...rule.sampleRatesHz)
   const channels = Math.max(...rule.channels)
   return (
-    duration <= MEDIA_LIMITS.maxAudioDurationMs &&
-    rate <= MEDIA_LIMITS.maxSampleRateHz &&
+    duration <= MEDIA_LIMITS.maxAudioMs &&
+    rate <= MEDIA_LIMITS.maxSampleRate &&
     channels <= MEDIA_LIMITS.maxChannels &&
-    Math.ceil((duration * rate) / 1000) * channels * BYTES_PER_SAMPLE <= MEDIA_LIMITS.maxDecodedAudioBytes
+    Math.ceil((duration * rate) / 1000) * channels * BYTES_PER_SAMPLE <= MEDIA_LIMITS.maxPcmBytes
   )
 }
 
@@ -83,7 +83,7 @@ function mediaFit(rule: MediaRule, { maxTotalAssetBytes }: ResultLimits, paramet
   if (maxTotalAssetBytes === 0 || Math.min(rule.limits.maxAssetBytes, maxTotalAssetBytes) > local.maxBytes) return false
   if (rule.kind === 'audio') return soundsFit(rule.limits, parameters)
   if (!picturesFit(rule.limits, local)) return false
-  return rule.kind === 'image' || longestMs(rule.limits, parameters) <= MEDIA_LIMITS.maxVideoDurationMs
+  return rule.kind === 'image' || longestMs(rule.limits, parameters) <= MEDIA_LIMITS.maxVideoMs
 }
 
 function isDeliverable(rules: readonly ResultRule[], group: ResultLimits, parameters: Parameters): boolean {

@@ -6,14 +6,20 @@ export const IMAGE_LIMITS = Object.freeze({ maxBytes: 64 * MIB, maxPixels: 64 * 
 
 export const MEDIA_LIMITS = Object.freeze({
   maxBytes: 128 * MIB,
-  maxAssets: 8,
   maxGroupBytes: 512 * MIB,
+  maxAssets: 8,
   maxDimension: 4096,
   maxPixels: 4096 * 4096,
-  maxAudioDurationMs: 900_000,
-  maxVideoDurationMs: 120_000,
-  maxSampleRateHz: 192_000,
+  maxVideoMs: 120_000,
+  maxAudioMs: 900_000,
+  /** At `PCM_SAMPLE_BYTES` for each sample and channel. */
+  maxPcmBytes: 256 * MIB,
+  maxSampleRate: 192_000,
   maxChannels: 8,
-  /** At four bytes for each sample and channel. */
-  maxDecodedAudioBytes: 256 * MIB,
+  /** MP3 frames or MP4 samples of one file. */
+  maxSamples: 36_000,
+  /** The life of a media decode view or a frame capture view. */
+  timeoutMs: 60_000,
 })
+
+export const PCM_SAMPLE_BYTES = 4

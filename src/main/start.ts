@@ -4,10 +4,13 @@ import { isRecycleBinIdle } from '../desktop/system/recycle-helper.ts'
 import { registerCanvasStorage } from './canvas-storage/register.ts'
 import { registerCloudRuntime } from './cloud-runtime/register.ts'
 import { registerCloud } from './cloud/register.ts'
+import { createGenerationPriceCatalog } from './generation-delivery/manual/prices/price-catalog.ts'
+import { createManualGenerationV2Runtime } from './generation-delivery/manual/runtime.ts'
 import { registerGenerationDelivery } from './generation-delivery/register.ts'
 import { BUILT_FILE_WORKER_PATH } from './generation-delivery/worker/file-jobs.ts'
 import { createPosterDrawer } from './materials/poster-page.ts'
 import { registerMaterials } from './materials/register.ts'
+import { createMediaDecoding } from './media-decoding/media-decoding.ts'
 import { registerPersonalCanvases } from './personal-canvases/register.ts'
 import { BUILT_WORKER_PATH, createCanvasWorker } from './projects/canvases/canvas-worker.ts'
 import { registerProjects } from './projects/register.ts'
@@ -55,12 +58,14 @@ const shell = registerShell({
 /** Runs once the host is ready and before the first page loads. Each line may use the ones above it. */
 function registerCapabilities(): void {
   registerSettings({ application: host.application, registrar: shell.registrar, settings })
+  const priceCatalog = createGenerationPriceCatalog()
   const cloud = registerCloud({
     ...shell,
     settings,
     deployment: readDeployment(),
     application: { name: host.application.name(), version: installation.version },
     mainPage: () => shell.getMainWindow()?.page,
+    observeCatalog: priceCatalog.observe,
   })
   const cloudRuntime = registerCloudRuntime({
     cloud,
@@ -85,13 +90,24 @@ function registerCapabilities(): void {
     thumbnailCacheRoot: () => locations.startup.thumbnailCacheRoot,
   })
 
+  const decoding = createMediaDecoding({ host, installation })
   const delivery = registerGenerationDelivery({
     ...shell,
     storage,
     guard,
     workerPath: BUILT_FILE_WORKER_PATH,
+    createManualRuntime: (execution) =>
+      createManualGenerationV2Runtime({
+        ...execution,
+        readSettings: settings.readSettingsFromDisk,
+        cloud,
+        storage,
+        priceCatalog,
+        decoding,
+      }),
     pageById: (id) => host.windows.all().find(({ page }) => page.id === id)?.page,
     runDesktopNodeExecution: cloudRuntime.runDesktopNodeExecution.bind(undefined, settings.readSettingsFromDisk),
+    previewDesktopNodePrice: cloudRuntime.previewDesktopNodePrice.bind(undefined, settings.readSettingsFromDisk),
     quoteDesktopNodeExecution: cloudRuntime.quoteDesktopNodeExecution.bind(undefined, settings.readSettingsFromDisk),
   })
   const { reconcileGenerationRoot } = delivery.results

@@ -162,10 +162,14 @@ export function findManualSubmission(
   return record ?? null
 }
 
+/** Leaves out what a copied or restored folder brought along from its earlier place: that must not stop new runs. */
 export function listManualSubmissions(rules: ManualRecordRules, access: SubmissionAccess): readonly Row[] {
   checkAccess(access.guard, 'read')
-  const { records } = readSection(rules, access.request)
-  for (const record of records) checkRecord(access, 'read', record)
+  const rootIdentity = readStorageIdentity(projectRoot(access.request))
+  const records = readSection(rules, access.request).records.filter(
+    (row) => row.target.storageIdentity === rootIdentity,
+  )
+  for (const record of records) checkAccess(access.guard, 'read', record)
   return records
 }
 

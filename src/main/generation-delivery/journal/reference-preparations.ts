@@ -14,15 +14,13 @@ import type {
 
 export const MAX_REFERENCE_RECORDS = 128
 
-type Row = ReferencePreparationRecord
-
 export interface ReferenceStoreNeeds {
   readonly request: StagingRequest
   readonly id: string
-  readonly guard: SectionGuard<Row>
+  readonly guard: SectionGuard<ReferencePreparationRecord>
 }
 
-export interface ReferencePreparationStore {
+export interface ReferencePreparationStore<Row> {
   readonly read: () => Row | null
   readonly capture: (manifest: unknown) => Row
   readonly append: (expectedVersion: number, event: SubmissionEvent) => Row
@@ -33,10 +31,10 @@ export interface ReferencePreparationStore {
   readonly renew: (manifest: unknown, now: number) => void
 }
 
-export function createReferencePreparationStore(
-  rules: ReferenceRecordRules,
+export function createReferencePreparationStore<Row extends ReferencePreparationRecord>(
+  rules: ReferenceRecordRules<Row>,
   { request, id, guard }: ReferenceStoreNeeds,
-): ReferencePreparationStore {
+): ReferencePreparationStore<Row> {
   const isOwn = (record: Row) => record.id === id
 
   function check(kind: 'read' | 'write', record?: Row): void {
@@ -72,7 +70,7 @@ export function createReferencePreparationStore(
     return isChanged ? fail('REFERENCE_CHANGED') : record
   }
 
-  return Object.freeze<ReferencePreparationStore>({
+  return Object.freeze<ReferencePreparationStore<Row>>({
     read: () => snapshot().existing ?? null,
 
     capture(manifest) {

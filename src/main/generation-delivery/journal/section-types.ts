@@ -73,12 +73,12 @@ export interface ReferencePreparationRecord {
   readonly entries: readonly { readonly phase: 'captured' | 'requested' | 'acknowledged' | 'verified' }[]
 }
 
-export interface ReferenceRecordRules {
-  initial(manifest: unknown): ReferencePreparationRecord
-  advance(record: ReferencePreparationRecord, event: SubmissionEvent): ReferencePreparationRecord
-  cleanList(list: unknown): readonly ReferencePreparationRecord[]
+export interface ReferenceRecordRules<Row extends ReferencePreparationRecord = ReferencePreparationRecord> {
+  initial(manifest: unknown): Row
+  advance(record: Row, event: SubmissionEvent): Row
+  cleanList(list: unknown): readonly Row[]
   /** Whether the service has dropped one of the record's uploads by this time. */
-  hasExpired(record: ReferencePreparationRecord, now: number): boolean
+  hasExpired(record: Row, now: number): boolean
   /** Whether one of these stored submissions is neither saved nor settled and sends the record's uploads. */
-  isUsedByUnfinishedRun(record: ReferencePreparationRecord, submissions: readonly unknown[]): boolean
+  isUsedByUnfinishedRun(record: Row, submissions: readonly unknown[]): boolean
 }

@@ -107,6 +107,10 @@ export interface NodeQuote {
 }
 
 export interface PricePreview {
+  /** With `previewRevision` for an estimate from the public prices; an upper bound has `pricingRevision`. */
+  readonly source?: 'catalog-session'
+  readonly previewRevision?: string
+  readonly pricingRevision?: string
   readonly unitLabel?: string
   readonly calculation?: string
   readonly expiresAt?: string

@@ -1,10 +1,11 @@
 import { orNull } from '../../records.ts'
 import { unique, withoutAbsent, type UnknownRecord } from '../../values.ts'
+import { applyDelta } from './commands.ts'
 import { equalValues, isPlainRecord } from './freeze.ts'
 import type { HistoryDirection, HistoryEntry } from './history.ts'
 import { existingSelectionIds, retargetSelection } from './selection.ts'
 import { recordsOf, SCENE_COLLECTIONS, withRecords, type SceneCollection, type SceneRecord } from './snapshot.ts'
-import type { RuntimeNode, SceneSnapshot } from './types.ts'
+import type { RuntimeEdge, RuntimeNode, SceneSnapshot } from './types.ts'
 
 // Commands put whole records back, but a node may have received a paid result since the edit, and results are not in
 // the history. So a step changes only the members that the recorded edit changed, over the live record.
@@ -24,8 +25,10 @@ function mergeFields(live: UnknownRecord, from: UnknownRecord, to: UnknownRecord
   return withoutAbsent(merged)
 }
 
-/** These describe one result together, so an edit of an older result (choosing a version) must not touch a newer one. */
+/** These describe one run and its result together: an older edit (choosing a version) must not touch a newer run. */
 const RESULT_FIELD = /^(generated|generationResult|pendingGenerated|artifact|run|route|visualSummary)/
+/** One of these differs once a run has begun or ended. */
+const RUN_MARKS = ['generatedAt', 'runExecutionKey', 'runStatus']
 
 const isNode = (record: SceneRecord | undefined): record is RuntimeNode => !!record && 'content' in record
 
@@ -38,15 +41,18 @@ function withoutResult(node: RuntimeNode): RuntimeNode {
 
 function mergeRecord(live: SceneRecord, from: SceneRecord, to: SceneRecord): SceneRecord {
   if (live === from) return to
-  const hasNewerResult =
-    isNode(live) && isNode(from) && isNode(to) && live.content.generatedAt !== from.content.generatedAt
-  const [before, after] = hasNewerResult ? [withoutResult(from), withoutResult(to)] : [from, to]
+  const hasNewerRun =
+    isNode(live) && isNode(from) && isNode(to) && RUN_MARKS.some((mark) => live.content[mark] !== from.content[mark])
+  const [before, after] = hasNewerRun ? [withoutResult(from), withoutResult(to)] : [from, to]
   return mergeFields({ ...live }, { ...before }, { ...after }, MERGED_BY_FIELD) as unknown as SceneRecord
 }
 
 /** The fields of one kind mean nothing to another, so a change of kind counts as a removal and a creation. */
 const changesKind = (from: SceneRecord, to: SceneRecord) =>
   isNode(from) && isNode(to) && from.definitionId !== to.definitionId
+
+const hasBothEnds = ({ nodesById, groupsById }: SceneSnapshot, { fromNodeId, toNodeId }: RuntimeEdge) =>
+  nodesById.has(toNodeId) && (nodesById.has(fromNodeId) || groupsById.has(fromNodeId))
 
 /** `from` and `to` are the two sides of the edit as it was recorded, in the step's direction. */
 type StepScenes = Readonly<Record<'live' | 'applied' | 'from' | 'to', SceneSnapshot>>
@@ -61,6 +67,7 @@ export interface RecordedEdit {
 export function recordEdit(entry: HistoryEntry, done: SceneSnapshot): RecordedEdit {
   /** The live records that a step removed, for the step that brings them back. */
   const removedRecords = new Map<string, SceneRecord>()
+  let partedLinks: readonly RuntimeEdge[] = []
   let undone: SceneSnapshot | null = null
 
   // The scene before the transaction will not do: after a drag it already shows the last preview.
@@ -93,14 +100,26 @@ export function recordEdit(entry: HistoryEntry, done: SceneSnapshot): RecordedEd
     return applied.with(upserts, removals)
   }
 
+  /** A link that came with a result (a video's frames) is in no entry: it goes with its node and comes back with it. */
+  function followEnds(live: SceneSnapshot, scene: SceneSnapshot): SceneSnapshot {
+    const lostNode = scene.nodesById.changedKeys(live.nodesById).some((id) => !scene.nodesById.has(id))
+    const rejoined = partedLinks.filter((link) => hasBothEnds(scene, link))
+    partedLinks = lostNode ? [...scene.edgesById.values()].filter((link) => !hasBothEnds(scene, link)) : []
+    return applyDelta(scene, {
+      edgeUpserts: new Map(rejoined.map((link) => [link.id, link])),
+      edgeRemovals: partedLinks.map(({ id }) => id),
+    })
+  }
+
   function merge(direction: HistoryDirection, live: SceneSnapshot, applied: SceneSnapshot): SceneSnapshot {
     undone ??= orNull(revert) ?? applied
     const scenes =
       direction === 'undo' ? { live, applied, from: done, to: undone } : { live, applied, from: undone, to: done }
-    const merged = SCENE_COLLECTIONS.reduce(
+    const restored = SCENE_COLLECTIONS.reduce(
       (scene, collection) => withRecords(scene, collection, mergeCollection(collection, scenes)),
       applied,
     )
+    const merged = followEnds(live, restored)
     // A restored selection carries an old revision, and a kept one may name what the step removed.
     const { selection } = applied
     const ids = existingSelectionIds(selection, merged)

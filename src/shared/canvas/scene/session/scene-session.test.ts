@@ -1,6 +1,7 @@
 import fc from 'fast-check'
 import { describe, expect, test } from 'vitest'
 import { completeRemovalDelta } from '../../connections/removal-delta.ts'
+import { commitDerivedArtifactNodes } from '../../derived/derived-commit.ts'
 import { normalizeCanvasDraft } from '../../draft/canvas-draft.ts'
 import { planNodeRemoval } from '../../layout/removal-plan.ts'
 import { measureMemberBounds } from '../../layout/node-frames.ts'
@@ -88,6 +89,28 @@ test('undoing an older choice of result, or a change of kind, leaves a newer res
   redo()
   redo()
   expect(content()).toEqual(generated)
+})
+
+test('undoing an edit of a failed node leaves the run that began after it', () => {
+  const failed = { runStatus: 'error', runExecutionKey: 'first' } as const
+  const { session, scene, undo } = testSession({ nodes: [testNode('image', 'i', { data: failed })] })
+  const running = { runStatus: 'running', runExecutionKey: 'second' }
+  session.patchNodeContent('i', { prompt: 'fox', runStatus: undefined, runExecutionKey: undefined })
+  session.patchNodeContent('i', running, { persistence: 'persistent-system' })
+  undo()
+  expect(scene().nodesById.get('i')!.content).toMatchObject({ ...running, prompt: '' })
+})
+
+test('a link that came with a result goes with its source and comes back with it', () => {
+  const { session, undo, redo } = testSession()
+  const edges = [testEdge('video', 'frame')]
+  session.insertDraftNode(testNode('video', 'video'))
+  const nodes = [testNode('material', 'frame')]
+  commitDerivedArtifactNodes(session, { sourceNodeId: 'video', sourcePatch: {}, nodes, edges, artifactRuns: [] })
+  undo()
+  expect(session.readDraft()).toMatchObject({ nodes: [{ id: 'frame' }], edges: [] })
+  redo()
+  expect(session.readDraft()).toMatchObject({ nodes: [{ id: 'video' }, { id: 'frame' }], edges })
 })
 
 test('after random edits the draft rebuilds the scene, and undo and redo pass through the very same drafts', () => {

@@ -1,3 +1,4 @@
+import { framesIntersect } from '../../../shared/canvas/layout/frames.ts'
 import { isMediaKind } from '../../../shared/canvas/nodes/node-types.ts'
 import { currentAsset } from '../../../shared/canvas/presentation/generation-presentations.ts'
 import type { PresentedSource } from '../../../shared/canvas/presentation/media-presentations.ts'
@@ -6,6 +7,7 @@ import {
   projectNodePresentation,
 } from '../../../shared/canvas/presentation/node-presentation.ts'
 import type { RuntimeNode, SceneSnapshot, SceneViewport } from '../../../shared/canvas/scene/types.ts'
+import { frameToScreen } from '../../../shared/canvas/scene/viewport.ts'
 import type { Frame, MediaKind } from '../../../shared/canvas/types.ts'
 
 // Tells the main process when a generated file became ready and when a frame showing it was drawn on screen.
@@ -55,11 +57,7 @@ function mediaFactsOf(node: RuntimeNode, scopeKey: string): MediaFacts | undefin
   return { nodeId: node.id, sourceIdentity: presentedSourceIdentity(presentation), digest: asset.contentSha256, kind }
 }
 
-function isOnScreen(frame: Frame, { x, y, zoom, width, height }: View): boolean {
-  const left = frame.x * zoom + x
-  const top = frame.y * zoom + y
-  return left < width && top < height && left + frame.width * zoom > 0 && top + frame.height * zoom > 0
-}
+const isOnScreen = (frame: Frame, view: View) => framesIntersect(frameToScreen(frame, view), { ...view, x: 0, y: 0 })
 
 function dropOldestBeyond(limit: number, keyed: Set<string> | Map<string, unknown>): void {
   const [oldest] = keyed.keys()

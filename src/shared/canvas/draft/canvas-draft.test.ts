@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { connectionId, NODE_TYPES } from '../constants.ts'
+import { testSession } from '../testing.ts'
 import type { NodeKind } from '../types.ts'
 import { normalizeCanvasDraft, readStoredCanvasDraft, rebuildCanvasDraft } from './canvas-draft.ts'
 import { normalizeDraftNode } from './draft-nodes.ts'
@@ -110,16 +111,24 @@ describe('node data', () => {
     referenceMentionHints: { 图1: 'a' },
   }
   const policy = { generationResultPolicy: 'media-result-v1' }
+  const adaptive = { aspectRatio: 'adaptive', adaptiveVisualAspectRatio: '3:4' }
 
   it.each<[NodeKind, object]>([
     ['image', { ...owned, raw: false, seed: -1, chaos: 0, aspectRatioAuthority: 'explicit' }],
-    ['video', { ...owned, ...policy, adaptiveVisualAspectRatio: '3:4', videoInputMode: 'multi_shot' }],
+    ['video', { ...owned, ...policy, ...adaptive, videoInputMode: 'multi_shot' }],
     ['audio', { ...owned, ...policy, audioPitch: 0, authorizedVoiceClone: false, instrumental: true }],
     ['material', { locked: true, imageWidth: 16384, imageHeight: 1 }],
     ['text', { locked: true, title: '' }],
     ['document', { locked: true }],
-  ])('a %s node keeps the fields that runs and layout rely on', (kind, data) => {
-    expect(dataOf(kind, data)).toMatchObject(data)
+  ])('a %s node keeps what runs and layout rely on through load, edit, undo and save', (kind, data) => {
+    const picture = node('picture', 'material', { filePath: '/m/p.png', previewWidth: 360, previewHeight: 480 })
+    const edges = kind === 'video' ? [{ source: 'picture', target: 'n' }] : []
+    const loaded = normalizeCanvasDraft({ nodes: [node('n', kind, data), picture], edges })
+    expect(loaded.nodes[0]!.data).toMatchObject(data)
+    const { session, undo } = testSession(loaded)
+    session.commitNodeEdit('n', { locked: undefined, referenceAnnotation: { name: '主角' } }, { x: 40 })
+    expect(undo().status).toBe('committed')
+    expect(normalizeCanvasDraft(JSON.parse(JSON.stringify(session.flushDraft())))).toEqual(loaded)
   })
 
   it.each<[NodeKind, string, unknown, unknown]>([

@@ -50,8 +50,8 @@ export function normalizeCanvasDraft(stored: unknown, fallbackViewport?: DraftVi
 }
 
 /**
- * Reads a draft without the nodes that are refused and names them. They are gone at the next save: the caller must
- * keep the file's bytes first.
+ * Reads a draft without the nodes that are refused and names them. They are gone at the next save: a caller that
+ * saves must keep the file's bytes first.
  */
 export function readStoredCanvasDraft(stored: unknown, fallbackViewport?: DraftViewport): StoredDraftReading {
   const refusedNodes: RefusedNode[] = []

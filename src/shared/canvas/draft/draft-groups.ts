@@ -1,6 +1,7 @@
 import { asList, asRecord, trimmedText, unique, withoutAbsent } from '../../values.ts'
 import { GROUP_CATEGORIES } from '../constants.ts'
 import { normalizeGroupSurfaceColorId } from '../group-palette.ts'
+import { unionFrames } from '../layout/frames.ts'
 import { groupFrameAround, measureDraftNodeFrame } from '../nodes/size-policies.ts'
 import type { CanvasDraftGroup, CanvasDraftNode, Frame, GroupCategory } from '../types.ts'
 import { choice, flag, nonZero } from './fields.ts'
@@ -35,16 +36,7 @@ export function indexDraftNodes(nodes: readonly CanvasDraftNode[] | DraftNodesBy
 
 /** The rectangle around the frames of some nodes. */
 export function boundsOfNodes(nodes: readonly CanvasDraftNode[]): Frame | undefined {
-  if (nodes.length === 0) return undefined
-  let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity]
-  for (const node of nodes) {
-    const { x, y, width, height } = measureDraftNodeFrame(node)
-    left = Math.min(left, x)
-    top = Math.min(top, y)
-    right = Math.max(right, x + width)
-    bottom = Math.max(bottom, y + height)
-  }
-  return { x: left, y: top, width: right - left, height: bottom - top }
+  return unionFrames(nodes.map((node) => measureDraftNodeFrame(node))) ?? undefined
 }
 
 export function computeDraftGroupBounds(nodesById: DraftNodesById, memberIds: readonly string[]): Frame | undefined {

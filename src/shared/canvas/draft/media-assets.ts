@@ -38,7 +38,6 @@ export function normalizeMediaAsset(stored: unknown, defaultId = 'asset'): Media
   })
 }
 
-/** A damaged origin stays as an empty text: an asset that claimed an origin must not pass as one that never did. */
 export function normalizeMediaAssets(stored: unknown): MediaAsset[] {
   const assets: MediaAsset[] = []
   for (const [index, entry] of asList(stored).entries()) {

@@ -2,7 +2,7 @@ import { compareCodeUnits, trimmedText, unique } from '../../values.ts'
 import type { RuntimeGroup, RuntimeNode, SceneSnapshot } from '../scene/types.ts'
 import type { Frame } from '../types.ts'
 import { equalFrames } from './frames.ts'
-import { measureMemberBounds, type NodeLookup } from './node-frames.ts'
+import { isPlaceableNode, measureMemberBounds, visibleNodeFrame, type NodeLookup } from './node-frames.ts'
 
 const NEW_GROUP_Z_INDEX = -1000
 const DEFAULT_GROUP_TITLE = /^编组\s*(\d+)$/
@@ -13,6 +13,13 @@ export function membersInGroupOrder(scene: NodeLookup, ids: readonly string[]): 
   return unique(ids)
     .flatMap((id) => scene.nodesById.get(id) ?? [])
     .toSorted((a, b) => a.frame.y - b.frame.y || a.frame.x - b.frame.x || compareCodeUnits(a.id, b.id))
+}
+
+/** Null unless the ids are distinct nodes that can be placed. A visible frame starts at the stored frame's corner. */
+export function orderNodesByVisibleFrame(scene: NodeLookup, ids: readonly string[]) {
+  const nodes = membersInGroupOrder(scene, ids)
+  if (nodes.length === 0 || nodes.length !== ids.length || !nodes.every(isPlaceableNode)) return null
+  return Object.freeze(nodes.map((node) => ({ node, visibleFrame: visibleNodeFrame(node) })))
 }
 
 /** The preferred member while it is one, else the first in reading order. */

@@ -3,7 +3,8 @@ import { MAX_GROUP_MEMBERS, NODE_GAP } from '../constants.ts'
 import type { RuntimeGroup, RuntimeNode, SceneSnapshot } from '../scene/types.ts'
 import type { Frame, Point } from '../types.ts'
 import { isValidFrame, moveFrame, unionFrames } from './frames.ts'
-import { isPlaceableNode, measureMemberBounds, visibleNodeFrame } from './node-frames.ts'
+import { orderNodesByVisibleFrame } from './groups.ts'
+import { measureMemberBounds, visibleNodeFrame } from './node-frames.ts'
 import { largest } from './spacing.ts'
 
 export const ARRANGE_MODES = ['grid', 'horizontal', 'vertical'] as const
@@ -162,9 +163,9 @@ export function planGroupArrange(
   mode: string,
 ): GroupArrangePlan | null {
   const memberIds = snapshot.groupsById.get(group.id)?.memberIds ?? []
-  const nodes = memberIds.map((id) => snapshot.nodesById.get(id))
-  if (!nodes.every(isPlaceableNode)) return null
-  const plan = planSelectedLayout({ mode, members: nodes.map(layoutMemberOfNode), gapWorld: NODE_GAP })
+  const members = orderNodesByVisibleFrame(snapshot, memberIds)?.map(({ node }) => layoutMemberOfNode(node))
+  if (!members) return null
+  const plan = planSelectedLayout({ mode, members, gapWorld: NODE_GAP })
   const targetGroupFrame = plan && measureMemberBounds(snapshot, memberIds, plan.targetLogicalFrames)
   return targetGroupFrame && Object.freeze({ ...plan, groupId: group.id, targetGroupFrame })
 }

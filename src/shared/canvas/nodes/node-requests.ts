@@ -8,14 +8,20 @@ import { resultAssetOf } from './aspect-ratio.ts'
 
 const MAX_NODE_ID_LENGTH = 160
 
+export interface ControlledPatchRequest {
+  readonly nodeId?: unknown
+  readonly patch?: unknown
+}
+
 export function createControlledContentPatch(
   definitionId: string,
-  request: { readonly nodeId?: unknown; readonly patch?: unknown },
+  request: ControlledPatchRequest,
+  refusal = 'invalid-controlled-content-patch',
 ) {
   const nodeId = trimmedText(request.nodeId)
   const patch = asRecord(clonePlainData(request.patch))
   if (!nodeId || nodeId.length > MAX_NODE_ID_LENGTH || Object.keys(patch).length === 0) {
-    return Object.freeze({ definitionId, ok: false, reason: 'invalid-controlled-content-patch' } as const)
+    return Object.freeze({ definitionId, ok: false, reason: refusal } as const)
   }
   return deepFreeze({
     definitionId,

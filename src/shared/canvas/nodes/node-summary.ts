@@ -1,5 +1,6 @@
 import { asRecord, isRecord } from '../../values.ts'
-import { NODE_TYPES } from '../constants.ts'
+import { CONTENT_KIND_LABELS } from './display-names.ts'
+import { isMediaKind, nodeKindOfType } from './node-types.ts'
 
 export interface CanvasNodeSummary {
   readonly total: number
@@ -7,24 +8,15 @@ export interface CanvasNodeSummary {
   readonly types: readonly { readonly label: string; readonly count: number }[]
 }
 
-const KIND_LABELS = { image: '图片', video: '视频', audio: '音频', document: '文档' }
-const MATERIAL_LABELS = new Map<unknown, string>(Object.entries(KIND_LABELS))
-const TYPE_LABELS = new Map<unknown, string>([
-  [NODE_TYPES.image, KIND_LABELS.image],
-  [NODE_TYPES.video, KIND_LABELS.video],
-  [NODE_TYPES.audio, KIND_LABELS.audio],
-  [NODE_TYPES.document, KIND_LABELS.document],
-  [NODE_TYPES.text, '文本'],
-  [NODE_TYPES.table, '表格'],
-])
-
 const unreadable = () => new Error('节点信息暂不可读取')
 
 function labelOf(node: unknown): string {
   const { id, type, data } = asRecord(node)
   if (typeof id !== 'string' || typeof type !== 'string') throw unreadable()
-  if (type === NODE_TYPES.material) return MATERIAL_LABELS.get(asRecord(data).kind) ?? '素材'
-  return TYPE_LABELS.get(type) ?? '其他'
+  const kind = nodeKindOfType(type)
+  if (kind !== 'material') return kind ? CONTENT_KIND_LABELS[kind] : '其他'
+  const shown = asRecord(data).kind
+  return isMediaKind(shown) || shown === 'document' ? CONTENT_KIND_LABELS[shown] : '素材'
 }
 
 export function summarizeCanvasNodes(nodes: unknown): CanvasNodeSummary {

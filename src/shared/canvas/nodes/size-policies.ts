@@ -1,5 +1,6 @@
-import { asRecord, clamp, finiteOr, isFiniteNumber } from '../../values.ts'
+import { asRecord, clamp, finiteOr } from '../../values.ts'
 import { GROUP_MINIMUM_SIZE, GROUP_PADDING, NODE_GAP } from '../constants.ts'
+import { positive } from '../draft/fields.ts'
 import { tableFrameSize } from '../table/metrics.ts'
 import type { CanvasDraftNode, Frame, NodeKind, Point, Size } from '../types.ts'
 import { parseAspectRatio, presentedAspectRatio, sizeRatio } from './aspect-ratio.ts'
@@ -43,9 +44,6 @@ export const SIZE_POLICIES: Readonly<Record<NodeKind, SizePolicy>> = Object.free
   audio: Object.freeze({ default: defaultNodeFrames.audio, resize: 'fixed' }),
 })
 
-export const usableSize = (value: unknown): number | undefined =>
-  isFiniteNumber(value) && value > 0 ? value : undefined
-
 function sizeForRatio(ratio: number, longSide: number): Size {
   const shortSide = Math.max(MEDIA_MINIMUM_SIDE, Math.round(ratio >= 1 ? longSide / ratio : longSide * ratio))
   return ratio >= 1 ? { width: longSide, height: shortSide } : { width: shortSide, height: longSide }
@@ -69,8 +67,8 @@ export function draftNodeStyle(kind: NodeKind, storedStyle: unknown, data: unkno
   const fallback = SIZE_POLICIES[kind].default
   const { previewWidth, previewHeight } = asRecord(data)
   const wanted = kind === 'material' ? { width: previewWidth, height: previewHeight } : asRecord(storedStyle)
-  const width = usableSize(wanted.width) ?? fallback.width
-  const height = usableSize(wanted.height) ?? fallback.height
+  const width = positive(wanted.width) ?? fallback.width
+  const height = positive(wanted.height) ?? fallback.height
   switch (kind) {
     case 'table':
       return tableFrameSize(data)
@@ -119,7 +117,7 @@ export function measureDraftNodeFrame(node: CanvasDraftNode, measured: Partial<S
     return { ...position, ...draftNodeStyle(kind, node.style, node.data) }
   }
   const side = (key: keyof Size) =>
-    usableSize(measured[key]) ?? usableSize(node.style?.[key]) ?? SIZE_POLICIES[kind].default[key]
+    positive(measured[key]) ?? positive(node.style?.[key]) ?? SIZE_POLICIES[kind].default[key]
   return { ...position, width: side('width'), height: side('height') }
 }
 
@@ -128,8 +126,8 @@ export function measureMaterialDraftFrame(node: Pick<CanvasDraftNode, 'position'
   const fallback = defaultNodeFrames[data.kind === 'audio' ? 'audio' : 'material']
   return {
     ...normalizeDraftPosition(node.position),
-    width: usableSize(node.style?.width) ?? usableSize(data.previewWidth) ?? fallback.width,
-    height: usableSize(node.style?.height) ?? usableSize(data.previewHeight) ?? fallback.height,
+    width: positive(node.style?.width) ?? positive(data.previewWidth) ?? fallback.width,
+    height: positive(node.style?.height) ?? positive(data.previewHeight) ?? fallback.height,
   }
 }
 

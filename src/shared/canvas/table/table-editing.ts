@@ -20,7 +20,6 @@ export function readTableContent(node: KindedNode | null | undefined): TableNode
 
 export const canAddTableColumn = (table: TableNodeData): boolean => table.columns.length < MAX_TABLE_COLUMNS
 export const canAddTableRow = (table: TableNodeData): boolean => table.rows.length < MAX_TABLE_ROWS
-export const isEmptyTableRow = (row: TableRow): boolean => Object.values(row.cells).every((cell) => !cell.trim())
 
 function unusedId(items: readonly { readonly id: string }[], idAt: (index: number) => string): string {
   const taken = new Set(items.map(({ id }) => id))

@@ -1,7 +1,12 @@
 import { asText, finiteOr, type UnknownRecord } from '../../../values.ts'
 import { NODE_DEFINITION_IDS } from '../../constants.ts'
+import { materialDisplayUrl } from '../../draft/media-paths.ts'
 import { resultAssetOf } from '../../nodes/aspect-ratio.ts'
-import { createControlledContentPatch, createMediaSessionRequest } from '../../nodes/node-requests.ts'
+import {
+  createControlledContentPatch,
+  createMediaSessionRequest,
+  type ControlledPatchRequest,
+} from '../../nodes/node-requests.ts'
 import { isMediaKind } from '../../nodes/node-types.ts'
 import type { MediaKind } from '../../types.ts'
 import { freezeDeep } from '../freeze.ts'
@@ -41,7 +46,7 @@ export const materialNodeDefinition = freezeDeep({
       definitionId: NODE_DEFINITION_IDS.material,
       displayName: mediaDisplayName(content, MATERIAL_NAME),
       frame,
-      hasPresentation: Boolean(asText(content.objectUrl) || asText(content.thumbnailPath)),
+      hasPresentation: Boolean(materialDisplayUrl(content) || asText(content.thumbnailPath)),
       kind: 'content',
       mediaKind: mediaKindOf(content),
       sourceMissing: content.sourceMissing === true,
@@ -64,7 +69,7 @@ export const materialNodeDefinition = freezeDeep({
       sourceMissing: content.sourceMissing === true,
       ...summarizeAnnotations(content),
     }),
-  controlledCommandFactory: (request: Parameters<typeof createControlledContentPatch>[1]) =>
+  controlledCommandFactory: (request: ControlledPatchRequest) =>
     createControlledContentPatch(NODE_DEFINITION_IDS.material, request),
   resourceBudget: MEDIA_BUDGET,
   fallback: { ...PRESERVING_FALLBACK, recovery: 'retain-resource-references-and-artifact-fields' },

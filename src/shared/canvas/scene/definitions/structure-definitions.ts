@@ -1,7 +1,8 @@
 import { asList, asRecord, asText, finiteOr, type UnknownRecord } from '../../../values.ts'
 import { NODE_DEFINITION_IDS, TABLE_BODY_TOP, TABLE_ROW_OUTPUT_PREFIX } from '../../constants.ts'
+import { createControlledContentPatch, type ControlledPatchRequest } from '../../nodes/node-requests.ts'
 import { tableRowHeight } from '../../table/metrics.ts'
-import { freezeDeep, isPlainRecord } from '../freeze.ts'
+import { freezeDeep } from '../freeze.ts'
 import {
   boundedText,
   commonMembers,
@@ -86,23 +87,8 @@ export function listTableRowOutputPorts({ content, frame }: DefinedNode, scrollO
   })
 }
 
-export function createControlledTablePatch(request: { readonly nodeId?: unknown; readonly patch?: unknown }) {
-  const definitionId = NODE_DEFINITION_IDS.table
-  const nodeId = boundedText(request.nodeId, NODE_ID_LENGTH)
-  const patch = isPlainRecord(request.patch) ? freezeDeep(request.patch) : {}
-  if (!nodeId || Object.keys(patch).length === 0) {
-    return Object.freeze({ definitionId, ok: false, reason: 'invalid-controlled-table-patch' } as const)
-  }
-  return Object.freeze({
-    definitionId,
-    kind: 'patch-node-content',
-    nodeId,
-    ok: true,
-    patch,
-    persistence: 'persistent-user',
-    requiresControlledAdapter: true,
-  } as const)
-}
+export const createControlledTablePatch = (request: ControlledPatchRequest) =>
+  createControlledContentPatch(NODE_DEFINITION_IDS.table, request, 'invalid-controlled-table-patch')
 
 export const tableNodeDefinition = freezeDeep({
   ...structureMembers('table', ({ title, columns, rows }) => ({

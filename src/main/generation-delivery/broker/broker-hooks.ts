@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { normalizeCanvasDraft } from '../../../shared/canvas/draft/canvas-draft.ts'
+import { readStoredCanvasDraft } from '../../../shared/canvas/draft/canvas-draft.ts'
 import { readCanvasV3GenerationInputSignatureFromSaved } from '../../../shared/generation/requests/from-saved.ts'
 import { isOneOf } from '../../../shared/values.ts'
 import type { CanvasStorageRuntime } from '../../canvas-storage/runtime.ts'
@@ -31,7 +31,7 @@ export function createBrokerHooks(needs: BrokerHookNeeds): BrokerHooks {
     if (!targetChange) return
     const canvas = findCanvas(files.read(lease).payload)
     if (!findNode(canvas, lease.nodeId)) return targetChange(lease, 'node-deleted')
-    const signature = readCanvasV3GenerationInputSignatureFromSaved(normalizeCanvasDraft(canvas), lease.nodeId)
+    const signature = readCanvasV3GenerationInputSignatureFromSaved(readStoredCanvasDraft(canvas).draft, lease.nodeId)
     if (signature !== lease.inputSignature) targetChange(lease, 'input-changed')
   }
 

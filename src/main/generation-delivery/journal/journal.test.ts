@@ -1,19 +1,15 @@
 import { describe, expect, it } from 'vitest'
+import { HEX, IMAGE_PROFILE } from '../../../shared/generation/testing.ts'
 import { temporaryFolder } from '../../files/testing.ts'
+import { MANUAL_RECORD_RULES } from '../../generation-run-v2/delivery/manual-record.ts'
+import { APPROVAL, preparedFor, PREVIEW, QUOTE, START, TARGET } from '../../generation-run-v2/testing.ts'
 import { jsonOf, putFile } from '../../projects/testing.ts'
 import { journalFilePath, readStorageIdentity } from '../staging/staging-paths.ts'
 import { normalizeJournalDocument } from './journal-schema.ts'
 import { createManualSubmissionStore, retireUnsubmittedManualPreviews } from './manual-submissions.ts'
 import { readDocument, withEntries, writeDocument } from './pending-document.ts'
 import { createReferencePreparationStore } from './reference-preparations.ts'
-import type {
-  ManualApproval,
-  ManualGenerationTarget,
-  ManualRecordRules,
-  ManualSubmissionRecord,
-  ReferencePreparationRecord,
-  ReferenceRecordRules,
-} from './section-types.ts'
+import type { ReferencePreparationRecord, ReferenceRecordRules } from './section-types.ts'
 import type { GenerationPendingEntry } from './types.ts'
 
 const file = {
@@ -96,39 +92,33 @@ describe('the pending journal', () => {
 })
 
 it('moves a manual submission only at its version, through its approval, and retires mere previews', () => {
-  const rules: ManualRecordRules = {
-    SCHEMA: 'plain',
-    AUTHORIZED_SCHEMA: 'authorized',
-    clean: (record) => record as ManualSubmissionRecord,
-    cleanList: (list) => list as ManualSubmissionRecord[],
-    cleanTarget: (target) => target as ManualGenerationTarget,
-    cleanApproval: (approval) => approval as ManualApproval,
-    initial: () => ({ version: 0 }),
-    advance: ({ version }) => ({ version: version + 1 }),
-    complete: (record) => record,
-    isDispatchedOrInRecovery: () => false,
-    hasSavedOutcome: () => false,
-  }
+  const rules = MANUAL_RECORD_RULES
   const access = { request: { projectFolderPath: temporaryFolder() }, guard: () => true }
-  const storeOf = (
-    generationAttemptId: string,
-    storageIdentity: string = readStorageIdentity(access.request.projectFolderPath),
-  ) =>
+  const root = readStorageIdentity(access.request.projectFolderPath)
+  const storeOf = (generationAttemptId: string, storageIdentity: string = root) =>
     createManualSubmissionStore(rules, {
       ...access,
-      target: rules.cleanTarget({ generationAttemptId, storageIdentity }),
+      now: () => START,
+      target: { ...TARGET, generationAttemptId, storageIdentity },
     })
-  const capture = { prepared: {}, accountDigest: '', preview: {} }
-  const store = storeOf('paid')
-  store.capture(capture)
-  storeOf('preview').capture(capture)
+  const captureOf = (clientRunId: string) => ({
+    prepared: preparedFor(IMAGE_PROFILE, { clientRunId }),
+    accountDigest: HEX,
+    preview: PREVIEW,
+  })
+  const store = storeOf('run-1')
+  store.capture(captureOf('run-1'))
+  storeOf('preview').capture(captureOf('preview'))
+  store.append(0, { type: 'quote-claimed', ordinal: 1 })
+  store.append(1, { type: 'quoted', quote: QUOTE })
 
-  expect(() => store.capture(capture)).toThrow('MANUAL_ATTEMPT_EXISTS')
-  expect(() => store.append(0, { type: 'approved' })).toThrow('MANUAL_APPROVAL_REQUIRED')
-  expect(() => store.approve(0, { at: Number.MAX_SAFE_INTEGER, quoteDigest: '' })).toThrow('MANUAL_APPROVAL')
-  expect(store.approve(0, { at: 1, quoteDigest: '' }).state.version).toBe(1)
-  expect(() => store.append(0, { type: 'dispatch-requested' })).toThrow('MANUAL_JOURNAL_CONFLICT')
-  expect(() => storeOf('paid', '0:0').read()).toThrow('MANUAL_ROOT_CHANGED')
+  expect(() => store.capture(captureOf('run-1'))).toThrow('MANUAL_ATTEMPT_EXISTS')
+  expect(() => store.append(2, { type: 'approved' })).toThrow('MANUAL_APPROVAL_REQUIRED')
+  expect(() => store.approve(2, { ...APPROVAL, at: START + 1 })).toThrow('MANUAL_APPROVAL')
+  expect(() => store.approve(2, { ...APPROVAL, userChargeLimitPoints: '1' })).toThrow('MANUAL_APPROVAL')
+  expect(store.approve(2, APPROVAL).state.version).toBe(3)
+  expect(() => store.append(2, { type: 'dispatch-requested' })).toThrow('MANUAL_JOURNAL_CONFLICT')
+  expect(() => storeOf('run-1', '0:0').read()).toThrow('MANUAL_ROOT_CHANGED')
   expect(retireUnsubmittedManualPreviews(rules, { ...access, shouldRetire: () => true })).toEqual(['preview'])
   expect(readDocument(access.request).value).toMatchObject({ version: 5, submissions: [store.read()] })
 })

@@ -5,6 +5,7 @@ import {
   compileGenerationRunSelection,
   selectGenerationRunProfile,
 } from '../../src/main/generation-run-v2/input/selection.ts'
+import type { PinnedReference } from '../../src/main/generation-run-v2/input/types.ts'
 import { freezeNegotiatedGenerationCatalogModel } from '../../src/main/generation-run-v2/records/catalog-freeze.ts'
 import { type PreparedRequest, prepareRequest } from '../../src/main/generation-run-v2/records/request.ts'
 import { knownTask } from '../../src/main/generation-run-v2/records/submission-events.ts'
@@ -16,6 +17,7 @@ import { createSubmissionRunner, type RunOptions } from '../../src/main/generati
 import { memoryPort } from '../../src/main/generation-run-v2/testing.ts'
 import { poolItemIdOf, poolWithCatalog } from '../../src/pages/app/state/model-catalog.ts'
 import type { Fault } from '../../src/service/control/faults.ts'
+import { writePicture } from '../../src/service/media/picture.ts'
 import { writeWav } from '../../src/service/media/sound.ts'
 import {
   createDefaultAudioNode,
@@ -28,7 +30,7 @@ import { generationNode, graphInto } from '../../src/shared/generation/requests/
 import { PATH as PRICE_BOUND_PATH, requestFor } from '../../src/shared/generation/run-v2/price-bound.ts'
 import { type GenerationRunV2Result, RUN_ROOT } from '../../src/shared/generation/run-v2/replies.ts'
 import type { RequestBody } from '../../src/shared/generation/run-v2/request-body.ts'
-import { asList, asRecord } from '../../src/shared/values.ts'
+import { asList, asRecord, type UnknownRecord } from '../../src/shared/values.ts'
 import { connectSignedIn } from './connection.ts'
 
 const PROTOCOLS = {
@@ -42,6 +44,19 @@ const LOOKUP = { method: 'GET', path: `${RUN_ROOT}/by-client-id/*` }
 const TASK_READ = { method: 'GET', path: `${RUN_ROOT}/tasks/*` }
 const PAINTER = 'tessary-image-cloud'
 const POLL_PAUSE_MS = 2000
+
+const SAMPLES = {
+  image: async () => ({
+    mimeType: 'image/png',
+    bytes: await writePicture({ width: 64, height: 64, prompt: '', seed: 'reference' }, 'png'),
+  }),
+  audio: async () => ({ mimeType: 'audio/wav', bytes: writeWav('recording', 4).bytes }),
+}
+
+interface NodeChanges extends UnknownRecord {
+  /** The references that lead into the node. */
+  readonly linked?: readonly (keyof typeof SAMPLES)[]
+}
 
 /** The real clients against the local service, on one clock that the test may put forward. */
 async function start() {
@@ -67,29 +82,15 @@ async function start() {
     await cloud.getCloudModelCatalog(session(), PROTOCOLS),
   )
 
-  async function uploadRecording(sourceIndex: number) {
-    const { bytes } = writeWav('recording', 4)
-    const { assetId } = await modelHttp.uploadMedia({ appId, type: 'audio', mimeType: 'audio/wav', bytes })
+  async function upload(kind: keyof typeof SAMPLES, sourceIndex: number): Promise<PinnedReference> {
+    const { assetId } = await modelHttp.uploadMedia({ appId, type: kind, ...(await SAMPLES[kind]()) })
     const { asset } = await get(`/runtime/assets/${assetId}/metadata?inputMediaProtocol=runtime-media-input-v1`)
-    const facts = {
-      sha256: String(asRecord(asset).sha256),
-      mimeType: 'audio/wav',
-      sizeBytes: bytes.length,
-      durationMs: 4000,
-    }
-    return {
-      sourceIndex,
-      sourceAssetId: 'recording',
-      assetId,
-      kind: 'audio',
-      ...facts,
-      width: null,
-      height: null,
-    } as const
+    const { id: _id, type: _type, expiresAt: _expiresAt, ...facts } = asRecord(asset)
+    return { sourceIndex, sourceAssetId: `source-${sourceIndex}`, assetId, kind, ...facts } as PinnedReference
   }
 
   /** What a new node of this model sends once it has a prompt, within the service's price bound. */
-  async function prepare(modelId: string, changes: object = {}): Promise<PreparedRequest> {
+  async function prepare(modelId: string, { linked = [], ...changes }: NodeChanges = {}): Promise<PreparedRequest> {
     const entry = asList(catalog.models).find((model) => asRecord(model).id === modelId)
     const catalogModel = freezeNegotiatedGenerationCatalogModel(
       entry,
@@ -111,7 +112,7 @@ async function start() {
       model: { pool },
       workflowScopeKey: 'scope',
     })
-    const pinnedReferences = transcriptSource ? [await uploadRecording(0)] : []
+    const pinnedReferences = await Promise.all(linked.map(upload))
     const referenceAssets = pinnedReferences.map(({ sourceAssetId: id, kind: type }) => ({ id, type }))
     const input = {
       request: { ...saved.request, referenceAssets },
@@ -154,7 +155,7 @@ async function start() {
 }
 
 describe('a new node of each v2 model', () => {
-  it.each<[string, object, string, object[]]>([
+  it.each<[string, NodeChanges, string, object[]]>([
     [PAINTER, {}, '3', [{ role: 'main', asset: { width: 1024, height: 1024 } }]],
     ['tessary-image-cloud-pro', { lineId: 'off-peak', aspectRatio: '21:9' }, '4.2', [{ asset: { kind: 'image' } }]],
     [
@@ -166,8 +167,22 @@ describe('a new node of each v2 model', () => {
     ['tessary-video-cloud', {}, '13', [{ asset: { height: 720, durationMs: 5000, hasAudio: true } }]],
     ['tessary-torvaline-s1', { audioFormat: 'wav' }, '0.2', [{ asset: { mimeType: 'audio/wav' } }]],
     ['tessary-music-cloud', {}, '6', [{ asset: { mimeType: 'audio/mpeg' } }]],
-    ['tessary-transcribe-cloud', {}, '0.2', [{ role: 'transcript' }]],
-  ])('%s fits one profile, and runs for exactly its quote', async (modelId, changes, price, outputs) => {
+    [PAINTER, { linked: ['image', 'image'] }, '3', [{ role: 'main' }]],
+    ['tessary-image-imagine', { linked: ['image'], imageWeight: 2 }, '8', [{}, {}, {}, {}]],
+    [
+      'tessary-video-cloud',
+      { linked: ['image', 'image'], videoInputMode: 'first_last_frame' },
+      '13',
+      [{ role: 'main' }],
+    ],
+    [
+      'tessary-video-cloud',
+      { linked: ['image', 'audio'], durationId: '8s' },
+      '20.8',
+      [{ asset: { durationMs: 8000 } }],
+    ],
+    ['tessary-transcribe-cloud', { linked: ['audio'] }, '0.2', [{ role: 'transcript' }]],
+  ])('%s with %j fits one profile, and runs for exactly its quote', async (modelId, changes, price, outputs) => {
     const { prepare, approved, spent } = await start()
     const { quote, run, state } = await approved(await prepare(modelId, changes))
     expect(quote.quote).toMatchObject({ quoteKind: 'exact', exactUserChargePoints: price })
@@ -179,7 +194,7 @@ describe('a new node of each v2 model', () => {
   it('pays a spec billed by tokens for what it used, below its upper bound', async () => {
     const { prepare, approved, spent } = await start()
     const { quote, run, state } = await approved(
-      await prepare('tessary-transcribe-cloud', { specId: 'transcribe-precise' }),
+      await prepare('tessary-transcribe-cloud', { linked: ['audio'], specId: 'transcribe-precise' }),
     )
     await run()
     expect(quote.quote).toMatchObject({ quoteKind: 'upper_bound', userChargeLimitPoints: '4.2' })

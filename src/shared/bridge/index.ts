@@ -12,6 +12,7 @@ import { SETTINGS_CHANNELS } from './settings.ts'
 import { PERFORMANCE_CHANNELS } from './performance.ts'
 import { SHELL_CHANNELS } from './shell.ts'
 import { USER_FILES_CHANNELS } from './user-files.ts'
+import { VIDEO_FRAME_CHANNELS } from './video-frames.ts'
 
 /** Every channel that the bridge passes on as a method of the same name: one line for each capability. */
 export const BRIDGE_CHANNELS = Object.freeze({
@@ -27,6 +28,7 @@ export const BRIDGE_CHANNELS = Object.freeze({
   ...USER_FILES_CHANNELS,
   ...PERFORMANCE_CHANNELS,
   ...GENERATION_CHANNELS,
+  ...VIDEO_FRAME_CHANNELS,
   ...ASSISTANT_CHANNELS,
 })
 

@@ -31,6 +31,11 @@ export interface WorkspaceRuntime {
   readonly persistCanvasArtifactsAvailable: boolean
   readonly editorProjectTitle: string
   readonly activeWorkflowTitle: string
+  readonly onV2GenerationWorkflowActivity?: (activity: {
+    readonly scopeKey: string
+    readonly workflowTitle: string
+    readonly status: 'running' | 'settled'
+  }) => void
 }
 
 /** What the application gives the workspace: one record for as long as one canvas is shown. */

@@ -1,0 +1,113 @@
+import type { LocalFrameTarget } from '../../shared/bridge/video-frames.ts'
+import { type OriginalVideoSelection, selectOriginalVideo } from '../../shared/canvas/derived/media-source.ts'
+import { onlyWithId } from '../../shared/canvas/derived/proofs.ts'
+import { errorCode } from '../../shared/errors.ts'
+import { asList, asRecord, type UnknownRecord } from '../../shared/values.ts'
+import type { WorkflowPayload } from '../../shared/workflow-payload.ts'
+import { storageIdentityOf } from '../canvas-storage/identity/snapshot.ts'
+import type { CanvasStorageRuntime } from '../canvas-storage/runtime.ts'
+import type { OwnedRequest } from '../canvas-storage/sources/references.ts'
+import type { CanvasStorageContext, StorageGrantContext } from '../canvas-storage/types.ts'
+import { samePath } from '../files/paths.ts'
+import { findCanvas, recordsOf } from '../generation-delivery/results/saved-canvas.ts'
+import { getWorkflowFilePath, strictReadWorkflowFile } from '../projects/canvases/canvas-file.ts'
+import type { PageEvent } from '../shell/trusted-ipc.ts'
+import { fail } from './failures.ts'
+import { createFrameStore, type LocalFrameStore } from './frame-store.ts'
+import { cleanTarget, isSameValue } from './operation-record.ts'
+
+export type FrameStorage = Pick<
+  CanvasStorageRuntime,
+  | 'resolveGrantedCanvasContext'
+  | 'currentCanvasScope'
+  | 'prepareGrantedExecutionRoot'
+  | 'assertGenerationPreparationContext'
+>
+
+export interface FrameSource {
+  readonly node: UnknownRecord
+  readonly selection: OriginalVideoSelection
+  readonly payload: WorkflowPayload
+}
+
+export interface FrameRootContext {
+  readonly request: OwnedRequest
+  readonly target: LocalFrameTarget
+  readonly rootPath: string
+  /** Throws once the page has left the canvas; called before every write. */
+  readonly guard: () => true
+  /** Absent when the step names no operation. */
+  readonly store?: LocalFrameStore
+  readonly read: () => WorkflowPayload
+  readonly readSource: (nodeId: string) => FrameSource
+}
+
+export interface FrameCanvasOwner {
+  readonly target: LocalFrameTarget
+  /** Runs one synchronous step while the canvas root is held. */
+  readonly withRoot: <Value>(
+    operationId: string,
+    step: (context: FrameRootContext) => Value,
+    referenceAssets?: readonly UnknownRecord[],
+  ) => Promise<Value>
+}
+
+export const isFromMainFrame = ({ sender, frame }: PageEvent) => frame === sender.mainFrame()
+
+function targetOf({
+  rootIdentity,
+  storageKind,
+  canvasId,
+  workflowFileName,
+}: StorageGrantContext | CanvasStorageContext) {
+  return cleanTarget({ storageIdentity: storageIdentityOf(rootIdentity), storageKind, canvasId, workflowFileName })
+}
+
+function findSource(payload: WorkflowPayload, nodeId: string): FrameSource {
+  const { nodes, groups } = findCanvas(payload)
+  const node = onlyWithId(nodes, nodeId) ?? fail('SOURCE_UNAVAILABLE')
+  const isInLockedGroup = recordsOf(groups).some(({ locked, nodeIds }) => locked && asList(nodeIds).includes(nodeId))
+  if (asRecord(node.data).locked || isInLockedGroup) fail('SOURCE_LOCKED')
+  return { node, selection: selectOriginalVideo(node), payload }
+}
+
+/** Binds frame work to the canvas that the page shows under this grant. */
+export function createFrameCanvasOwner(storage: FrameStorage, event: PageEvent, rootGrantId: string): FrameCanvasOwner {
+  if (!isFromMainFrame(event)) fail('SENDER')
+  const granted = storage.resolveGrantedCanvasContext({ rootGrantId }, event)
+  if (!storage.currentCanvasScope(event)) fail('SCOPE')
+  const { rootPath } = granted
+  const target = targetOf(granted)
+  const read = () => strictReadWorkflowFile(getWorkflowFilePath(rootPath, target.workflowFileName)).payload
+
+  function contextOf(operationId: string, request: OwnedRequest, prepared: CanvasStorageContext): FrameRootContext {
+    if (!isSameValue(targetOf(prepared), target) || !samePath(prepared.rootPath, rootPath)) fail('SCOPE')
+    function guard(): true {
+      storage.assertGenerationPreparationContext(prepared)
+      const now = storage.resolveGrantedCanvasContext({ rootGrantId }, event, { holdsGate: true })
+      return (now.epoch === prepared.epoch && now.locatorKey === prepared.locatorKey) || fail('SCOPE')
+    }
+    const store = operationId ? createFrameStore({ request, target, operationId, guard }) : undefined
+    return { request, target, rootPath, guard, store, read, readSource: (nodeId) => findSource(read(), nodeId) }
+  }
+
+  return Object.freeze<FrameCanvasOwner>({
+    target,
+    async withRoot(operationId, step, referenceAssets) {
+      // The storage turns whatever a step throws into a sentence of its own.
+      let stepFailure: unknown
+      const root = await storage.prepareGrantedExecutionRoot(event, { rootGrantId, referenceAssets }, (...prepared) => {
+        try {
+          const value = step(contextOf(operationId, ...prepared))
+          return value instanceof Promise ? fail('ASYNC_ROOT_OPERATION') : value
+        } catch (failure) {
+          stepFailure = failure
+          throw failure
+        }
+      })
+      if ('prepared' in root) return root.prepared
+      if (errorCode(stepFailure)?.startsWith('LOCAL_FRAME_')) throw stepFailure
+      return fail('STORAGE_REJECTED')
+    },
+  })
+}

@@ -23,7 +23,10 @@ import { readInstallation } from './shell/installation.ts'
 import { prepareLaunch } from './shell/launch/launch.ts'
 import { registerShell } from './shell/register.ts'
 import { prepareStorageLocations } from './storage-locations/register.ts'
+import { registerStorageOverviewIpc } from './storage-locations/requests/handlers.ts'
 import { registerUserFiles } from './user-files/register.ts'
+import { createFrameCapture } from './video-frames/capture-view.ts'
+import { registerVideoFrames } from './video-frames/register.ts'
 
 const host = createDesktopHost()
 const installation = readInstallation(import.meta.url)
@@ -111,6 +114,7 @@ function registerCapabilities(): void {
     quoteDesktopNodeExecution: cloudRuntime.quoteDesktopNodeExecution.bind(undefined, settings.readSettingsFromDisk),
   })
   const { reconcileGenerationRoot } = delivery.results
+  registerVideoFrames({ ...shell, storage, captureVideoFrames: createFrameCapture({ host, installation }) })
 
   const canvasWorker = createCanvasWorker({ workerPath: BUILT_WORKER_PATH })
   const personal = registerPersonalCanvases({
@@ -121,10 +125,13 @@ function registerCapabilities(): void {
     locations,
     worker: canvasWorker,
     isRecycleBinIdle,
+    notifyStorageChanged: locations.notices.notify,
+    verifyPersonalMigrationRehydrate: locations.migration.canRehydratePersonalCutover,
     reconcilePendingResults: (personalRecord) =>
       reconcileGenerationRoot({ kind: 'personal', rootPath: personalRecord.rootPath, personalRecord }),
   })
   delivery.results.bindPersonalCanvases(personal.managedCanvasLifecycle)
+  registerStorageOverviewIpc({ ...shell, host, settings, locations, personal })
   registerProjects({
     ...shell,
     host,

@@ -1,6 +1,7 @@
 import { fail } from '../../shared/generation/run-v2/core.ts'
 import { clean as cleanManualRecord, MANUAL_RECORD_RULES } from '../generation-run-v2/delivery/manual-record.ts'
 import { open as openObservations } from '../generation-run-v2/records/observation-file.ts'
+import { cleanList as cleanFrameRecords } from '../video-frames/operation-record.ts'
 import type { ManualRecordRules, ReferenceRecordRules } from './journal/section-types.ts'
 import { REFERENCE_RECORD_RULES } from './manual/records/record-states.ts'
 
@@ -22,6 +23,7 @@ export interface RecordRules {
 export const RECORD_RULES = Object.freeze<RecordRules>({
   manualRecords: MANUAL_RECORD_RULES,
   referenceRecords: REFERENCE_RECORD_RULES,
+  frameRecords: { cleanList: cleanFrameRecords },
   readExecutionObservation: (rootPath, row, guard) => openObservations(rootPath, guard).get(cleanManualRecord(row)),
 })
 

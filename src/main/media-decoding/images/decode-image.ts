@@ -4,7 +4,15 @@ import type { PixelSize } from '../../../shared/decoding/jobs.ts'
 import { IMAGE_LIMITS } from '../../../shared/decoding/limits.ts'
 import { codedError, errorCode } from '../../../shared/errors.ts'
 import type { DecodeWebp } from '../views/webp-view.ts'
-import { boundedHeader, checkSides, startsAsJpeg, startsAsPng, startsAsWebp, tagAt } from './image-header.ts'
+import {
+  boundedHeader,
+  checkSides,
+  isSameSize,
+  startsAsJpeg,
+  startsAsPng,
+  startsAsWebp,
+  tagAt,
+} from './image-header.ts'
 
 /** `expected` is the size in the header; `decodedSize` what a WebP picture measures once its orientation is applied. */
 export type DecodeImage = (
@@ -60,11 +68,19 @@ export function createImageDecoder({ images, decodeWebp }: ImageDecoderNeeds): D
     return { width, height }
   }
 
+  /** Not every web engine applies a WebP picture's orientation, so its stored size is a sound outcome too. */
+  function decodeTurnedWebp(bytes: Buffer, stored: PixelSize, turned: PixelSize, signal?: AbortSignal) {
+    return decodeWebp(bytes, turned, signal).catch((failure: unknown) => {
+      if (isSameSize(stored, turned) || errorCode(failure) !== 'IMAGE_RUN_IMAGE_DECODE') throw failure
+      return decodeWebp(bytes, stored, signal)
+    })
+  }
+
   return async (bytes, mimeType, expected, signal, decodedSize = expected) => {
     const isWhole = CONTAINERS.get(mimeType)
     if (!isWhole) throw codedError('IMAGE_RUN_IMAGE_TYPE')
     if (!isWhole(bytes)) throw codedError('IMAGE_RUN_IMAGE_DECODE')
     boundedHeader(bytes, mimeType, expected, IMAGE_LIMITS)
-    return mimeType === 'image/webp' ? decodeWebp(bytes, decodedSize, signal) : decodePixels(bytes)
+    return mimeType === 'image/webp' ? decodeTurnedWebp(bytes, expected, decodedSize, signal) : decodePixels(bytes)
   }
 }

@@ -15,7 +15,7 @@ export const EXCLUDED_PREFIXES = Object.freeze(
   ['runs', 'cache', 'diagnostics', 'memory', 'backups'].map((folder) => `.tessary/${folder}/`),
 )
 
-const REQUIRED_FIELDS = ['path', 'filePath']
+export const REQUIRED_FIELDS = ['path', 'filePath']
 const OPTIONAL_STRIP_CODES = [
   'PORTABLE_REFERENCE_EXCLUDED',
   'PORTABLE_REFERENCE_EXTERNAL',
@@ -44,9 +44,9 @@ export interface ClosureRequest {
   readonly destinationRoot: string
 }
 
-const isWebAddress = (value: string) => /^(?!file:)[a-z][a-z0-9+.-]+:/i.test(value)
+export const isWebAddress = (value: string) => /^(?!file:)[a-z][a-z0-9+.-]+:/i.test(value)
 
-function ownedPath(ownerRoot: string, reference: string): { sourcePath: string; relativePath: string } {
+export function ownedPath(ownerRoot: string, reference: string): { sourcePath: string; relativePath: string } {
   const written = /^file:/i.test(reference) ? orNull(() => fileURLToPath(reference)) : reference
   if (written === null) throw codedError('PORTABLE_REFERENCE_UNSAFE')
   const sourcePath = resolve(ownerRoot, written)

@@ -1,18 +1,18 @@
 import { randomUUID } from 'node:crypto'
-import { realpathSync, rmSync, statfsSync } from 'node:fs'
+import { realpathSync, rmSync } from 'node:fs'
 import { dirname, isAbsolute, join, resolve } from 'node:path'
+import type { LocationKind } from '../../shared/bridge/storage-locations.ts'
 import { writeFileDurable } from '../files/atomic-publish.ts'
 import { ignoringFailure } from '../files/failures.ts'
 import { isInsideOrSame, linkStatus, linkStatusIfPresent, pathPrefixes, samePath } from '../files/paths.ts'
 import { METADATA_FOLDER, PERSONAL_MARKER_FILE, PROJECT_RECORD_FILE } from '../projects/layout.ts'
+import { availableBytesOf } from './migration/roots.ts'
 import { TARGET_SEGMENTS } from './startup-paths.ts'
 
 // A folder is checked before anything is written there, and checked again when the choice is confirmed.
 
 const SELECTION_TTL_MS = 300_000
-const SPARE_BYTES = 536_870_912
-
-export type LocationKind = keyof typeof TARGET_SEGMENTS
+export const SPARE_BYTES = 536_870_912
 
 export interface LocationRequest {
   readonly basePath: string
@@ -34,6 +34,8 @@ export interface PathAuthorityOptions {
   /** The base may neither equal, lie in nor contain one of these. */
   readonly blockedRoots?: readonly string[]
   readonly readBlockedRoots?: () => readonly string[]
+  /** The base may not lie in one of these. It may contain one: personal storage and the cache can share a base. */
+  readonly readStorageRoots?: () => readonly string[]
   readonly installRoot?: string
   /** The only place inside the install folder that may be chosen. */
   readonly installedDataRoot?: string
@@ -63,7 +65,8 @@ function assertNotBlocked(base: string, options: PathAuthorityOptions): void {
     '不能直接使用系统用户目录或文档宽泛根位置，请选择其中一个专用子目录。',
   )
   refuseWhen(
-    [...blockedRoots, ...(options.readBlockedRoots?.() ?? [])].some((root) => overlaps(root, base)),
+    [...blockedRoots, ...(options.readBlockedRoots?.() ?? [])].some((root) => overlaps(root, base)) ||
+      options.readStorageRoots?.().some((root) => isInsideOrSame(root, base)),
     '所选位置与程序、项目或现有数据目录重叠。',
   )
   refuseWhen(
@@ -118,8 +121,7 @@ export function createStoragePathAuthority(options: PathAuthorityOptions = {}) {
     assertOutsideCanvasRoots(canonicalBase)
     const targetPath = freeTarget(canonicalBase, kind)
     probeWrite(canonicalBase)
-    const volume = statfsSync(canonicalBase)
-    const availableBytes = Math.min(volume.bsize * volume.bavail, Number.MAX_SAFE_INTEGER)
+    const availableBytes = availableBytesOf(canonicalBase)
     refuseWhen(requiredBytes > 0 && availableBytes < requiredBytes + SPARE_BYTES, '目标位置剩余空间不足。')
     return Object.freeze({ availableBytes, canonicalBase, kind, requiredBytes, targetPath })
   }

@@ -4,7 +4,9 @@ import { realForm } from '../projects/roots/root-registries.ts'
 import type { SettingsStore } from '../settings/store-interface.ts'
 import type { Installation } from '../shell/installation.ts'
 import { applyChromiumCachePolicy } from './cache-policy.ts'
+import { createStorageMigrationRuntime } from './migration/runtime.ts'
 import { createStoragePathAuthority } from './path-authority.ts'
+import { createStorageNotices } from './requests/progress.ts'
 import { desktopDefaultCacheRoot, installedBase, resolveStartupStoragePaths } from './startup-paths.ts'
 
 export interface StorageLocationNeeds {
@@ -35,15 +37,30 @@ export function prepareStorageLocations(needs: StorageLocationNeeds) {
     defaultCacheRoot: desktopDefaultCacheRoot(program),
   })
   const installedDataRoot = installedBase(program)
+  const recordsFolder = join(userData, 'storage-migrations-v1')
+
+  function readStorageRoots(): string[] {
+    const { personalCanvasRoot, cacheRoot } = needs.settings.readStoredSettingsFromDisk().storage
+    return [startup.personalCanvasRoot, startup.cacheRoot, personalCanvasRoot, cacheRoot].filter(Boolean)
+  }
+
   return Object.freeze({
     startup,
-    cachePolicy: applyChromiumCachePolicy(application, startup),
+    cachePolicyApplied: applyChromiumCachePolicy(application, startup).cacheRootAvailable,
+    notices: createStorageNotices(),
+    restartMarkerPath: join(recordsFolder, 'personal-restart.json'),
+    migration: createStorageMigrationRuntime({
+      ledgerRoot: join(recordsFolder, 'ledger'),
+      cleanupRoot: join(recordsFolder, 'proofs'),
+      protectedRoots: [home, documents, userData, startup.personalCanvasRoot, startup.cacheRoot],
+    }),
     // Elsewhere the program's folder is not the user's to write in.
     defaultBase: installedDataRoot ?? join(home, 'Tessary'),
     pathAuthority: createStoragePathAuthority({
       blockedExactRoots: [home, documents],
       blockedRoots: [userData],
       readBlockedRoots: needs.listProjectRoots,
+      readStorageRoots,
       installRoot: realForm(installedDataRoot ? dirname(installedDataRoot) : installation.root),
       installedDataRoot,
     }),

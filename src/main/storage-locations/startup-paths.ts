@@ -13,6 +13,8 @@ export const TARGET_SEGMENTS = Object.freeze({
   cache: ['TessaryCorvelune', '缓存'],
 } as const)
 
+export const CODE_CACHE_FOLDER = 'chromium-code'
+
 /** "legacy": never chosen, but the documents folder holds canvases. "unconfirmed": the first create asks. */
 export type PersonalRootMode = 'configured' | 'legacy' | 'unconfirmed'
 
@@ -99,7 +101,7 @@ export function resolveStartupStoragePaths(facts: StartupFacts): StartupStorageP
     cacheMaxBytes: settings.cacheMaxBytes,
     cacheRoot,
     cacheRootConfirmed: settings.cacheRootConfirmed,
-    chromiumCodeCacheRoot: join(cacheRoot, 'chromium-code'),
+    chromiumCodeCacheRoot: join(cacheRoot, CODE_CACHE_FOLDER),
     chromiumHttpDiskCacheMode: 'disabled',
     legacyPersonalRoot,
     personalCanvasRoot: settings.personalCanvasRootConfirmed ? settings.personalCanvasRoot : legacyPersonalRoot,

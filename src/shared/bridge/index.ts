@@ -11,6 +11,7 @@ import { RESOURCE_METADATA_CHANNELS } from './resource-metadata.ts'
 import { SETTINGS_CHANNELS } from './settings.ts'
 import { PERFORMANCE_CHANNELS } from './performance.ts'
 import { SHELL_CHANNELS } from './shell.ts'
+import { STORAGE_LOCATION_CHANNELS } from './storage-locations.ts'
 import { USER_FILES_CHANNELS } from './user-files.ts'
 import { VIDEO_FRAME_CHANNELS } from './video-frames.ts'
 
@@ -18,6 +19,7 @@ import { VIDEO_FRAME_CHANNELS } from './video-frames.ts'
 export const BRIDGE_CHANNELS = Object.freeze({
   ...PROJECT_CHANNELS,
   ...PERSONAL_CANVAS_CHANNELS,
+  ...STORAGE_LOCATION_CHANNELS,
   ...GRANTED_CANVAS_CHANNELS,
   ...MATERIAL_CHANNELS,
   ...RESOURCE_METADATA_CHANNELS,

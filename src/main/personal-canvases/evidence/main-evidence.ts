@@ -7,8 +7,8 @@ import { readGenerationWork } from '../../generation-delivery/journal/generation
 import { stagingFolderPath } from '../../generation-delivery/staging/staging-paths.ts'
 import type { RunState } from '../../portable-packages/run-preflight.ts'
 import { METADATA_FOLDER } from '../../projects/layout.ts'
+import { ASSISTANT_RUNTIME_FOLDER } from '../relocation/assistant-business.ts'
 
-const ASSISTANT_RUNTIME_FOLDER = 'assistant-runtime-v1'
 const SCOPE_FOLDERS = ['threads', 'runs'] as const
 
 /**

@@ -57,7 +57,7 @@ export const scanManagedCanvasRoots = (parent: string): ManagedCanvasRecord[] =>
 export const scanVisibleManagedCanvasRoots = (store: PersonalStore): ManagedCanvasRecord[] =>
   withoutBlocked(store, scanManagedCanvasRoots(store.personalParentPath))
 
-function writeIndex(store: PersonalStore, listed: readonly Listed[]): void {
+export function writeIndex(store: Omit<PersonalStore, 'userDataPath'>, listed: readonly Listed[]): void {
   const canvases = listed.map(({ canvasId, primaryDigest, workflowFileName, title, createdAt, updatedAt }) => {
     return { canvasId, primaryDigest, workflowFileName, title, createdAt, updatedAt }
   })

@@ -32,6 +32,41 @@ function relocateReference(reference: string, root: string, aliases: readonly st
   return isAddress ? pathToFileURL(moved).href : moved
 }
 
+export interface ReferenceLocation {
+  readonly reference: string
+  readonly field: string
+  readonly jsonPath: string
+}
+
+/** A copy of a canvas with every file reference replaced by what `replace` answers for it. */
+export function mapFileReferences(
+  payload: WorkflowPayload,
+  replace: (location: ReferenceLocation) => string,
+  maxVisits = Infinity,
+): WorkflowPayload {
+  let visits = 0
+
+  function copy(value: unknown, jsonPath: string, depth: number): unknown {
+    if (typeof value !== 'object' || value === null) return value
+    visits += Array.isArray(value) ? 0 : 1
+    if (visits > maxVisits || depth > MAX_DEPTH) throw new Error('项目引用层级过深，无法恢复文件位置。')
+    if (Array.isArray(value)) return value.map((item, index) => copy(item, `${jsonPath}[${index}]`, depth + 1))
+    const copied = Object.entries(value).map(([key, member]) => [
+      key,
+      copyField(key, member, `${jsonPath}.${key}`, depth),
+    ])
+    return Object.fromEntries(copied)
+  }
+
+  function copyField(field: string, value: unknown, jsonPath: string, depth: number): unknown {
+    if (EXECUTION_FIELDS.has(field)) return structuredClone(value)
+    if (REFERENCE_FIELDS.has(field) && typeof value === 'string') return replace({ reference: value, field, jsonPath })
+    return copy(value, jsonPath, depth + 1)
+  }
+
+  return copy(payload, '$', 0) as WorkflowPayload
+}
+
 /** A copy in which every file reference under an earlier location of the root points into its present one. */
 export function projectRelocatedPayload(
   payload: WorkflowPayload,
@@ -39,22 +74,10 @@ export function projectRelocatedPayload(
   aliases: readonly string[],
 ): WorkflowPayload {
   if (aliases.length === 0 || !payload.draft) return payload
-  let visits = 0
-
-  function copy(value: unknown, depth: number): unknown {
-    if (typeof value !== 'object' || value === null) return value
-    visits += Array.isArray(value) ? 0 : 1
-    if (visits > MAX_VISITS || depth > MAX_DEPTH) throw new Error('项目引用层级过深，无法恢复文件位置。')
-    if (Array.isArray(value)) return value.map((item) => copy(item, depth + 1))
-    return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, copyField(key, member, depth)]))
-  }
-
-  function copyField(key: string, value: unknown, depth: number): unknown {
-    if (EXECUTION_FIELDS.has(key)) return structuredClone(value)
-    if (REFERENCE_FIELDS.has(key) && typeof value === 'string') return relocateReference(value, root, aliases)
-    return copy(value, depth + 1)
-  }
-
-  const relocated = copy(payload, 0) as WorkflowPayload
+  const relocated = mapFileReferences(
+    payload,
+    ({ reference }) => relocateReference(reference, root, aliases),
+    MAX_VISITS,
+  )
   return { ...relocated, draft: { ...relocated.draft, projectRoot: root } }
 }

@@ -3,6 +3,7 @@ import { Segmented, Switch } from '../../ui/field.tsx'
 import { ListRow, Notice } from '../../ui/notice.tsx'
 import { useStore } from '../../ui/use-store.ts'
 import { useApp } from '../app-context.ts'
+import { RestartButton } from './restart-button.tsx'
 
 const RENDERERS = [
   { value: 'auto', label: '自动' },
@@ -46,7 +47,11 @@ export function GeneralPage() {
           onChange={(value) => void settings.update(() => ({ hardwareAcceleration: value }))}
         />
       </ListRow>
-      {acceleratedNow === !hardwareAcceleration && <Notice tone="warning">硬件加速的更改会在重新启动后生效。</Notice>}
+      {acceleratedNow === !hardwareAcceleration && (
+        <Notice tone="warning" actions={<RestartButton size="small" />}>
+          硬件加速的更改会在重新启动后生效。
+        </Notice>
+      )}
     </div>
   )
 }

@@ -1,4 +1,4 @@
-import { Boxes, Info, type LucideIcon, SlidersHorizontal, Sparkles, UserRound } from 'lucide-react'
+import { Boxes, HardDrive, Info, type LucideIcon, SlidersHorizontal, Sparkles, UserRound } from 'lucide-react'
 import type { ComponentType } from 'react'
 import { Dialog } from '../../ui/dialog.tsx'
 import { useApp } from '../app-context.ts'
@@ -8,6 +8,7 @@ import { AccountPage } from './account-page.tsx'
 import { GeneralPage } from './general-page.tsx'
 import { ModelsPage } from './models-page.tsx'
 import { SkillsPage } from './skills-page.tsx'
+import { StoragePage } from './storage-page.tsx'
 import './settings.css'
 
 const PAGES: readonly {
@@ -20,6 +21,7 @@ const PAGES: readonly {
   { id: 'account', title: '账号与账单', icon: UserRound, Page: AccountPage },
   { id: 'models', title: '模型', icon: Boxes, Page: ModelsPage },
   { id: 'skills', title: '创作广场', icon: Sparkles, Page: SkillsPage },
+  { id: 'storage', title: '存储', icon: HardDrive, Page: StoragePage },
   { id: 'about', title: '更新与关于', icon: Info, Page: AboutPage },
 ]
 

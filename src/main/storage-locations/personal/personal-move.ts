@@ -1,0 +1,66 @@
+import { randomUUID } from 'node:crypto'
+import type { Result } from '../../../shared/bridge/channel.ts'
+import type { ManagedCanvasLifecycle } from '../../personal-canvases/lifecycle/lifecycle.ts'
+import type { AssistantDataPort } from '../../personal-canvases/relocation/assistant-business.ts'
+import { preparePersonalRootForTarget } from '../../personal-canvases/relocation/rebind-root.ts'
+import { snapshotPersonalRootBusiness } from '../../personal-canvases/relocation/root-snapshot.ts'
+import type { CopyResult } from '../migration/personal-copy.ts'
+import { exists } from '../migration/roots.ts'
+import type { StorageMigrationRuntime } from '../migration/runtime.ts'
+import type { MoveProgress, Page, StorageNotices } from '../requests/progress.ts'
+
+export const MOVE_FAILED = '迁移没有完成，原位置仍然保留且可以继续使用。'
+
+export interface PersonalMoveNeeds extends Pick<StorageNotices, 'startProgress' | 'notify'> {
+  readonly readSourceRoot: () => string
+  readonly lifecycle: Pick<ManagedCanvasLifecycle, 'acquireMany'>
+  readonly migrationRuntime: Pick<StorageMigrationRuntime, 'copyOwnedRoot'>
+  readonly persistTarget: (root: string) => void
+  readonly persistSource: (root: string) => void
+  readonly assistantData?: AssistantDataPort
+}
+
+export type PersonalMoveAnswer = Result<Extract<CopyResult, { ok: true }>, { readonly status: string }>
+export type MovePersonalStorage = (page: Page, targetRoot: string) => Promise<PersonalMoveAnswer>
+
+/** No personal canvas is saved, renamed or deleted from the first look at the source to the end of the move. */
+export function createPersonalStorageMigration(needs: PersonalMoveNeeds): MovePersonalStorage {
+  const { assistantData } = needs
+  const snapshotOf = (root: string) => snapshotPersonalRootBusiness(root, { requireTerminal: true, assistantData })
+
+  async function copy(sourceRoot: string, targetRoot: string, progress: MoveProgress): Promise<CopyResult> {
+    const source = await snapshotOf(sourceRoot)
+    return needs.migrationRuntime.copyOwnedRoot({
+      ...progress,
+      sourceRoot,
+      targetRoot,
+      cleanupBusinessSnapshot: source,
+      preparePublishedTarget: (roots) =>
+        preparePersonalRootForTarget({ ...roots, expectedBusinessDigest: source.businessDigest, assistantData }),
+      async verifyPublishedBusiness(published) {
+        const target = await snapshotOf(published.targetRoot)
+        if (target.businessDigest !== source.businessDigest) throw new Error('我的画布复读结果不一致。')
+        return target
+      },
+      commitSwitch: () => needs.persistTarget(targetRoot),
+      revertSwitch: () => needs.persistSource(sourceRoot),
+    })
+  }
+
+  return async (page, targetRoot) => {
+    const sourceRoot = needs.readSourceRoot()
+    if (!exists(sourceRoot)) throw new Error('原画布位置不可用，请恢复原位置后再迁移。')
+    const lease = needs.lifecycle.acquireMany([sourceRoot])
+    if (!lease) return { ok: false, status: 'busy', error: '“我的画布”正在保存或处理文件，请稍后重试。' }
+    const progress = needs.startProgress(page, 'personal', randomUUID())
+    try {
+      const result = await copy(sourceRoot, targetRoot, progress)
+      if (!result.ok) return { ...result, error: MOVE_FAILED }
+      needs.notify(page, 'personal-restart-required')
+      return result
+    } finally {
+      lease.release()
+      progress.finish()
+    }
+  }
+}

@@ -2,14 +2,15 @@ import { describe, expect, it } from 'vitest'
 import { HEX, IMAGE_PROFILE } from '../../../shared/generation/testing.ts'
 import { temporaryFolder } from '../../files/testing.ts'
 import { MANUAL_RECORD_RULES } from '../../generation-run-v2/delivery/manual-record.ts'
+import { advance, initial } from '../../generation-run-v2/input/reference-record.ts'
 import { APPROVAL, preparedFor, PREVIEW, QUOTE, START, TARGET } from '../../generation-run-v2/testing.ts'
 import { jsonOf, putFile } from '../../projects/testing.ts'
+import { REFERENCE_RECORD_RULES } from '../manual/records/record-states.ts'
 import { journalFilePath, readStorageIdentity } from '../staging/staging-paths.ts'
 import { normalizeJournalDocument } from './journal-schema.ts'
 import { createManualSubmissionStore, retireUnsubmittedManualPreviews } from './manual-submissions.ts'
 import { readDocument, withEntries, writeDocument } from './pending-document.ts'
 import { createReferencePreparationStore } from './reference-preparations.ts'
-import type { ReferencePreparationRecord, ReferenceRecordRules } from './section-types.ts'
 import type { GenerationPendingEntry } from './types.ts'
 
 const file = {
@@ -124,42 +125,48 @@ it('moves a manual submission only at its version, through its approval, and ret
 })
 
 describe('renewing a reference preparation', () => {
-  type Phase = ReferencePreparationRecord['entries'][number]['phase']
-  const idOf = (number: number) => String(number).padStart(64, '0')
-  const recordOf = (number: number, phase: Phase) => ({
-    id: idOf(number),
-    version: 0,
-    manifest: { number },
-    entries: [{ phase }],
+  const file = { sha256: HEX, mimeType: 'audio/wav', sizeBytes: 1 }
+  const asset = { id: 'asset', type: 'audio', ...file, width: null, height: null, durationMs: 1 }
+  const expiresAt = new Date(START).toISOString()
+  const metadata = { ok: true, protocol: 'runtime-media-input-v1', asset: { ...asset, expiresAt } }
+  const manifestOf = (number: number) => ({
+    accountDigest: HEX,
+    appId: 'app',
+    contextDigest: HEX,
+    sources: [{ sourceIndex: 0, sourceAssetId: String(number), kind: 'audio', ...file, origin: null }],
   })
-  const rules: ReferenceRecordRules = {
-    initial: (manifest) => recordOf((manifest as { number: number }).number, 'captured'),
-    advance: (record) => record,
-    cleanList: (list) => list as ReferencePreparationRecord[],
-    hasExpired: () => true,
-    isUsedByUnfinishedRun: ({ id }) => id === idOf(1),
+  const upload = [
+    { type: 'requested', index: 0 },
+    { type: 'acknowledged', index: 0, assetId: 'asset' },
+    { type: 'metadata', index: 0, metadata },
+  ]
+  const stored = Array.from({ length: 128 }, (_, at) =>
+    upload.slice(0, at === 0 ? 1 : 3).reduce(advance, initial(manifestOf(at))),
+  )
+  const rules: typeof REFERENCE_RECORD_RULES = {
+    ...REFERENCE_RECORD_RULES,
+    isUsedByUnfinishedRun: ({ id }) => id === stored[1]!.id,
   }
 
-  function renewed(number: number) {
+  function renewed(number: number, time = START) {
     const request = { projectFolderPath: temporaryFolder() }
-    const referencePreparations = Array.from({ length: 128 }, (_, at) =>
-      recordOf(at, at === 0 ? 'requested' : 'verified'),
-    )
-    putFile(journalFilePath(request), { version: 6, entries: [], submissions: [], referencePreparations })
-    createReferencePreparationStore(rules, { request, id: idOf(number), guard: () => true }).renew({ number }, 0)
+    const { id, manifest } = initial(manifestOf(number))
+    putFile(journalFilePath(request), { version: 6, entries: [], submissions: [], referencePreparations: stored })
+    createReferencePreparationStore(rules, { request, id, guard: () => true }).renew(manifest, time)
     return rules.cleanList(readDocument(request).value.referencePreparations)
   }
 
-  it.each<[string, number, Phase]>([
-    ['leaves an upload of unknown outcome', 0, 'requested'],
-    ['leaves one that a run still uses', 1, 'verified'],
-    ['starts an expired one afresh', 2, 'captured'],
-  ])('%s', (_what, number, phase) => {
-    expect(renewed(number)[number]).toEqual(recordOf(number, phase))
+  it.each([
+    ['leaves an upload of unknown outcome', 0, START, 'requested'],
+    ['leaves one that a run still uses', 1, START, 'verified'],
+    ['leaves one that the service still keeps', 2, START - 1, 'verified'],
+    ['starts an expired one afresh', 2, START, 'captured'],
+  ])('%s', (_what, number, time, phase) => {
+    expect(renewed(number, time)[number]!.entries[0]!.phase).toBe(phase)
   })
 
   it('gives the place of the oldest dispensable record to the 129th', () => {
-    const ids = renewed(128).map(({ id }) => Number(id))
-    expect([ids.length, ids.slice(0, 3), ids.at(-1)]).toEqual([128, [0, 1, 3], 128])
+    const numbers = renewed(128).map(({ manifest }) => Number(manifest.sources[0]!.sourceAssetId))
+    expect([numbers.length, numbers.slice(0, 3), numbers.at(-1)]).toEqual([128, [0, 1, 3], 128])
   })
 })

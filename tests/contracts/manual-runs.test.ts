@@ -1,0 +1,260 @@
+import { createHash } from 'node:crypto'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import sharp from 'sharp'
+import { describe, expect, it, onTestFinished } from 'vitest'
+import { images } from '../../src/desktop/images.ts'
+import { startStorage, succeeded } from '../../src/main/canvas-storage/testing.ts'
+import { createGenerationPriceCatalog } from '../../src/main/generation-delivery/manual/prices/price-catalog.ts'
+import { createManualGenerationV2Runtime } from '../../src/main/generation-delivery/manual/runtime.ts'
+import { registerGenerationDelivery } from '../../src/main/generation-delivery/register.ts'
+import { journalFilePath } from '../../src/main/generation-delivery/staging/staging-paths.ts'
+import { createImageDownload } from '../../src/main/media-decoding/downloads/image-download.ts'
+import { createImageDecoder } from '../../src/main/media-decoding/images/decode-image.ts'
+import { headerSize } from '../../src/main/media-decoding/images/image-header.ts'
+import { jsonOf, putFile, testCanvas } from '../../src/main/projects/testing.ts'
+import type { Fault } from '../../src/service/control/faults.ts'
+import { GENERATION_CHANNELS as CHANNELS } from '../../src/shared/bridge/generation.ts'
+import { normalizeCanvasDraft } from '../../src/shared/canvas/draft/canvas-draft.ts'
+import { normalizeModelConfig } from '../../src/shared/cloud/model-pool.ts'
+import type { ManualQuoteOffer } from '../../src/shared/generation/manual/manual-quote.ts'
+import type { NodeExecutionResult } from '../../src/shared/generation/requests/answers.ts'
+import { buildManualGenerationPreview } from '../../src/shared/generation/requests/execution-request.ts'
+import { compileCanvasV3ManualGenerationFromSaved } from '../../src/shared/generation/requests/from-saved.ts'
+import { generationNode, graphInto } from '../../src/shared/generation/requests/testing.ts'
+import { RUN_ROOT } from '../../src/shared/generation/run-v2/replies.ts'
+import { asList, asRecord } from '../../src/shared/values.ts'
+import { connectSignedIn } from './connection.ts'
+
+const CREATE = { method: 'POST', path: RUN_ROOT }
+const POLL = { method: 'GET', path: `${RUN_ROOT}/tasks/*` }
+const UPLOAD = { method: 'POST', path: '/runtime/assets/upload' }
+const PICTURE = { modelId: 'tessary-image-cloud', specId: '1k', aspectRatio: '1:1', prompt: '雪山下的湖' }
+const MINUTE_MS = 60_000
+
+const unused = () => Promise.reject(new Error('not needed here'))
+const ofFirstPath = async () => ({ ok: false, error: 'first path' }) as const
+
+/** The main process over a real project and the local service, driven as a page drives it. */
+async function connectPage() {
+  const clock = { ahead: 0 }
+  const now = () => Date.now() + clock.ahead
+  const { cloud, service, session } = await connectSignedIn({ now })
+  const { models } = await cloud.getCloudModelCatalog(session(), { generationRunProtocol: 'generation-run-v2' })
+  const items = models.map((each) => ({
+    ...each,
+    model: each.id,
+    accessType: 'cloud',
+    cloud: { ...each, ...each.runtime },
+  }))
+  const model = normalizeModelConfig({ pool: { items } })
+  const project = startStorage()
+  const { root, page, storage } = project
+  const decodeImage = createImageDecoder({ images, decodeWebp: unused })
+  const delivery = registerGenerationDelivery({
+    ...project,
+    assertTrustedFeedbackFrame: () => undefined,
+    pageById: () => undefined,
+    runDesktopNodeExecution: unused,
+    previewDesktopNodePrice: ofFirstPath,
+    quoteDesktopNodeExecution: ofFirstPath,
+    createManualRuntime: (execution) =>
+      createManualGenerationV2Runtime({
+        ...execution,
+        cloud,
+        storage,
+        readSettings: () => ({ cloud: session(), model }),
+        priceCatalog: createGenerationPriceCatalog(),
+        decoding: {
+          headerSize,
+          decodeImage,
+          downloadImageAsset: createImageDownload(decodeImage),
+          downloadMediaAsset: unused,
+        },
+        clock: now,
+        waitForPoll: () => new Promise((resolve) => setTimeout(resolve, 25)),
+      }),
+  })
+  onTestFinished(delivery.dispose)
+  const workflowScopeKey = `${root}::a`
+  const sources: ReturnType<typeof generationNode>[] = []
+  let rootGrantId = await project.open('a')
+
+  /** Saves the node with this data, and answers the request that the page would build from it. */
+  function save(data: object = {}) {
+    const draft = normalizeCanvasDraft(graphInto(generationNode('node', 'image', { ...PICTURE, ...data }), sources))
+    putFile(project.canvasPath('a'), testCanvas('a', { v2Canvas: draft }))
+    storage.refreshAfterSave(page.event(), root)
+    const compiled = compileCanvasV3ManualGenerationFromSaved({ draft, nodeId: 'node', model, workflowScopeKey })
+    const { request, originalNode, inputSignature } = compiled
+    const manualGenerationPreview = buildManualGenerationPreview(originalNode.data, inputSignature, workflowScopeKey)
+    return { ...request, manualGenerationPreview, rootGrantId }
+  }
+
+  const ask = (data?: object, previewOnly?: true) =>
+    page.request(CHANNELS.quoteNodeExecution, { execution: save(data), requestId: 'quote', rootGrantId, previewOnly })
+
+  /** Saves the reservation, with `edit` as a change that the user has made since the quote. */
+  function run(offer: ManualQuoteOffer, edit: object = {}, fields: object = {}) {
+    const { executionRequestId, generationAttemptId } = offer
+    const { generationCommitBinding } = save()
+    const reservation = {
+      runExecutionKey: generationAttemptId,
+      runInputSignature: generationCommitBinding!.inputSignature,
+    }
+    return page.request(CHANNELS.runNodeExecution, {
+      ...save({ runStatus: 'running', ...reservation, ...edit }),
+      generationCommitBinding,
+      executionIdentity: { executionRequestId, generationAttemptId },
+      manualGenerationOffer: offer,
+      ...fields,
+    })
+  }
+
+  async function linkPicture(): Promise<string> {
+    const path = join(root, 'reference.png')
+    await sharp({ create: { width: 512, height: 512, channels: 3, background: '#369' } }).toFile(path)
+    const contentSha256 = createHash('sha256').update(readFileSync(path)).digest('hex')
+    const generatedAsset = { id: 'reference', type: 'image', title: '参考', path, contentSha256 }
+    sources.push(generationNode('source', 'image', { generatedAsset }))
+    return path
+  }
+
+  const journalPath = journalFilePath({ projectFolderPath: root })
+  const journal = () => asRecord(jsonOf(journalPath))
+  return {
+    service,
+    clock,
+    ask,
+    run,
+    linkPicture,
+    journal,
+    journalPath,
+    quote: async () => succeeded(await ask()).manualGenerationOffer!,
+    recover: (offer: ManualQuoteOffer, edit?: object) => run(offer, edit, { recoverOnly: true }),
+    reopen: async () => void (rootGrantId = await project.open('a')),
+    creates: () => service.requests(CREATE).length,
+  }
+}
+
+type Page = Awaited<ReturnType<typeof connectPage>>
+
+const endOf = (answer: NodeExecutionResult) =>
+  answer.ok ? 'delivered' : `${answer.errorCode} ${answer.taskDisposition}`
+
+describe('prices', () => {
+  it('are previewed from the catalogue without a quote, and a model of the first path is passed on', async () => {
+    const { ask, service } = await connectPage()
+    expect(await ask({}, true)).toMatchObject({ quote: { costPoints: 3, quoteKind: 'exact' } })
+    expect(service.requests({ method: 'POST' })).toEqual([])
+    expect(await ask({ modelId: 'tessary-image-sketch' })).toMatchObject({ error: 'first path' })
+  })
+
+  it('leave one record for a node, however often it is quoted', async () => {
+    const { quote, journal } = await connectPage()
+    await Promise.all([quote(), quote(), quote()])
+    expect(journal().submissions).toHaveLength(1)
+  })
+
+  it.each<[Fault, string]>([
+    [{ kind: 'status', path: '/client/model-catalog' }, 'CATALOG_UNAVAILABLE'],
+    [{ kind: 'close-before', path: `${RUN_ROOT}/quote`, times: 2 }, 'CONNECTION_UNAVAILABLE'],
+    [{ kind: 'wrong-shape', path: `${RUN_ROOT}/quote`, body: { ok: true, secret: 'x' } }, 'QUOTE_UNAVAILABLE'],
+  ])('that fail by %j are explained, and can be asked for again', async (fault, code) => {
+    const { ask, service } = await connectPage()
+    service.addFault(fault)
+    expect(await ask()).toMatchObject({
+      errorCode: `CLIENT_GENERATION_${code}`,
+      error: expect.not.stringMatching(/[a-z]/i),
+    })
+    expect(await ask()).toMatchObject({ ok: true })
+  })
+})
+
+it.each<[string, (page: Page, offer: ManualQuoteOffer) => Promise<NodeExecutionResult>, string]>([
+  ['an edited prompt', ({ run }, offer) => run(offer, { prompt: '别的' }), 'INPUT_CHANGED'],
+  ['no saved reservation', ({ run }, offer) => run(offer, { runExecutionKey: undefined }), 'INPUT_CHANGED'],
+  ['a lower price in the offer', ({ run }, offer) => run({ ...offer, chargePoints: '1' }), 'QUOTE_EXPIRED'],
+  ['another grant', ({ run, reopen }, offer) => reopen().then(() => run(offer)), 'QUOTE_EXPIRED'],
+  ['an expired quote', ({ run, clock }, offer) => ((clock.ahead = 3 * MINUTE_MS), run(offer)), 'QUOTE_EXPIRED'],
+])('a run with %s sends nothing and leaves the node free', async (_name, attempt, reason) => {
+  const page = await connectPage()
+  const answer = await attempt(page, await page.quote())
+  expect(answer).toMatchObject({ errorCode: `MANUAL_GENERATION_${reason}`, upstreamCalled: false })
+  expect(endOf(await page.run(await page.quote()))).toBe('delivered')
+  expect(page.creates()).toBe(1)
+})
+
+describe('a paid request is sent once', () => {
+  const UNKNOWN = 'CLIENT_GENERATION_OUTCOME_UNKNOWN recoverable'
+
+  it.each<[Fault, string, string?]>([
+    [{ kind: 'close-after', ...CREATE }, 'delivered'],
+    [{ kind: 'fail-task', ...CREATE }, 'CLIENT_GENERATION_TERMINAL terminal'],
+    [{ kind: 'status', ...POLL, times: 'always' }, UNKNOWN, 'delivered'],
+    [
+      { kind: 'cut-off', path: '/runtime/assets/*', times: 'always' },
+      'CLIENT_GENERATION_RESULT_PENDING recoverable',
+      'delivered',
+    ],
+  ])('through %j', async (fault, end, recoveredEnd) => {
+    const page = await connectPage()
+    const offer = await page.quote()
+    page.service.addFault(fault)
+    expect(endOf(await page.run(offer))).toBe(end)
+    page.service.clearFaults()
+    expect(await page.run(offer)).not.toHaveProperty('upstreamCalled')
+    // The user has edited the node meanwhile: its result is fetched all the same.
+    const recovered = recoveredEnd && endOf(await page.recover(offer, { prompt: '改过的' }))
+    expect([recovered, page.creates()]).toEqual([recoveredEnd, 1])
+    expect(await page.ask()).toMatchObject({ ok: true })
+  })
+
+  it('and one that never arrived blocks its node only until its quote has expired', async () => {
+    const page = await connectPage()
+    const offer = await page.quote()
+    page.service.addFault({ kind: 'close-before', ...CREATE })
+    expect([endOf(await page.run(offer)), endOf(await page.recover(offer))]).toEqual([UNKNOWN, UNKNOWN])
+    expect(await page.ask()).toMatchObject({ errorCode: 'CLIENT_GENERATION_RESULT_PENDING' })
+    page.clock.ahead = 3 * MINUTE_MS
+    expect(endOf(await page.recover(offer))).toBe('CLIENT_GENERATION_NOT_SUBMITTED terminal')
+    expect(await page.ask()).toMatchObject({ ok: true })
+    expect([page.creates(), asList(page.journal().submissions).length]).toEqual([1, 1])
+  })
+})
+
+it('a project that was copied in the middle of a run can generate again', async () => {
+  const page = await connectPage()
+  const offer = await page.quote()
+  page.service.addFault({ kind: 'close-before', ...CREATE })
+  await page.run(offer)
+  const fromElsewhere = readFileSync(page.journalPath, 'utf8').replace(/("storageIdentity": )"[\d:]+"/, '$1"1:1"')
+  writeFileSync(page.journalPath, fromElsewhere)
+  expect(endOf(await page.recover(offer))).toBe('MANUAL_GENERATION_TARGET_CHANGED terminal')
+  expect(endOf(await page.run(await page.quote()))).toBe('delivered')
+})
+
+describe('a reference', () => {
+  it('is uploaded once for all quotes and the run, and again only when the service has dropped it', async () => {
+    const page = await connectPage()
+    await page.linkPicture()
+    await page.quote()
+    expect(endOf(await page.run(await page.quote()))).toBe('delivered')
+    expect(page.service.requests(UPLOAD)).toHaveLength(1)
+    page.clock.ahead = 8 * 24 * 60 * MINUTE_MS
+    expect(await page.ask()).toMatchObject({ ok: true })
+    expect(page.service.requests(UPLOAD)).toHaveLength(2)
+  })
+
+  it('that changed on disk after the quote stops the run', async () => {
+    const page = await connectPage()
+    const path = await page.linkPicture()
+    const offer = await page.quote()
+    await sharp({ create: { width: 512, height: 512, channels: 3, background: '#000' } }).toFile(path)
+    expect(await page.run(offer)).toMatchObject({
+      errorCode: 'GENERATION_RUN_V2_REFERENCE_CHANGED',
+      upstreamCalled: false,
+    })
+    expect(page.creates()).toBe(0)
+  })
+})

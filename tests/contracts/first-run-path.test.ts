@@ -77,6 +77,7 @@ async function connectRuntime() {
     requestFor,
     run,
     quote: (request: object) => runtime.quoteDesktopNodeExecution(readSettings, request),
+    preview: (request: object) => runtime.previewDesktopNodePrice(readSettings, request),
     generate: async (...node: Parameters<typeof requestFor>) => succeeded(await run(requestFor(...node))),
     async balance() {
       await page.request(ACCOUNT_CHANNELS.getProfile)
@@ -117,11 +118,14 @@ describe('a node generation', { timeout: 60_000 }, () => {
       { mimeType: 'audio/wav' },
     ],
     ['music', 'audio', { modelId: 'tessary-music-score', prompt: '清晨' }, { type: 'audio' }],
-  ])('stages %s for exactly the quoted price', async (_name, kind, data, expected) => {
-    const { requestFor, quote, run, balance } = await connectRuntime()
+  ])('stages %s for exactly the previewed and quoted price', async (_name, kind, data, expected) => {
+    const { requestFor, preview, quote, run, balance, service } = await connectRuntime()
     const request = requestFor(kind, data)
+    const previewed = await preview(request)
+    expect(service.requests()).toEqual([])
     const before = await balance()
     const quoted = await quote(request)
+    expect(quoted).toMatchObject({ quote: previewed.ok && previewed.quote })
     const progress: NodeRunProgress[] = []
     const { assets, taskId, executionIdentity } = succeeded(
       await run(request, { onRuntimeTask: (event) => progress.push(event) }),
@@ -213,7 +217,11 @@ describe('paid work is sent once', { timeout: 60_000 }, () => {
     [{ kind: 'close-after' }, {}],
     [{ kind: 'close-before' }, {}],
     [{ kind: 'cut-off' }, {}],
-    [{ kind: 'token-refused' }, {}],
+    [{ kind: 'token-refused' }, { taskDisposition: 'terminal' }],
+    [
+      { kind: 'status', status: 402 },
+      { taskDisposition: 'terminal', error: expect.stringContaining('余额') as string },
+    ],
     [{ kind: 'status', status: 500 }, {}],
     [
       { kind: 'status', status: 429, body: { code: 'RUNTIME_CONCURRENCY_LIMIT', retryAfterSeconds: 90 } },

@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { normalizeCanvasDraft } from '../../src/shared/canvas/draft/canvas-draft.ts'
 import { visibleNodeFrame } from '../../src/shared/canvas/layout/node-frames.ts'
 import { runtimeNodeFromDraft } from '../../src/shared/canvas/scene/adapter/from-draft.ts'
 import { frameToScreen } from '../../src/shared/canvas/scene/viewport.ts'
@@ -19,10 +20,10 @@ export function readSavedCanvas(folder: string, title?: string): CanvasDraft {
   const payloads = readdirSync(folder)
     .filter((name) => name.endsWith('.kelpflow.json'))
     .map((name) => readFileSync(path.join(folder, name), 'utf8'))
-    .map((text) => JSON.parse(text) as { workflow: { title: string }; draft: { v2Canvas: CanvasDraft } })
+    .map((text) => JSON.parse(text) as { workflow: { title: string }; draft: { v2Canvas?: CanvasDraft } })
   const payload = payloads.find(({ workflow }) => title === undefined || workflow.title === title)
   if (!payload) throw new Error(`No canvas "${title}" in ${folder}`)
-  return payload.draft.v2Canvas
+  return payload.draft.v2Canvas ?? normalizeCanvasDraft(undefined)
 }
 
 /** Waits until the saved canvas passes a test, and answers it. */

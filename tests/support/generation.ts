@@ -1,5 +1,9 @@
 import type { Locator } from 'playwright-core'
+import { remoteControl, type RemoteControl } from '../../src/service/control/remote-control.ts'
+import type { CanvasDraftNode, GenerationNodeData } from '../../src/shared/canvas/types.ts'
 import type { Application } from './application.ts'
+import { readSavedCanvas } from './canvas.ts'
+import { until } from './until.ts'
 
 // Steps in the editor of the selected image, video or audio node.
 
@@ -41,19 +45,25 @@ export async function uploadReferences(app: Application, files: readonly string[
   await picker.waitFor({ state: 'detached' })
 }
 
-/** Answers the price as the footer shows it. A model of the first run path has none before the first press. */
+/** Answers the price as the footer shows it. */
 export function untilPriced(app: Application): Promise<string> {
   return editorOf(app).locator('.canvas-v3-production-quote-amount.is-ready').innerText()
 }
 
-/** Presses the run button, and again when the fee has to be confirmed. Ends once the run has begun. */
+/** Presses the run button, and again when the fee has to be confirmed. Ends once the run has begun, however briefly. */
 export async function startRun(app: Application): Promise<void> {
-  const running = editorOf(app).locator('.canvas-v3-production-action-button[data-state="running"]')
+  const begun = await runButtonOf(app).evaluateHandle((button) => {
+    const seen = { running: false }
+    const observer = new MutationObserver(() => (seen.running ||= button.dataset.state === 'running'))
+    observer.observe(button, { attributes: true })
+    return seen
+  })
   const confirmation = editorOf(app).locator('.canvas-v3-production-fee-confirmation')
   await runButtonOf(app).click()
-  await running.or(confirmation).first().waitFor()
-  if (await confirmation.isVisible()) await runButtonOf(app).click()
-  await running.waitFor()
+  await until('the run to begin', async () => {
+    if (await confirmation.isVisible()) await runButtonOf(app).click()
+    return begun.evaluate(({ running }) => running)
+  })
 }
 
 export async function untilRunEnded(app: Application, timeout = 60_000): Promise<'succeeded' | 'failed'> {
@@ -65,4 +75,29 @@ export async function generate(app: Application, prompt: string): Promise<'succe
   await writePrompt(app, prompt)
   await startRun(app)
   return untilRunEnded(app)
+}
+
+/** The service's faults and its log of requests. */
+export const controlOf = (app: Application): RemoteControl => remoteControl(app.service.baseUrl)
+
+export const bannerOf = ({ page }: Application, { id }: CanvasDraftNode): Locator =>
+  page.locator(`[data-canvas-v3-feedback="${id}"] .canvas-v3-node-feedback-banner`)
+
+/** The points that the sidebar shows. */
+export async function shownBalance({ page }: Application): Promise<number> {
+  const text = await page.locator('.sidebar-account small', { hasText: '点' }).innerText()
+  return Number(text.replaceAll(/[^\d.]/g, ''))
+}
+
+/** Waits until a generation node of the saved canvas passes a test, and answers its data. */
+export function untilNode(
+  folder: string,
+  { id }: CanvasDraftNode,
+  passes: (data: GenerationNodeData) => unknown,
+  title?: string,
+): Promise<GenerationNodeData> {
+  return until(`the saved node to pass ${String(passes)}`, () => {
+    const data = readSavedCanvas(folder, title).nodes.find((node) => node.id === id)?.data as GenerationNodeData
+    return passes(data) ? data : undefined
+  })
 }

@@ -62,3 +62,14 @@ export async function openCanvas(app: Application, title: string): Promise<void>
 export async function untilSaved({ page }: Application): Promise<void> {
   await page.locator('[data-save-state="saved"]').waitFor()
 }
+
+export async function register(app: Application, name = 'newcomer'): Promise<void> {
+  const { page, firstAccount } = app
+  await reachSignInForm(app)
+  await page.getByRole('button', { name: '注册账号' }).click()
+  await page.getByLabel('用户名').fill(name)
+  await page.getByLabel('设置密码').fill('a long enough password')
+  await page.getByLabel('邀请码').fill(firstAccount.inviteCode)
+  await page.getByRole('button', { name: '注册并登录' }).click()
+  await page.locator('.app-shell').waitFor()
+}

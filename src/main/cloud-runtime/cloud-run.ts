@@ -29,6 +29,7 @@ import {
   type RuntimeItem,
   type RuntimeRequest,
 } from './runtime-request.ts'
+import { normalizeErrorValue } from './runtime-errors.ts'
 import type { RuntimeServices } from './runtime-services.ts'
 import { cloudRuntimeRecoveryContext, prepareCloudRuntimeSubmission } from './submission/preparation.ts'
 import { submitCloudRuntimeOnce } from './submission/single-submission.ts'
@@ -149,6 +150,12 @@ async function follow({ services, cloud, request, hooks }: Run, task: StartedTas
   }
 }
 
+/** The service said no, so there is no task to wait for. After a time-out or a conflict there may be one. */
+function wasTurnedAway(failure: unknown): boolean {
+  const { statusCode = 0, upstreamCalled } = normalizeErrorValue(failure)
+  return statusCode >= 400 && statusCode < 500 && ![408, 409].includes(statusCode) && upstreamCalled !== true
+}
+
 async function submitAndFollow(run: Run): Promise<NodeExecutionResult> {
   const { services, cloud, request, hooks } = run
   const { signal, withRuntimeSubmit = (submit) => submit() } = hooks
@@ -167,7 +174,9 @@ async function submitAndFollow(run: Run): Promise<NodeExecutionResult> {
     const result = await follow(run, { item, taskType: businessPayload.taskType, answer })
     return result.ok ? result : { ...result, retryMode: 'none' }
   } catch (failure) {
-    return { ...cloudRuntimeFailureResult(failure), ...(!wasSent && { upstreamCalled: false }) }
+    const result = cloudRuntimeFailureResult(failure)
+    if (!wasSent) return { ...result, upstreamCalled: false }
+    return wasTurnedAway(failure) ? { ...result, taskDisposition: 'terminal' } : result
   }
 }
 

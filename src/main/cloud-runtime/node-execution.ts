@@ -10,15 +10,16 @@ import { asRecord, asText, withoutAbsent } from '../../shared/values.ts'
 import { runCloudRuntime } from './cloud-run.ts'
 import { plainFailure } from './failure-results.ts'
 import { buildLocalNodeExecutionOutput } from './local-output.ts'
-import { nodeOf, settingsOf, type RunHooks, type RuntimeRequest } from './runtime-request.ts'
+import { isBound, nodeOf, settingsOf, type RunHooks, type RuntimeRequest } from './runtime-request.ts'
 import type { RuntimeServices } from './runtime-services.ts'
+import { PREVIEW_UNSUPPORTED, previewCloudRuntimePrice } from './submission/price-preview.ts'
 import { quoteCloudRuntime } from './submission/quote.ts'
 
 // Where a node's run or quote goes: media nodes to the cloud, every other node to a fixed local text.
 
 export type SettingsReader = () => Pick<DesktopSettings, 'cloud' | 'model'>
 
-/** Neither ever throws. */
+/** None ever throws. */
 export interface NodeExecution {
   readonly runDesktopNodeExecution: (
     readSettings: SettingsReader,
@@ -30,6 +31,8 @@ export interface NodeExecution {
     request: unknown,
     hooks?: RunHooks,
   ) => Promise<NodeQuoteResult>
+  /** Reads no file and sends nothing. */
+  readonly previewDesktopNodePrice: (readSettings: SettingsReader, request: unknown) => Promise<NodeQuoteResult>
 }
 
 const QUOTE_NOT_AVAILABLE = 'CLIENT_QUOTE_NOT_AVAILABLE'
@@ -61,6 +64,22 @@ const localOutput = (request: RuntimeRequest): NodeExecutionResult => ({
   warnings: ['真实模型尚未接入；当前是本地执行层占位输出。'],
 })
 
+function findModel(readSettings: SettingsReader, kind: MediaKind, request: RuntimeRequest) {
+  const { cloud, model } = readSettings()
+  const config = resolveModelConfigForPoolItem(
+    modelSettingsForCloudRuntime(model, cloud),
+    kind,
+    asText(settingsOf(request).modelItemId),
+  )
+  return config.accessType === 'cloud' ? { cloud, item: { ...config, id: config.poolItemId } } : undefined
+}
+
+async function previewPrice(readSettings: SettingsReader, request: RuntimeRequest): Promise<NodeQuoteResult> {
+  const kind = cloudKindOf(request)
+  const item = kind && findModel(readSettings, kind, request)?.item
+  return item && isBound(item) ? previewCloudRuntimePrice(item, request) : PREVIEW_UNSUPPORTED
+}
+
 export function createNodeExecution(
   services: RuntimeServices,
   renewExpiredSession: () => Promise<void>,
@@ -68,13 +87,7 @@ export function createNodeExecution(
   async function chooseModel(readSettings: SettingsReader, kind: MediaKind, request: RuntimeRequest) {
     // Quotes, uploads and runs are never repeated after a refused token, so it is renewed before they go out.
     await renewExpiredSession()
-    const { cloud, model } = readSettings()
-    const config = resolveModelConfigForPoolItem(
-      modelSettingsForCloudRuntime(model, cloud),
-      kind,
-      asText(settingsOf(request).modelItemId),
-    )
-    return config.accessType === 'cloud' ? { cloud, item: { ...config, id: config.poolItemId } } : undefined
+    return findModel(readSettings, kind, request)
   }
 
   async function run(
@@ -112,5 +125,7 @@ export function createNodeExecution(
     },
     quoteDesktopNodeExecution: (readSettings, request, hooks) =>
       quote(readSettings, asRecord(request), hooks).catch(plainFailure),
+    previewDesktopNodePrice: (readSettings, request) =>
+      previewPrice(readSettings, asRecord(request)).catch(plainFailure),
   })
 }

@@ -54,6 +54,7 @@ async function startDelivery(base: string, url: string) {
     assertTrustedFeedbackFrame: () => undefined,
     pageById: () => undefined,
     quoteDesktopNodeExecution: async () => ({ ok: false, error: '' }),
+    previewDesktopNodePrice: async () => ({ ok: false, error: '' }),
     async runDesktopNodeExecution(request, { staging }) {
       finishedAt = performance.now()
       const { kind } = request.node as { kind: Kind }

@@ -14,12 +14,6 @@ import { createGenerationSubmissionOwnerV2, type GenerationSubmissionOwner } fro
 import { createGenerationFileJobs, type GenerationFileJobs } from './worker/file-jobs.ts'
 import { createResultStaging } from './worker/file-store.ts'
 
-const PREVIEW_UNSUPPORTED: NodeQuoteResult = Object.freeze({
-  ok: false,
-  errorCode: 'CLIENT_PRICE_PREVIEW_UNSUPPORTED',
-  error: '此模型将在生成前核对费用。',
-})
-
 /** Asked first about every run and quote. It answers nothing for a request that is not its own. */
 export interface ManualRuntime {
   readonly run: (event: PageEvent, request: UnknownRecord) => Promise<NodeExecutionResult | undefined>
@@ -42,6 +36,7 @@ export interface GenerationDeliveryNeeds extends Omit<MainRuntimeNeeds, 'jobs' |
   readonly workerPath?: string
   readonly runDesktopNodeExecution: Executor
   readonly quoteDesktopNodeExecution: (request: UnknownRecord) => Promise<NodeQuoteResult>
+  readonly previewDesktopNodePrice: (request: UnknownRecord) => Promise<NodeQuoteResult>
   readonly createManualRuntime?: (execution: GenerationExecution) => ManualRuntime
 }
 
@@ -51,15 +46,19 @@ function registerRuns(needs: GenerationDeliveryNeeds, execution: GenerationExecu
   const { registrar, storage } = needs
   const manual = needs.createManualRuntime?.(execution)
 
-  async function quote(event: PageEvent, request: UnknownRecord, previewOnly: boolean): Promise<NodeQuoteResult> {
-    if (previewOnly) return (await manual?.preview(event, request)) ?? PREVIEW_UNSUPPORTED
+  async function preview(event: PageEvent, request: UnknownRecord): Promise<NodeQuoteResult> {
+    const listed = await needs.previewDesktopNodePrice(request)
+    return listed.ok ? listed : ((await manual?.preview(event, request)) ?? listed)
+  }
+
+  async function quote(event: PageEvent, request: UnknownRecord): Promise<NodeQuoteResult> {
     const quoteOwned = (owned: UnknownRecord) => needs.quoteDesktopNodeExecution(owned)
     return (await manual?.quote(event, request)) ?? storage.withGrantedExecutionRoot(event, request, quoteOwned)
   }
 
   registrar.handle(CHANNELS.quoteNodeExecution, async (event, given) => {
     const { execution: request, rootGrantId, previewOnly, requestId } = asRecord(given)
-    const answer = await quote(event, { ...asRecord(request), rootGrantId }, previewOnly === true)
+    const answer = await (previewOnly === true ? preview : quote)(event, { ...asRecord(request), rootGrantId })
     return { ...answer, requestId: asText(requestId) }
   })
   registrar.handle(CHANNELS.runNodeExecution, async (event, given) => {

@@ -92,6 +92,7 @@ export function projectWaitingFor(kind: MediaKind) {
       pageById: () => page.event().sender,
       runDesktopNodeExecution,
       quoteDesktopNodeExecution: async () => ({ ok: false, error: '' }),
+      previewDesktopNodePrice: async () => ({ ok: false, error: '' }),
       timers: {
         setTimer: (fire, delayMs) => (timers.set(fire, delayMs), fire),
         clearTimer: (fire) => timers.delete(fire as () => void),

@@ -10,7 +10,6 @@ import {
   sameWorkflowIdentity,
 } from '../results/lease-checks.ts'
 import { assertOnlyKeys } from '../results/plain-data.ts'
-import { isMediaResult } from '../results/result-policy.ts'
 import { normalizeOutcome, outcomeRecordOf, sealedOutcomeDigest } from '../results/sealed-outcome.ts'
 import type { SealedGenerationOutcome } from '../results/types.ts'
 import { assertLive, journaledLeaseId, type LeaseLedger } from './lease-ledger.ts'
@@ -18,11 +17,6 @@ import type { Settlement } from './settlement.ts'
 import type { BrokerNeeds, GenerationCommitLease as Lease, SealTokens } from './types.ts'
 
 // How a lease enters the ledger: for a new run, or for a sealed result that was read back from the journal.
-
-export interface RestoreRequest extends LeaseRequest {
-  /** Of pictures, only those of a generation run may be restored. */
-  readonly generationRunImage?: true
-}
 
 /** Epoch, base digest and owner belong to the page's grant, and may be new. */
 const RESTORED_FACTS = [
@@ -52,13 +46,9 @@ export function issuePresentation(needs: BrokerNeeds, sender: Sender, lease: Lea
   lease.generationPresentationToken = needs.generationDiagnostics?.issuePresentation?.(sender, lease, contentSha256)
 }
 
-function assertRestorable({ generationRunImage }: RestoreRequest, sealed: SealedGenerationOutcome) {
+function assertRestorable(sealed: SealedGenerationOutcome) {
   const context = assertTrustedContext(sealed.lease)
-  if (generationRunImage !== undefined && (generationRunImage !== true || isMediaResult(context))) {
-    throw new Error('restored image policy is invalid.')
-  }
   const isSound =
-    (generationRunImage || isMediaResult(context)) &&
     trimmedText(sealed.lease.commitLeaseId) !== '' &&
     Array.isArray(sealed.normalizedOutcome.assets) &&
     sealedOutcomeDigest(context, sealed.normalizedOutcome) === sealed.outcomeDigest
@@ -136,11 +126,10 @@ export function createAdmission(needs: BrokerNeeds, ledger: LeaseLedger, settlem
   }
 
   /** No file, request or seal is repeated, and the journal keeps the id under which the result was sealed. */
-  async function restoreSealedOutcome(given: RestoreRequest, sealed: SealedGenerationOutcome): Promise<SealTokens> {
-    const context = assertRestorable(given, sealed)
-    const { generationRunImage: _isImage, ...admitted } = given
+  async function restoreSealedOutcome(given: LeaseRequest, sealed: SealedGenerationOutcome): Promise<SealTokens> {
+    const context = assertRestorable(sealed)
     const request = {
-      ...admitted,
+      ...given,
       binding: { ...asRecord(given.binding), taskId: context.taskId },
       executionIdentity: { ...asRecord(given.executionIdentity), expectedTaskId: context.taskId },
     }

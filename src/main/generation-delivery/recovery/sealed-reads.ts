@@ -52,13 +52,11 @@ export function readSealedMediaOutcome(
   needs: RecoveryNeeds,
   context: CanvasStorageContext,
   request: UnknownRecord,
-  isGenerationRun = false,
 ): SealedGenerationOutcome | null {
   const binding = asRecord(request.generationCommitBinding)
   const identity = readTexts(asRecord(request.executionIdentity), ['generationAttemptId', 'expectedTaskId'])
-  const isRunImage =
-    isGenerationRun && binding.nodeType === 'image' && !binding.resultPolicy && asRecord(request.node).kind === 'image'
-  if (!(isRunImage || isMediaResult(binding)) || request.recoverOnly !== true)
+  const isImage = binding.nodeType === 'image' && !binding.resultPolicy && asRecord(request.node).kind === 'image'
+  if (!(isImage || isMediaResult(binding)) || request.recoverOnly !== true)
     throw codedError('MEDIA_RESULT_RECOVERY_POLICY')
   if (!isOneOf(context.storageKind, STORAGE_KINDS)) throw codedError('MEDIA_RESULT_RECOVERY_SCOPE')
 

@@ -28,7 +28,6 @@ export interface PreparationNeeds {
   readonly readSealedMediaOutcome?: (
     context: CanvasStorageContext,
     request: UnknownRecord,
-    isGenerationRun: boolean,
   ) => SealedGenerationOutcome | null
 }
 
@@ -91,12 +90,12 @@ async function bindRun(
   // The node's live key is free while its result is being promoted and sealed; a resume would fetch it a second time.
   if (isRecovery && needs.broker.isDelivering(binding)) return { ...run, error: rejected(refusal(NODE_BUSY), request) }
 
-  if (isRecovery && (isMediaResult(binding) || generationRun)) {
+  // A result that is on disk already is handed over again, never fetched a second time.
+  if (isRecovery) {
     if (!needs.readSealedMediaOutcome) throw codedError('MEDIA_RESULT_RECOVERY_PORT_MISSING')
-    const sealed = needs.readSealedMediaOutcome(storageContext, request, !!generationRun)
+    const sealed = needs.readSealedMediaOutcome(storageContext, request)
     if (sealed) {
-      const image = isMediaResult(binding) ? {} : ({ generationRunImage: true } as const)
-      const tokens = await needs.broker.restoreSealedOutcome({ ...leaseRequest, ...image }, sealed)
+      const tokens = await needs.broker.restoreSealedOutcome(leaseRequest, sealed)
       const result = succeededResult(binding, sealed.normalizedOutcome, run.executionIdentity)
       return { ...run, restoredResult: withTokens(result, tokens) }
     }

@@ -22,6 +22,7 @@ export function mountEngine(
         ...needs,
         workflowScopeKey: host.runtime.activeWorkflowScopeKey,
         audioWaveformPreviewStore: workspace.media.audioWaveformPreviewStore,
+        onProductionTextureStatus: workspace.presentationReports.onProductionTextureStatus,
       }),
     canvasAcceleration: settings().canvasAcceleration,
     getGridSnapEnabled: () => settings().canvasTools.gridSnapEnabled,
@@ -39,6 +40,7 @@ export function mountEngine(
     prepareSelectionDeleteNodeUpserts: (plan) => resyncDependentNodes(plan, session.adapter),
     onRemoveReferenceEdges: (edgeIds) => removeReferenceEdges({ edgeIds, bridge: session }),
     onNodePrimaryAction: slots.onNodePrimaryAction,
+    onPresentedGenerationFrame: workspace.presentationReports.onPresentedGenerationFrame,
     onRendererFailure,
   })
   // What an editor lies over is not drawn.

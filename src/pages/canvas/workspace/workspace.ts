@@ -11,6 +11,10 @@ import { createContextMenuPress } from './menus/context-menu-press.ts'
 import { createCanvasUpload } from './upload/canvas-upload.ts'
 import { createEditing } from './editing/editing.ts'
 import { createMedia } from './media/media.ts'
+import { createPresentationReports } from './media/presentation-reports.ts'
+import { createFrameCapture } from './tools/frames/frame-capture.ts'
+import { createResources } from './resources/resources.ts'
+import { createToolbars } from './toolbars/toolbars.ts'
 import type { WorkspaceHost } from './workspace-host.ts'
 
 /** The core and the features of one shown canvas, in the order in which they need each other. */
@@ -31,6 +35,19 @@ export function createWorkspace(host: WorkspaceHost) {
   const productionEditors = createProductionEditors(core, generation, creation.onEditorClaimed)
   const editing = createEditing(core)
   const media = createMedia(core)
+  const frameCapture = createFrameCapture(core, desktop())
+  const presentationReports = createPresentationReports(core, generation.feedback, desktop())
+  const resources = createResources(core, desktop())
+  const toolbars = createToolbars(core, {
+    ...editCommands,
+    creation,
+    editing,
+    media,
+    upload,
+    frameCapture,
+    resourceReveal: resources.reveal,
+    files: desktop(),
+  })
   registerAssistantAttention(core, productionEditors.prepared.attachments)
   return Object.freeze({
     ...core,
@@ -42,8 +59,12 @@ export function createWorkspace(host: WorkspaceHost) {
     contextPress,
     editing,
     media,
+    frameCapture,
+    presentationReports,
     generation,
     productionEditors,
+    resources,
+    toolbars,
   })
 }
 

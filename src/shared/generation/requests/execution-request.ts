@@ -51,7 +51,8 @@ export function buildNodeExecutionRequest(
   const { node, allNodes, allEdges, source, executionIdentity } = input
   const references = labelReferences(collectIncomingReferences(node, allNodes, allEdges))
   const linkedIds = new Set(allEdges.filter(({ to }) => to === node.id).map(({ from }) => from))
-  const explainedPrompt = [source, buildReferenceExplanation(references, source)].filter(Boolean).join('\n\n')
+  const explanation = buildReferenceExplanation(references, source, input.mentionedSources)
+  const explainedPrompt = [source, explanation].filter(Boolean).join('\n\n')
   return withoutAbsent<NodeExecutionRequest>({
     agentTitle: resolveAgentRole(node.agentId).title,
     skillTitle: DEFAULT_SKILL_TITLE,

@@ -1,6 +1,6 @@
 import type { MediaAsset } from '../../canvas/types.ts'
 import { unique } from '../../values.ts'
-import type { LabelledReference } from './types.ts'
+import type { LabelledReference, MentionedSources } from './types.ts'
 
 // The block after the prompt that tells the model which reference is which.
 
@@ -39,7 +39,18 @@ function findMentioned(label: string, references: readonly LabelledReference[]):
   )
 }
 
-export function buildReferenceMentionNotes(prompt: string, references: readonly LabelledReference[]): string[] {
+/** What the user picked in the mention menu wins over a search by name. A group stands for all its members. */
+function labelsMentioned(label: string, references: readonly LabelledReference[], picked?: MentionedSources): string {
+  const hinted = references.filter(({ sourceNodeId }) => picked?.get(label)?.includes(sourceNodeId))
+  const mentioned = hinted.length > 0 ? hinted : [findMentioned(label, references)]
+  return mentioned.map((reference) => reference?.referenceLabel).join('、')
+}
+
+export function buildReferenceMentionNotes(
+  prompt: string,
+  references: readonly LabelledReference[],
+  picked?: MentionedSources,
+): string[] {
   const mentions = [...prompt.matchAll(MENTION)]
     .map(({ 0: token, 1: bracketed, 2: bare, index }) => ({
       label: cleanLabel(bracketed ?? bare ?? ''),
@@ -48,10 +59,10 @@ export function buildReferenceMentionNotes(prompt: string, references: readonly 
     }))
     .filter(({ label }) => label !== '')
   const lines = mentions.flatMap(({ label, end }, index) => {
-    const reference = findMentioned(label, references)
-    if (!reference) return []
+    const labels = labelsMentioned(label, references, picked)
+    if (!labels) return []
     const note = cleanNote(prompt.slice(end, mentions[index + 1]?.start))
-    return [`- @「${label}」对应${reference.referenceLabel}`, quoted('用户说明', note)].filter(Boolean).join('，')
+    return [`- @「${label}」对应${labels}`, quoted('用户说明', note)].filter(Boolean).join('，')
   })
   return unique(lines).slice(0, MAX_MENTION_LINES)
 }
@@ -72,9 +83,13 @@ function referenceLine(reference: LabelledReference): string {
     .join('，')
 }
 
-export function buildReferenceExplanation(references: readonly LabelledReference[], prompt: string): string {
+export function buildReferenceExplanation(
+  references: readonly LabelledReference[],
+  prompt: string,
+  picked?: MentionedSources,
+): string {
   if (references.length === 0) return ''
-  const mentionLines = buildReferenceMentionNotes(prompt, references)
+  const mentionLines = buildReferenceMentionNotes(prompt, references, picked)
   const mentionHeading = [
     '',
     '【用户@引用说明】',

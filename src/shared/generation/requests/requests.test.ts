@@ -48,6 +48,24 @@ describe('the request of a node', () => {
     ])
   })
 
+  it('explains a mention by what was picked for it: a group, or one of two materials with the same name', () => {
+    const referenceMentionHints = { 角色: 'collection:group', 图片: 'canvas:b' }
+    const node = generationNode('node', 'video', {
+      ...CHOICE,
+      prompt: '@「角色」入场 @「图片」在左',
+      referenceMentionHints,
+    })
+    const nodes = [node, generationNode('a', 'image'), generationNode('b', 'image')]
+    const groups = [{ id: 'group', nodeIds: ['a', 'b'] } as unknown as CanvasDraftGroup]
+    const graph = { nodes, groups, edges: [link('group', 'node')] }
+    const request = buildNodeExecutionRequest(buildVideoRunInput({ node, graph, videoModelOptions: MODELS }))
+
+    expect(request.node.input.split('\n').slice(-2)).toEqual([
+      '- @「角色」对应图1、图2，用户说明「入场」',
+      '- @「图片」对应图2，用户说明「在左」',
+    ])
+  })
+
   it.each([
     [['text'], 0],
     [['audio'], 1],

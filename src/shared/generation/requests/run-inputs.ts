@@ -13,6 +13,7 @@ import type {
   ExecutionIdentityInput,
   ExecutionNode,
   GenerationSettings,
+  MentionedSources,
   NodeRunInput,
   RunPassThrough,
 } from './types.ts'
@@ -84,6 +85,15 @@ function runNodeOf(
   }
 }
 
+/** A hint is the id of an item of the mention menu: its section, a colon, and the id of a node or a group. */
+function mentionedSourcesOf({ node, graph }: RunRequest): MentionedSources {
+  const sourcesOf = (hint: string) => {
+    const id = hint.slice(hint.indexOf(':') + 1)
+    return graph.groups?.find((group) => group.id === id)?.nodeIds ?? [id]
+  }
+  return new Map(Object.entries(node.data.referenceMentionHints ?? {}).map(([label, hint]) => [label, sourcesOf(hint)]))
+}
+
 function runInputOf(request: RunRequest, runNode: ExecutionNode): NodeRunInput {
   const { allNodes, allEdges } = buildExecutionGraph(runNode, graphIntoNode(runNode.id, request.graph))
   const referenceOrder = runNode.kind === 'audio' ? [] : allEdges.map(({ from }) => from)
@@ -103,6 +113,7 @@ function runInputOf(request: RunRequest, runNode: ExecutionNode): NodeRunInput {
     manualGenerationPreview: request.manualGenerationPreview,
     runIndex: 1,
     source: node.input,
+    mentionedSources: mentionedSourcesOf(request),
     recoverOnly: isRecovery(request),
     executionIdentity: withoutAbsent({
       generationAttemptId,

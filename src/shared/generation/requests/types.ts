@@ -148,10 +148,14 @@ export interface RunPassThrough {
   readonly manualGenerationPreview?: ManualGenerationPreview
 }
 
+/** By a mention's label, the ids of the nodes that the user picked for it. */
+export type MentionedSources = ReadonlyMap<string, readonly string[]>
+
 export interface NodeRunInput extends ExecutionGraph, RunPassThrough {
   readonly node: ExecutionNode
   /** The prompt of the run. */
   readonly source: string
+  readonly mentionedSources?: MentionedSources
   readonly runIndex: number
   readonly recoverOnly: boolean
   readonly executionIdentity: ExecutionIdentityInput

@@ -102,7 +102,7 @@ export function createNodeController<Kind extends MediaKind>(
 
   function isRecoverOnly(nodeId: string): boolean {
     const data = liveNodeData(session, nodeId)
-    return data !== undefined && !runner.liveRuns.has(nodeId) && !pendingVideoOf(data) && findStoredRun(data) !== null
+    return data !== undefined && data.runStatus !== 'running' && !pendingVideoOf(data) && findStoredRun(data) !== null
   }
 
   /** An attempt that cannot be found again would block its node for good. Only the user's press gives it up. */

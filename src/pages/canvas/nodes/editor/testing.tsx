@@ -3,6 +3,7 @@ import { testSession } from '../../../../shared/canvas/testing.ts'
 import type { CanvasDraft } from '../../../../shared/canvas/types.ts'
 import { catalogModel } from '../../../../shared/generation/requests/testing.ts'
 import { createStore } from '../../../../shared/store.ts'
+import { createNodeCreation } from '../../workspace/commands/node-creation.ts'
 import { createWorkspaceCore } from '../../workspace/core/workspace-core.ts'
 import { WorkspaceContext } from '../../workspace/workspace-context.ts'
 import type { WorkspaceHost } from '../../workspace/workspace-host.ts'
@@ -41,7 +42,13 @@ export function testImageEditor(draft: Partial<CanvasDraft>, nodeId: string) {
     onRunSettled() {},
   })
   const generation = { models, image: core.owned.own(image) } as unknown as GenerationNodes
-  const workspace = { ...core, generation, productionEditors: createProductionEditors(core, generation) } as Workspace
+  const creation = createNodeCreation(core)
+  const workspace = {
+    ...core,
+    creation,
+    generation,
+    productionEditors: createProductionEditors(core, generation),
+  } as Workspace
   const element = (
     <WorkspaceContext value={workspace}>
       <ImageProductionEditor nodeId={nodeId} />

@@ -53,7 +53,7 @@ function useLinkedReferences(nodeId: string): readonly NumberedReference[] {
 }
 
 export function useNodeEditor<Kind extends MediaKind>(kind: Kind, nodeId: string): NodeEditor<Kind> {
-  const { generation, productionEditors, draftFlush, manualNodePreferences } = useWorkspace()
+  const { generation, productionEditors, draftFlush, manualNodePreferences, creation } = useWorkspace()
   const controller = generation[kind] as NodeController as unknown as NodeController<Kind>
   const composer = productionEditors.composers[kind]
   const models = useSelected(generation.models, (options) => options[kind])
@@ -88,6 +88,12 @@ export function useNodeEditor<Kind extends MediaKind>(kind: Kind, nodeId: string
       flush()
     }
   }, [draftFlush])
+
+  const hasUnwrittenText = Boolean(touched.prompt?.trim())
+  useEffect(() => {
+    creation.reportDraftContent(nodeId, hasUnwrittenText)
+    return () => creation.reportDraftContent(nodeId, false)
+  }, [creation, nodeId, hasUnwrittenText])
 
   return {
     kind,

@@ -47,6 +47,17 @@ it.each([
   })
 })
 
+it.each([
+  ['beside', 1200, { left: 412, top: 588 }],
+  ['above', 900, { left: 12, top: 538 }],
+])('keeps the editor %s the dock in an area %i wide', (_, width, placement) => {
+  const [area, dock] = [
+    { x: 0, y: 0, width, height: 800 },
+    { x: 14, y: 750, width: 386, height: 36 },
+  ]
+  expect(placeEditorBelowNode(200, { x: 0, y: 400, width: 300, height: 300 }, area, dock)).toMatchObject(placement)
+})
+
 it('lets only the newest upload report', () => {
   const tracker = createReferenceUploadTracker('a')
   const tickets = [tracker.begin('a'), tracker.begin('a')]

@@ -56,15 +56,23 @@ export interface EditorPlacement {
 
 /**
  * Centred under the node. At the lower edge of the area the panel slides up over the node rather than vanish while
- * someone types in it, but it never covers the node's upper strip.
+ * someone types in it, but it never covers the node's upper strip. It steps aside from the dock in the lower left
+ * corner, or stays above it where the area is too narrow for both.
  */
-export function placeEditorBelowNode(editorHeight: number, node: Frame, area: Frame): EditorPlacement {
+export function placeEditorBelowNode(editorHeight: number, node: Frame, area: Frame, dock?: Frame): EditorPlacement {
   const { gap, margin, minWidth, maxWidth, keptInView } = EDITOR_PLACEMENT
   const [right, bottom] = [area.x + area.width, area.y + area.height]
   const width = Math.max(1, Math.min(clamp(node.width, minWidth, maxWidth), area.width - 2 * margin))
-  const left = clampFrom(node.x + (node.width - width) / 2, area.x + margin, right - margin - width)
   const underNode = node.y + node.height + gap
-  const top = clamp(bottom - margin - editorHeight, Math.min(underNode, node.y + keptInView), underNode)
+  const topAbove = (edge: number) =>
+    clamp(edge - margin - editorHeight, Math.min(underNode, node.y + keptInView), underNode)
+  let left = clampFrom(node.x + (node.width - width) / 2, area.x + margin, right - margin - width)
+  let top = topAbove(bottom)
+  if (dock && top + editorHeight + margin > dock.y) {
+    const besideDock = dock.x + dock.width + margin
+    if (besideDock + width + margin <= right) left = Math.max(left, besideDock)
+    else top = topAbove(dock.y)
+  }
   const isInView = node.x < right && node.x + node.width > area.x && top >= area.y && node.y < bottom
   return Object.freeze({ left, top, width, visibility: isInView ? 'below' : 'hidden' })
 }

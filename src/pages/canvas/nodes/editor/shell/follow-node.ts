@@ -26,6 +26,11 @@ export function measureFreeArea(root: HTMLElement): Frame {
   return measureVisibleCanvasRegion({ canvasElement: root, canvasSize, margin: 0, overlayElements }).visibleRect
 }
 
+function frameWithin(root: HTMLElement, element: Element): Frame {
+  const [origin, { x, y, width, height }] = [root.getBoundingClientRect(), element.getBoundingClientRect()]
+  return { x: x - origin.x, y: y - origin.y, width, height }
+}
+
 function setShown({ layer, root }: FollowRequest, isShown: boolean): void {
   const placement = isShown ? 'below' : 'hidden'
   if (layer.dataset.canvasV3Placement === placement) return
@@ -45,7 +50,10 @@ export function followNode(request: FollowRequest): Release | undefined {
     setShown(request, true)
     return undefined
   }
+  const dockElement = root.querySelector('[data-canvas-v3-viewport-dock]')
+  const measureDock = () => (dockElement ? frameWithin(root, dockElement) : undefined)
   let area = measureFreeArea(root)
+  let dock = measureDock()
   let height = 1
   let width = 0
   let pendingFrame = 0
@@ -62,7 +70,7 @@ export function followNode(request: FollowRequest): Release | undefined {
       section.style.width = `${(width = wantedWidth)}px`
       height = Math.max(1, section.offsetHeight)
     }
-    const { left, top, visibility } = placeEditorBelowNode(height, frame, area)
+    const { left, top, visibility } = placeEditorBelowNode(height, frame, area, dock)
     section.style.transform = `translate(${Math.round(left)}px, ${Math.round(top)}px)`
     setShown(request, visibility === 'below')
   }
@@ -73,10 +81,12 @@ export function followNode(request: FollowRequest): Release | undefined {
 
   const sizes = new ResizeObserver(() => {
     area = measureFreeArea(root)
+    dock = measureDock()
     height = Math.max(1, section.offsetHeight)
     schedule()
   })
-  for (const element of [root, section, ...collectShellOverlayElements(root)]) sizes.observe(element)
+  for (const element of [root, section, dockElement, ...collectShellOverlayElements(root)])
+    if (element) sizes.observe(element)
   const unsubscribe = presentedFrames.subscribe(schedule)
   place()
   return () => {

@@ -1,4 +1,5 @@
 import type { MediaResource } from '../canvas/types.ts'
+import type { MjActionOrigin, MjActionReadback } from '../generation/midjourney/action-draft.ts'
 import type {
   NodeExecutionResult,
   NodeQuoteAnswer,
@@ -59,6 +60,18 @@ export type RetainedResourcesAnswer =
       readonly errorCode: `GENERATION_RESOURCES_${'REQUEST_INVALID' | 'BUSY' | 'CONTEXT_CHANGED' | 'UNAVAILABLE'}`
     }
 
+/** The follow-up actions that are open for one image. For an unavailable discovery the other members are null. */
+export type MidjourneyActionsAnswer =
+  | {
+      readonly ok: true
+      readonly discovery: NonNullable<MjActionReadback['discovery']> & { readonly reasonCode: string | null }
+      readonly origin: MjActionOrigin | null
+      readonly sourceSnapshotDigest: string | null
+      readonly modelItemId: string | null
+      readonly modelTitle: string | null
+    }
+  | { readonly ok: false; readonly errorCode: string; readonly error: string }
+
 export type PresentationReceipt = { readonly ok: true } | { readonly ok: false; readonly errorCode: string }
 
 export const GENERATION_CHANNELS = Object.freeze({
@@ -76,6 +89,10 @@ export const GENERATION_CHANNELS = Object.freeze({
   ),
   reportGenerationPresentation: request<[presentationToken: string, report: object], PresentationReceipt>(
     'desktop:report-generation-presentation',
+  ),
+  readMidjourneyActions: request<[{ readonly nodeId: string; readonly assetId: string }], MidjourneyActionsAnswer>(
+    'desktop:read-midjourney-actions',
+    { grant: 'rootGrantId' },
   ),
   listRetainedResources: request<[RetainedResourcesRequest], RetainedResourcesAnswer>(
     'desktop:list-retained-generation-resources',

@@ -13,6 +13,10 @@ import { EmptyCanvasHint } from './dock/empty-canvas-hint.tsx'
 import { ViewportDock } from './dock/viewport-dock.tsx'
 import { PointerMenus } from './menus/pointer-menus.tsx'
 import { ImageCandidateLayer } from './overlay/image-candidate-controls.tsx'
+import { ResourcePanel } from './resources/resource-panel.tsx'
+import { NodeToolbar } from './toolbars/node/node-toolbar.tsx'
+import { SelectionToolbars } from './toolbars/selection/selection-toolbars.tsx'
+import { TitleEditor } from './toolbars/title-editor.tsx'
 import { CanvasFileUpload } from './upload/canvas-file-upload.tsx'
 import { WorkspaceContext } from './workspace-context.ts'
 import type { WorkspaceHost } from './workspace-host.ts'
@@ -34,7 +38,10 @@ export function CanvasWorkspace({ host }: { readonly host: WorkspaceHost }) {
         <ImageCandidateLayer />
         <ConnectionTargetOutline />
         <ConnectionPorts />
+        <TitleEditor />
         {/* Around the selection */}
+        <NodeToolbar />
+        <SelectionToolbars />
         <ProductionEditorHost />
         {/* Over the whole canvas */}
         <EmptyCanvasHint />
@@ -43,6 +50,7 @@ export function CanvasWorkspace({ host }: { readonly host: WorkspaceHost }) {
         <PointerMenus />
         <CanvasFileUpload />
       </CanvasSurface>
+      <ResourcePanel />
     </WorkspaceContext>
   )
 }

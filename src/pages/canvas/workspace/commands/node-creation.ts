@@ -84,10 +84,9 @@ export function createNodeCreation(core: WorkspaceCore): NodeCreation {
     if (target.kind === 'node') {
       camera.focusNode(target.id)
       if (!slots.openTableEditor(target.id)) slots.openTextEditor(target.id)
-    } else if (target.kind === 'blank') {
+    } else if (!slots.renameAt(point)) {
+      if (target.kind !== 'blank') return false
       owner.createRemembered(point)
-    } else {
-      return false
     }
     event.preventDefault()
     event.stopPropagation()

@@ -20,6 +20,8 @@ export interface WorkspaceSlots {
   readonly selectImageCandidate: (nodeId: string, candidateId: string) => unknown
   /** False when the node's candidates have changed meanwhile. */
   readonly splitImageCandidates: (nodeId: string, all: boolean) => boolean
+  /** Opens the name of the node or group whose title lies at a world point. */
+  readonly renameAt: (point: Point) => boolean
   /** A click, not a drag, on a node. */
   readonly onNodePrimaryAction: (nodeId: string) => void
   /** A tool works on the node, so nothing else may edit it. */
@@ -38,6 +40,7 @@ const EMPTY: WorkspaceSlots = {
   prepareTargetPresentation: () => true,
   selectImageCandidate() {},
   splitImageCandidates: () => false,
+  renameAt: () => false,
   onNodePrimaryAction() {},
   isNodeHeld: () => false,
   getMenuActions: () => [],

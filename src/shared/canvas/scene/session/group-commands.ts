@@ -153,7 +153,7 @@ export function createBasicGroupCommands(services: SessionServices): BasicGroupC
   })
 }
 
-function canGroup(snapshot: SceneSnapshot, memberIds: readonly string[]): boolean {
+export function canGroup(snapshot: SceneSnapshot, memberIds: readonly string[]): boolean {
   const { interaction, selection, nodesById } = snapshot
   return (
     memberIds.length >= 2 &&

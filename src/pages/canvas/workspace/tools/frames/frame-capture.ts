@@ -37,6 +37,8 @@ export function createFrameCapture(core: WorkspaceCore, bridge: Partial<Pick<Des
         controller: core.getController(),
         nodeIds,
         interactionRevision,
+        // The video's editor would lie over the new pictures.
+        prepareInspection: () => core.setOpenEditor('production', ''),
       }),
   })
   core.owned.own(controller)

@@ -1,6 +1,7 @@
 import { ACCOUNT_CHANNELS, type CloudErrorResult, type RoleCapabilityCatalog } from '../../shared/bridge/account.ts'
 import type { CloudSettings } from '../../shared/cloud/cloud-settings.ts'
 import type { CloudModelCatalog } from '../../shared/cloud/model-catalog.ts'
+import { cleanCapability as cleanMediaRunCapability } from '../../shared/generation/run-v1/capability.ts'
 import { cleanCapability } from '../../shared/generation/run-v2/capability.ts'
 import type { Deployment } from '../settings/deployment.ts'
 import { type Handler, type PageEvent, pushEvent, type Registrar } from '../shell/trusted-ipc.ts'
@@ -60,7 +61,11 @@ export function registerCloud(needs: CloudNeeds): Cloud {
   installReadOwner(owner)
 
   const storedCloud = () => settings.readSettingsFromDisk().cloud
-  const catalogNeeds = { client, cleaners: { v2: cleanCapability }, observe: needs.observeCatalog }
+  const catalogNeeds = {
+    client,
+    cleaners: { v1: cleanMediaRunCapability, v2: cleanCapability },
+    observe: needs.observeCatalog,
+  }
   const readCatalog: Cloud['getCloudModelCatalog'] = (cloud, request) =>
     getCloudModelCatalog(catalogNeeds, cloud, request)
 

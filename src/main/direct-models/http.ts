@@ -7,6 +7,8 @@ import { sendHttp, type HttpRequest } from '../cloud/transport.ts'
 
 const MAX_REDIRECTS = 20
 const PREVIEW_LENGTH = 120
+/** A certificate that is not trusted, or an address or key that cannot be put into a request. */
+const REFUSED_BEFORE_SENDING = /CERT|^UNABLE_TO_VERIFY|^ERR_INVALID_/
 
 export interface DirectRequest {
   readonly url: string
@@ -68,8 +70,12 @@ async function followRedirects({ accept = '*/*', apiKey, ...request }: DirectReq
 }
 
 function neverConnected(cause: unknown): boolean {
-  const { syscall, errors } = asRecord(cause)
-  return isOneOf(syscall, ['connect', 'getaddrinfo']) || asList(errors).some(neverConnected)
+  const { syscall, code, errors } = asRecord(cause)
+  return (
+    REFUSED_BEFORE_SENDING.test(asText(code)) ||
+    isOneOf(syscall, ['connect', 'getaddrinfo']) ||
+    asList(errors).some(neverConnected)
+  )
 }
 
 function transportFailure(failure: unknown, signal: AbortSignal): unknown {

@@ -13,7 +13,7 @@ const UNAVAILABLE: CatalogGenerationRun = Object.freeze({ protocol: 'unavailable
 /** Each protocol's own strict reader; it throws on what it cannot use. */
 export interface CapabilityCleaners {
   readonly v2: (value: unknown) => CatalogGenerationRun & { readonly inputProfiles: readonly ProfileInputs[] }
-  readonly v1?: (value: unknown) => CatalogGenerationRun
+  readonly v1: (value: unknown) => CatalogGenerationRun
 }
 
 function isUsable(profile: ProfileInputs, negotiated: NegotiatedProtocols): boolean {
@@ -27,7 +27,7 @@ function isUsable(profile: ProfileInputs, negotiated: NegotiatedProtocols): bool
 function publicGenerationCapability(value: unknown, negotiated: NegotiatedProtocols, cleaners: CapabilityCleaners) {
   if (value === undefined) return undefined
   const { protocol } = asRecord(value)
-  if (protocol === 'generation-run-v1') return orNull(() => cleaners.v1?.(value)) ?? UNAVAILABLE
+  if (protocol === 'generation-run-v1') return orNull(() => cleaners.v1(value)) ?? UNAVAILABLE
   const capability = protocol === GENERATION_RUN_V2 ? orNull(() => cleaners.v2(value)) : null
   return capability?.inputProfiles.every((profile) => isUsable(profile, negotiated)) ? capability : UNAVAILABLE
 }

@@ -1,11 +1,7 @@
 import type { Size } from '../../../shared/canvas/types.ts'
+import { pngHeaderSize } from '../../cloud-runtime/results/image-aspect.ts'
 
 const START_OF_FRAME = [0xc0, 0xc1, 0xc2, 0xc3, 0xc5, 0xc6, 0xc7, 0xc9, 0xca, 0xcb, 0xcd, 0xce, 0xcf]
-
-function readPngSize(bytes: Buffer): Size | undefined {
-  if (bytes.length < 24 || bytes.toString('latin1', 1, 4) !== 'PNG') return undefined
-  return { width: bytes.readUInt32BE(16), height: bytes.readUInt32BE(20) }
-}
 
 function readJpegSize(bytes: Buffer): Size | undefined {
   if (bytes[0] !== 0xff || bytes[1] !== 0xd8) return undefined
@@ -18,4 +14,4 @@ function readJpegSize(bytes: Buffer): Size | undefined {
 }
 
 /** Lenient: it reads what the header claims and checks nothing else. */
-export const readImageSize = (bytes: Buffer): Size | undefined => readPngSize(bytes) ?? readJpegSize(bytes)
+export const readImageSize = (bytes: Buffer): Size | undefined => pngHeaderSize(bytes) ?? readJpegSize(bytes)

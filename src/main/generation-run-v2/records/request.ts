@@ -1,3 +1,4 @@
+import { assertOfRequest, checkQuote, checkStop, type ExpectedStop } from '../../../shared/generation/run-checks.ts'
 import {
   cleanCapability,
   type GenerationRunCapability,
@@ -5,56 +6,22 @@ import {
   outputKind,
   type RunInputProfile,
 } from '../../../shared/generation/run-v2/capability.ts'
+import * as core from '../../../shared/generation/run-v2/core.ts'
 import {
-  canonical,
-  clone,
-  digest,
-  exact,
-  fail,
-  id,
-  integer,
-  oneOf,
-  points,
-  PROTOCOL,
-  sha,
-  STATES,
-  utc,
-} from '../../../shared/generation/run-v2/core.ts'
-import {
-  BILLING_MODES,
   type GenerationRunQuote,
   type GenerationTaskHandle,
-  quoteDigest,
-  type QuoteTerms,
-  STOP_STATES,
   type StopAcknowledgement,
   type TaskAcknowledgement,
 } from '../../../shared/generation/run-v2/replies.ts'
 import { input, match, type RequestBody } from '../../../shared/generation/run-v2/request-body.ts'
-import type { UnknownRecord } from '../../../shared/values.ts'
+
+const { canonical, clone, digest, exact, fail, id, oneOf, PROTOCOL, STATES, utc } = core
 
 // The prepared request of a run, and the checks of what the service says about it: quote, task and stop.
 
 const NAMING_KEYS = ['appId', 'modelId', 'specId', 'profileId', 'selection'] as const
 const PREPARED_KEYS = ['body', 'bodyJson', 'requestDigest', 'resultProfileDigest', 'selection'] as const
 const HANDLE_KEYS = ['protocol', 'taskId', 'clientRunId', 'outputKind'] as const
-const STOP_KEYS = ['ok', 'protocol', 'clientRunId', 'clientCancelId', 'taskId', 'creationFenced', 'stopState'] as const
-const QUOTE_KEYS = [
-  'id',
-  'expiresAt',
-  'quoteDigest',
-  'pricingRevision',
-  'billingMode',
-  'currency',
-  'quoteKind',
-  'chargeMode',
-  'publicChargeLimitPoints',
-  'userChargeLimitPoints',
-  'exactPublicSalePoints',
-  'exactUserChargePoints',
-  'maxCreateRequests',
-  'maxPollRequests',
-] as const
 
 export const ACK_KEYS = Object.freeze(['ok', ...HANDLE_KEYS, 'requestDigest', 'state', 'createdAt'] as const)
 
@@ -69,12 +36,6 @@ export interface PreparedRequest {
   readonly requestDigest: string
   readonly resultProfileDigest: string
   readonly selection: SelectionContext
-}
-
-export interface ExpectedStop {
-  readonly clientRunId: string
-  readonly clientCancelId: string
-  readonly taskId?: string
 }
 
 /** Every record of a run rechecks its request; one that is frozen and has passed cannot fail later. */
@@ -119,38 +80,12 @@ export function assertPrepared(value: unknown): PreparedRequest {
   return stored as PreparedRequest
 }
 
-function assertOfRequest(reply: UnknownRecord, { body, requestDigest }: PreparedRequest): void {
-  const isOwn = reply.clientRunId === body.clientRunId && reply.requestDigest === requestDigest
-  if (reply.ok !== true || reply.protocol !== PROTOCOL || !isOwn) fail('IDENTITY')
-}
-
-function amountsAgree(terms: QuoteTerms, { budget }: RequestBody): boolean {
-  const publicLimit = points(terms.publicChargeLimitPoints)
-  const userLimit = points(terms.userChargeLimitPoints)
-  if (userLimit > points(budget.maxUserChargePoints)) return false
-  if (userLimit !== (terms.chargeMode === 'wallet' ? publicLimit : 0n)) return false
-  return terms.quoteKind === 'exact'
-    ? points(terms.exactPublicSalePoints) === publicLimit && points(terms.exactUserChargePoints) === userLimit
-    : terms.exactPublicSalePoints === null && terms.exactUserChargePoints === null
-}
-
 export function cleanQuote(value: unknown, request: PreparedRequest, now: number): GenerationRunQuote {
   const prepared = assertPrepared(request)
-  const reply = exact(clone(value), ['ok', 'protocol', 'clientRunId', 'requestDigest', 'quote'])
-  assertOfRequest(reply, prepared)
-  const terms = exact(reply.quote, QUOTE_KEYS) as QuoteTerms
-  id(terms.id)
-  id(terms.pricingRevision)
-  sha(terms.quoteDigest)
-  oneOf(terms.billingMode, BILLING_MODES)
-  oneOf(terms.chargeMode, ['wallet', 'exempt'])
-  oneOf(terms.quoteKind, ['exact', 'upper_bound'])
+  const reply = clone(value)
   const { maxPollRequests } = profileOf(prepared).limits
-  const hasLimits = terms.maxCreateRequests === 1 && terms.maxPollRequests === maxPollRequests
-  if (utc(terms.expiresAt) <= integer(now) || terms.currency !== 'points' || !hasLimits) fail('QUOTE')
-  if (!amountsAgree(terms, prepared.body)) fail('QUOTE')
-  const { quoteDigest: claimed, ...digested } = terms
-  return claimed === quoteDigest(prepared.requestDigest, digested) ? (reply as GenerationRunQuote) : fail('DIGEST')
+  checkQuote(core, reply, prepared, { quoteKinds: ['exact', 'upper_bound'], maxPollRequests, now })
+  return reply as GenerationRunQuote
 }
 
 /** A quote stays the terms of the task that it created, long after it has expired. */
@@ -163,7 +98,7 @@ export function ackFields(
   record: Readonly<Record<(typeof ACK_KEYS)[number], unknown>>,
   prepared: PreparedRequest,
 ): void {
-  assertOfRequest(record, prepared)
+  assertOfRequest(core, record, prepared)
   if (record.outputKind !== outputKind(profileOf(prepared))) fail('IDENTITY')
   id(record.taskId)
   oneOf(record.state, STATES)
@@ -190,11 +125,7 @@ export function taskHandle(ack: TaskAcknowledgement): GenerationTaskHandle {
 }
 
 export function cleanStop(value: unknown, expected: ExpectedStop): StopAcknowledgement {
-  const reply = exact(clone(value), STOP_KEYS)
-  const isOwn = reply.clientRunId === expected.clientRunId && reply.clientCancelId === expected.clientCancelId
-  if (reply.ok !== true || reply.protocol !== PROTOCOL || !isOwn || reply.creationFenced !== true) fail('STOP')
-  const stopState = oneOf(reply.stopState, STOP_STATES)
-  const taskId = reply.taskId === null ? null : id(reply.taskId)
-  const fitsState = stopState === 'unknown' || (stopState === 'no_task') === (taskId === null)
-  return fitsState && taskId === (expected.taskId ?? taskId) ? (reply as StopAcknowledgement) : fail('STOP')
+  const reply = clone(value)
+  checkStop(core, reply, expected)
+  return reply as StopAcknowledgement
 }

@@ -12,6 +12,8 @@ export interface JsonExchange {
   readonly headers?: Readonly<Record<string, string>>
   readonly maxBytes: number
   readonly signal: AbortSignal
+  /** Accepts a reply that does not forbid caching. */
+  readonly mayBeCached?: boolean
   /** Throws the caller's own failure for a reply that is not uncached JSON. Its body is not read. */
   readonly refuseReply: (facts: HeaderFacts) => never
 }
@@ -32,23 +34,29 @@ export function isOwnConnection(connection: ModelConnection, appId: string, expe
   )
 }
 
-/** The request is on its way when the call returns. */
-export async function exchangeJson(exchange: JsonExchange): Promise<JsonReply> {
-  const { url, method, body, maxBytes, signal } = exchange
-  const headers = {
+export const isJsonContentType = (contentType: string): boolean => /^application\/json\s*(?:;|$)/i.test(contentType)
+
+export function jsonRequestHeaders(accessToken: string, body: string | undefined): Record<string, string> {
+  return {
     Accept: 'application/json',
     'Accept-Encoding': 'identity',
     'Cache-Control': 'no-store',
-    Authorization: `Bearer ${exchange.accessToken}`,
+    Authorization: `Bearer ${accessToken}`,
     ...(body !== undefined && { 'Content-Type': 'application/json' }),
-    ...exchange.headers,
   }
+}
+
+/** The request is on its way when the call returns. */
+export async function exchangeJson(exchange: JsonExchange): Promise<JsonReply> {
+  const { url, method, body, maxBytes, signal } = exchange
+  const headers = { ...jsonRequestHeaders(exchange.accessToken, body), ...exchange.headers }
   // The transport reports every failure of the inspection as unconfirmed, which a read would retry.
   let refused: HeaderFacts | undefined
   let date = ''
   function inspectHeaders(facts: HeaderFacts): void {
     date = facts.date
-    if (facts.cacheControl === 'no-store' && /^application\/json\s*(?:;|$)/i.test(facts.contentType)) return
+    const isFresh = exchange.mayBeCached || facts.cacheControl === 'no-store'
+    if (isFresh && isJsonContentType(facts.contentType)) return
     refused = facts
     throw new Error('the reply is not uncached JSON')
   }

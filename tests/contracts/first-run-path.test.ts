@@ -62,7 +62,7 @@ async function connectRuntime() {
       executionIdentity: { executionRequestId: 'request', generationAttemptId: `attempt-${(attempts += 1)}` },
       generationCommitBinding: { nodeType: kind, resultPolicy: kind === 'image' ? undefined : 'media-result-v1' },
       // As the canvas storage hands them over.
-      referenceAssets: request.referenceAssets.map(({ path, url: _url, cloudUrl: _cloudUrl, ...asset }) => ({
+      referenceAssets: request.referenceAssets.map(({ path, ...asset }) => ({
         ...asset,
         __mainOwnedBytes: readFileSync(path),
       })),
@@ -104,6 +104,12 @@ describe('a node generation', { timeout: 60_000 }, () => {
       'image',
       { ...PICTURE, modelId: 'tessary-image-studio', lineId: 'economy' },
       { type: 'image' },
+    ],
+    [
+      'a video of a model that also takes media runs',
+      'video',
+      { modelId: 'tessary-video-draft', specId: '480p', prompt: '云海' },
+      { mimeType: 'video/mp4' },
     ],
     [
       'a video',
@@ -159,6 +165,26 @@ describe('a node generation', { timeout: 60_000 }, () => {
       input: { prompt: expect.stringContaining('- @「图1」对应图1，用户说明「改成夜景」') as string },
       referenceAssets: [{ title: '图1', type: 'image', sourceNodeId: 'source-0' }],
     })
+  })
+
+  it('takes the older actions on a finished grid, each sent once', async () => {
+    const { generate, runtime, session, service } = await connectRuntime()
+    const { taskId } = await generate('image', { ...PICTURE, modelId: 'tessary-image-quartet', specId: 'standard' })
+    const act = (action: string) =>
+      runtime.runMidjourneyAction(session(), {
+        parentTaskId: taskId,
+        action,
+        index: 2,
+        projectFolderPath: temporaryFolder(),
+      })
+    expect(await act('upscale')).toMatchObject({ ok: true, parentTaskId: taskId, assets: [{ width: 2752 }] })
+    expect(await act('variation')).toMatchObject({
+      assets: [{ semanticRole: 'mj-grid' }, {}, {}, {}, { candidateIndex: 4 }],
+    })
+    const ACTION = { method: 'POST', path: '/runtime/midjourney/actions' }
+    service.addFault({ kind: 'close-after', ...ACTION })
+    expect(await act('reroll')).toMatchObject({ ok: false })
+    expect(service.requests(ACTION)).toHaveLength(3)
   })
 
   it('marks the pictures of a grid model, and makes a video between two of them', async () => {

@@ -1,3 +1,4 @@
+import type { MediaAsset } from '../../canvas/types.ts'
 import { withoutAbsent } from '../../values.ts'
 import { resolveAgentRole, roleModelPresets } from '../agent-roles.ts'
 import { pickInput } from '../manual/manual-input.ts'
@@ -32,9 +33,18 @@ function requestNodeOf(node: ExecutionNode, input: string): RequestNode {
   return withoutAbsent({ ...choices, note, nodeView, output, prompt, skillId, title })
 }
 
+/**
+ * The main process takes a reference with one source only. A result also remembers the address it came from, which
+ * expires, and perhaps a poster: its own file is the source.
+ */
+function withOneSource(asset: MediaAsset): MediaAsset {
+  const { url: _url, cloudUrl: _cloudUrl, thumbnailPath: _poster, ...file } = asset
+  return file
+}
+
 function referenceAssetsOf(references: readonly LabelledReference[]): ReferenceAsset[] {
   return references.flatMap(({ asset, issue, referenceLabel, referenceName, referenceNote, sourceNodeId }) =>
-    asset && !issue ? withoutAbsent({ ...asset, referenceLabel, referenceName, referenceNote, sourceNodeId }) : [],
+    asset && !issue ? withoutAbsent({ ...withOneSource(asset), referenceLabel, referenceName, referenceNote, sourceNodeId }) : [],
   )
 }
 

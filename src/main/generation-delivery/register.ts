@@ -1,5 +1,5 @@
 import type { HostPage } from '../../desktop/host.ts'
-import { GENERATION_CHANNELS as CHANNELS } from '../../shared/bridge/generation.ts'
+import { GENERATION_CHANNELS as CHANNELS, type MidjourneyActionsAnswer } from '../../shared/bridge/generation.ts'
 import type { NodeExecutionResult, NodeQuoteResult } from '../../shared/generation/requests/answers.ts'
 import { asRecord, asText, type UnknownRecord } from '../../shared/values.ts'
 import { type PageEvent, pushEvent, type Registrar } from '../shell/trusted-ipc.ts'
@@ -19,6 +19,7 @@ export interface ManualRuntime {
   readonly run: (event: PageEvent, request: UnknownRecord) => Promise<NodeExecutionResult | undefined>
   readonly quote: (event: PageEvent, request: UnknownRecord) => Promise<NodeQuoteResult | undefined>
   readonly preview: (event: PageEvent, request: UnknownRecord) => Promise<NodeQuoteResult | undefined>
+  readonly readMidjourneyActions: (event: PageEvent, request: unknown) => Promise<MidjourneyActionsAnswer>
 }
 
 /** What every other way of starting a run builds on. A second owner would lose the lock on a node. */
@@ -61,6 +62,7 @@ function registerRuns(needs: GenerationDeliveryNeeds, execution: GenerationExecu
     const answer = await (previewOnly === true ? preview : quote)(event, { ...asRecord(request), rootGrantId })
     return { ...answer, requestId: asText(requestId) }
   })
+  if (manual) registrar.handle(CHANNELS.readMidjourneyActions, manual.readMidjourneyActions)
   registrar.handle(CHANNELS.runNodeExecution, async (event, given) => {
     const request = asRecord(given)
     return (

@@ -23,7 +23,7 @@ type Step<Value> = (ownedRequest: OwnedRequest, storageContext: CanvasStorageCon
 
 const failure = (code: StorageFailureCode, error: string): StorageFailure => ({ ok: false, code, error })
 
-function freezeStorageContext(context: StorageGrantContext): CanvasStorageContext {
+export function freezeStorageContext(context: StorageGrantContext): CanvasStorageContext {
   return Object.freeze({
     canvasId: context.canvasId,
     epoch: context.epoch,

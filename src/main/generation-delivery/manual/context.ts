@@ -1,25 +1,15 @@
 import type { MediaKind } from '../../../shared/canvas/types.ts'
-import type { NodeQuote } from '../../../shared/generation/requests/answers.ts'
 import type { CanvasStorageRuntime } from '../../canvas-storage/runtime.ts'
 import { resolveHarnessModelBinding } from '../../cloud/model-http/model-binding.ts'
 import type { AssetReaders } from '../../generation-run-v2/delivery/result-download.ts'
 import type { ImageReader } from '../../generation-run-v2/input/image-facts.ts'
-import type { ActionSelection } from '../../generation-run-v2/input/selection.ts'
 import type { GenerationExecution } from '../register.ts'
 import { createGenerationFileStore } from '../worker/file-store.ts'
 import { type AccountNeeds, createManualAccount } from './account.ts'
-import type { Feedback } from './feedback.ts'
-import { createLiveCatalog, type ModelQuestion } from './prices/live-catalog.ts'
+import { createLiveCatalog } from './prices/live-catalog.ts'
 import type { GenerationPriceCatalog } from './prices/price-catalog.ts'
-import { createPricePolicies, type PreviewPolicy } from './prices/price-policy.ts'
+import { createPricePolicies } from './prices/price-policy.ts'
 import { createManualGenerationTarget } from './saved-node.ts'
-
-/** A Midjourney follow-up action has a catalogue and a fee of its own, both read anew from its source picture. */
-export interface MidjourneyActions extends ActionSelection {
-  readonly readCatalog: (question: ModelQuestion) => Promise<object>
-  readonly feeOf: (catalog: object) => Pick<NodeQuote, 'billingMode' | 'quoteKind'> & { readonly policy: PreviewPolicy }
-  readonly feedback: (failure: unknown) => Feedback
-}
 
 export interface ManualDiagnostics {
   readonly localFailure?: (operation: 'price-preview' | 'quote', code: string) => void
@@ -31,7 +21,6 @@ export interface ManualNeeds extends AccountNeeds, GenerationExecution {
   readonly storage: CanvasStorageRuntime
   readonly priceCatalog: GenerationPriceCatalog
   readonly decoding: ImageReader & AssetReaders
-  readonly actions?: MidjourneyActions
   readonly diagnostics?: ManualDiagnostics
   readonly clock?: () => number
   readonly waitForPoll?: (milliseconds: number, signal?: AbortSignal) => Promise<void>

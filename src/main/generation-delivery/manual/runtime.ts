@@ -1,6 +1,8 @@
 import type { NodeQuoteResult } from '../../../shared/generation/requests/answers.ts'
 import type { UnknownRecord } from '../../../shared/values.ts'
 import type { SenderEvent } from '../../canvas-storage/types.ts'
+import { mjActionReadFeedback } from './actions/action-feedback.ts'
+import { createMjActionReader } from './actions/action-reader.ts'
 import { createManualGenerationV2Context, type ManualNeeds } from './context.ts'
 import { failureCodeOf, type Feedback, quoteFeedback } from './feedback.ts'
 import { previewPrice } from './prices/price-preview.ts'
@@ -28,12 +30,12 @@ type PriceAnswer = Promise<NodeQuoteResult | undefined>
 
 /** Previews, quotes and runs of models that speak the second run protocol. Each answers nothing for any other. */
 export function createManualGenerationV2Runtime(needs: ManualNeeds) {
-  const { actions, diagnostics } = needs
+  const { diagnostics } = needs
   const context = createManualGenerationV2Context(needs)
   const quotes = createManualGenerationV2Quote(context)
 
   const actionFeedback = (request: UnknownRecord, failure: unknown) =>
-    settingsOf(request).mjActionJson === undefined ? undefined : actions?.feedback(failure)
+    settingsOf(request).mjActionJson === undefined ? undefined : mjActionReadFeedback(failure, 'remote')
 
   async function observed(
     operation: 'price-preview' | 'quote',
@@ -69,5 +71,10 @@ export function createManualGenerationV2Runtime(needs: ManualNeeds) {
     return observed('quote', quotes.quote(event, request, signal), explain)
   }
 
-  return Object.freeze({ preview, quote, run: createManualRun(context, quotes) })
+  return Object.freeze({
+    preview,
+    quote,
+    run: createManualRun(context, quotes),
+    readMidjourneyActions: createMjActionReader(context),
+  })
 }

@@ -9,6 +9,7 @@ import type { RouteSelection } from '../../../shared/generation/run-v2/profile.t
 import type { FundingContext } from '../../../shared/generation/run-v2/request-body.ts'
 import { asRecord, isRecord, type UnknownRecord } from '../../../shared/values.ts'
 import type { ModelBinding } from '../../cloud/model-http/model-binding.ts'
+import { compile as compileAction, select as selectAction } from '../actions/action-selection.ts'
 import { freezeGenerationCatalogModel, type FrozenCatalogModel } from '../records/catalog-freeze.ts'
 import { assertProfileDeliverable } from '../records/delivery-limits.ts'
 import { type PreparedRequest, prepareRequest, sameJson } from '../records/request.ts'
@@ -52,12 +53,6 @@ export interface Compilation {
   readonly sourceAspect: SourceAspect | null
 }
 
-/** Selects and compiles a Midjourney follow-up action, which has a catalogue of its own. */
-export interface ActionSelection {
-  readonly select: (input: SelectionInput) => ProfileSelection
-  readonly compile: (input: CompilationInput) => Compilation
-}
-
 const OLDER_SPEC_FIELDS: Partial<Record<MediaKind, string>> = { image: 'resolution', video: 'qualityId' }
 const DEFAULT_OPERATIONS: Record<MediaKind, readonly string[]> = {
   image: ['image.generate', 'image.edit'],
@@ -66,7 +61,6 @@ const DEFAULT_OPERATIONS: Record<MediaKind, readonly string[]> = {
 }
 
 const notSelected = () => fail('SELECTION')
-const requiredActions = (actions?: ActionSelection) => actions ?? fail('ACTION_DISCOVERY_REQUIRED')
 
 function isAction({ request, originalNode }: SelectionInput): boolean {
   return [originalNode.data, request.node.generationSettings].some((each) => asRecord(each).mjActionJson !== undefined)
@@ -103,8 +97,8 @@ function routeOf(model: FrozenCatalogModel, settings: GenerationSettings, data: 
   return { selection, specId: route?.specs.find((spec) => spec.id === sizePreset)?.id ?? notSelected() }
 }
 
-export function selectGenerationRunProfile(input: SelectionInput, actions?: ActionSelection): ProfileSelection {
-  if (isAction(input)) return requiredActions(actions).select(input)
+export function selectGenerationRunProfile(input: SelectionInput): ProfileSelection {
+  if (isAction(input)) return selectAction(input)
   const model = freezeGenerationCatalogModel(input.catalogModel)
   id(input.binding.modelItemId, 180)
   const { settings, data } = ownChoices(input, model)
@@ -128,8 +122,8 @@ function withSourceRatio(request: RunRequest): RunRequest {
   return { ...request, node: { ...request.node, generationSettings } }
 }
 
-export function compileGenerationRunSelection(input: CompilationInput, actions?: ActionSelection): Compilation {
-  if (isAction(input)) return requiredActions(actions).compile(input)
+export function compileGenerationRunSelection(input: CompilationInput): Compilation {
+  if (isAction(input)) return compileAction(input)
   const { sourceAspectPolicy = 'request', transcriptSource = false, voiceConsent } = input
   const data = asRecord(input.originalNode.data)
   const followsSource = oneOf(sourceAspectPolicy, ['request', 'original-metadata']) !== 'request'

@@ -13,6 +13,7 @@ export interface RunRequest extends Pick<NodeExecutionRequest, 'source' | 'recov
     'id' | 'kind' | 'nodeView' | 'modelMode' | 'input' | 'generationSettings'
   >
   readonly referenceAssets?: readonly ResolvedReference[]
+  readonly incomingNodeTitles?: readonly string[]
 }
 
 export interface RunIdentity {

@@ -114,7 +114,7 @@ const KEYS = [
   'sourceParameters',
   'sourceReferenceCount',
 ] as const
-const ORIGIN_KEYS = [
+export const ORIGIN_KEYS = [
   'schema',
   'accountDigest',
   'appId',

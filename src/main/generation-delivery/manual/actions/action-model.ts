@@ -19,7 +19,8 @@ export async function readMjActionCatalog(question: ActionCatalogQuestion): Prom
   const { binding, intentJson, title, signal, ...access } = question
   const intent = decode(intentJson)
   const { origin, protocol } = intent
-  const isOfSource = binding.kind === 'image' && binding.appId === origin.appId && binding.modelId === intent.sourceModelId
+  const isOfSource =
+    binding.kind === 'image' && binding.appId === origin.appId && binding.modelId === intent.sourceModelId
   if (!isOfSource || access.expectedAccountDigest !== origin.accountDigest) fail('ACTION_ACCOUNT')
   const discovery = await createMjActionHttp({ ...access, protocol }).read(origin, signal)
   return discovery.availability === 'available' ? catalogFor({ intent, discovery, title }) : fail(discovery.reasonCode)

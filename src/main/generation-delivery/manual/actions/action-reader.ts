@@ -9,6 +9,7 @@ import { PROTOCOL_V4 } from '../../../../shared/generation/midjourney/image-acti
 import { exact, fail, id } from '../../../../shared/generation/run-v2/core.ts'
 import { asList, asRecord, type UnknownRecord } from '../../../../shared/values.ts'
 import type { SenderEvent } from '../../../canvas-storage/types.ts'
+import { freezeStorageContext } from '../../../canvas-storage/work/execution-roots.ts'
 import { createMjActionHttp } from '../../../generation-run-v2/actions/action-http.ts'
 import { assertAsset } from '../../../generation-run-v2/input/media-origin.ts'
 import type { ManualContext } from '../context.ts'
@@ -74,7 +75,7 @@ export function createMjActionReader(needs: ReaderNeeds) {
     try {
       const request = exact(given, ['rootGrantId', 'nodeId', 'assetId'])
       const names = { nodeId: id(request.nodeId, MAX_ID_LENGTH), assetId: id(request.assetId, MAX_ID_LENGTH) }
-      const view = needs.viewOf(event, storage.resolveGrantedCanvasContext(request, event))
+      const view = needs.viewOf(event, freezeStorageContext(storage.resolveGrantedCanvasContext(request, event)))
       const query = { ...names, accountDigest: account.digest() }
       const { asset } = await readImageSource(view, query)
       phase = 'remote'
@@ -86,7 +87,13 @@ export function createMjActionReader(needs: ReaderNeeds) {
       if (!origin) return { ok: true, discovery, ...NOTHING_OFFERED }
       phase = 'model'
       const model = matchModel(needs, discovery, again.modelItemId)
-      return { ok: true, discovery, origin, sourceSnapshotDigest: sourceSnapshotDigest(discovery.sourceSnapshot), ...model }
+      return {
+        ok: true,
+        discovery,
+        origin,
+        sourceSnapshotDigest: sourceSnapshotDigest(discovery.sourceSnapshot),
+        ...model,
+      }
     } catch (failure) {
       return { ok: false, ...mjActionReadFeedback(failure, phase) }
     }

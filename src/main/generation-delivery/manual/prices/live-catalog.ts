@@ -11,11 +11,13 @@ import { asList, asRecord, type UnknownRecord } from '../../../../shared/values.
 import { withQuery } from '../../../cloud/cloud-request.ts'
 import type { ModelBinding } from '../../../cloud/model-http/model-binding.ts'
 import { createModelTurnHttp } from '../../../cloud/model-http/model-turn-http.ts'
+import type { MjActionCatalog } from '../../../generation-run-v2/actions/action-catalog.ts'
 import {
   freezeNegotiatedGenerationCatalogModel,
   type FrozenCatalogModel,
 } from '../../../generation-run-v2/records/catalog-freeze.ts'
 import type { AccountNeeds, ManualAccount } from '../account.ts'
+import { actionModelTitle, readMjActionCatalog } from '../actions/action-model.ts'
 import { fail } from '../failure.ts'
 import { createReadonlyObservationCache } from './observation-cache.ts'
 import type { GenerationPriceCatalog } from './price-catalog.ts'
@@ -67,9 +69,9 @@ export function createLiveCatalog({ account, readSettings, priceCatalog, clock }
     return status === 200 && body?.ok === true ? body : fail('CATALOG_UNAVAILABLE')
   }
 
-  function isLegacyMidjourney({ modelItemId }: ModelBinding): boolean {
-    return isMidjourneyGridImageItem(readSettings().model.pool.items.find(({ id }) => id === modelItemId))
-  }
+  const poolItemOf = ({ modelItemId }: ModelBinding) =>
+    readSettings().model.pool.items.find(({ id }) => id === modelItemId)
+  const isLegacyMidjourney = (binding: ModelBinding) => isMidjourneyGridImageItem(poolItemOf(binding))
 
   function requiresImageControls({ binding, nodeData }: ModelQuestion): boolean {
     const specId = nodeData.specId || nodeData.resolution || MIDJOURNEY_GRID_SPEC_ID
@@ -103,5 +105,12 @@ export function createLiveCatalog({ account, readSettings, priceCatalog, clock }
     return isSame && !signal?.aborted ? found : fail('PREVIEW_CHANGED')
   }
 
-  return Object.freeze({ readCatalog, model, observedModel, clear: cache.clear })
+  /** Never cached: the discovery is what the service holds the request against. */
+  function actionCatalog({ binding, nodeData, accountDigest, signal }: ModelQuestion): Promise<MjActionCatalog> {
+    const title = actionModelTitle(poolItemOf(binding))
+    const access = account.accessFor(accountDigest)
+    return readMjActionCatalog({ ...access, binding, intentJson: nodeData.mjActionJson, title, signal, now: clock })
+  }
+
+  return Object.freeze({ readCatalog, actionCatalog, model, observedModel, clear: cache.clear })
 }

@@ -1,8 +1,10 @@
 import { NODE_TYPES } from '../../../../shared/canvas/constants.ts'
 import { pickInput } from '../../../../shared/generation/manual/manual-input.ts'
 import type { ManualGenerationPreview } from '../../../../shared/generation/requests/types.ts'
-import { clone, exact, fail as failProtocol } from '../../../../shared/generation/run-v2/core.ts'
+import { clone, exact } from '../../../../shared/generation/run-v2/core.ts'
 import { asRecord, asText, type UnknownRecord } from '../../../../shared/values.ts'
+import { pricePolicy } from '../../../generation-run-v2/actions/action-catalog.ts'
+import { select as selectAction } from '../../../generation-run-v2/actions/action-selection.ts'
 import { type SelectionInput, selectGenerationRunProfile } from '../../../generation-run-v2/input/selection.ts'
 import type { RunRequest } from '../../../generation-run-v2/input/types.ts'
 import { sameJson } from '../../../generation-run-v2/records/request.ts'
@@ -10,7 +12,6 @@ import { contentKindOf } from '../../runs/run-request.ts'
 import type { ManualContext } from '../context.ts'
 import { fail } from '../failure.ts'
 import type { ModelQuestion } from './live-catalog.ts'
-import { previewPolicy } from './price-policy.ts'
 
 // A price is about the node as the page shows it, which may not be saved yet. Only a run goes by the saved file.
 
@@ -45,20 +46,20 @@ export function readPricedNode(context: ManualContext, request: UnknownRecord, s
 
 export const isActionNode = ({ nodeData }: PricedNode): boolean => nodeData.mjActionJson !== undefined
 
-const actionsOf = ({ actions }: ManualContext) => actions ?? failProtocol('ACTION_DISCOVERY_REQUIRED')
-
 /** Null for a model of the first run path. */
 export function readCatalogModel(context: ManualContext, node: PricedNode, source: 'model' | 'observedModel') {
-  return isActionNode(node) ? actionsOf(context).readCatalog(node) : context.catalog[source](node)
+  return isActionNode(node) ? context.catalog.actionCatalog(node) : context.catalog[source](node)
 }
 
 /** The profile that serves the node, and the most that a run of it may cost. */
 export async function boundPrice(context: ManualContext, node: PricedNode, request: RunRequest, catalogModel: object) {
-  const { model, profile } = selectGenerationRunProfile({ ...node, request, catalogModel }, context.actions)
+  const input = { ...node, request, catalogModel }
   if (isActionNode(node)) {
-    const fee = actionsOf(context).feeOf(catalogModel)
-    return { model, profile, ...fee, policy: previewPolicy(fee.policy, context.clock()) }
+    const { model, profile, descriptor } = selectAction(input)
+    const { billingMode, quoteKind } = descriptor.feeBound
+    return { model, profile, policy: pricePolicy(model, context.clock()), billingMode, quoteKind }
   }
+  const { model, profile } = selectGenerationRunProfile(input)
   const policy = await context.policies.observed(node, profile)
   const billingMode = policy.priceBound?.response.bound.chargeMode ?? 'wallet'
   return { model, profile, policy, billingMode, quoteKind: 'upper_bound' as const }

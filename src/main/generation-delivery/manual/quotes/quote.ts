@@ -59,7 +59,6 @@ function targetOf(storage: CanvasStorageContext, node: PricedNode, request: Unkn
 }
 
 export function compileManualRun(
-  { actions }: ManualContext,
   basis: QuoteBasis,
   { request, originalNode }: Pick<SelectionInput, 'request' | 'originalNode'>,
 ) {
@@ -75,7 +74,7 @@ export function compileManualRun(
     sourceAspectPolicy: 'original-metadata',
     transcriptSource: basis.profile.operation === 'audio.transcribe',
   } as const
-  return compileGenerationRunSelection(input, actions).prepared
+  return compileGenerationRunSelection(input).prepared
 }
 
 async function askService({ runner, observe }: RecordAccess, signal?: AbortSignal): Promise<QuoteTerms> {
@@ -112,7 +111,7 @@ export function createManualGenerationV2Quote(context: ManualContext) {
     const { maxQuotePoints } = policy
     const offerId = `offer-${crypto.randomUUID()}`
     const basis = { offerId, target, binding, catalogModel, profile, maxQuotePoints, references }
-    const prepared = compileManualRun(context, basis, { request, originalNode })
+    const prepared = compileManualRun(basis, { request, originalNode })
 
     const display = { nodeTitle: trimmedText(asRecord(owned.node).title).slice(0, 160), modelTitle: model.title }
     const preview = { offerId, actorDigest: view.actorDigest, maxQuotePoints, display }

@@ -28,7 +28,7 @@ async function verifySavedNode(context: ManualContext, { view }: Attempt, row: M
   const compiled = orNull(() => compileCanvasV3ManualGenerationFromSaved({ ...target, draft, model }))
   if (compiled?.inputSignature !== target.inputSignature) return fail('INPUT_CHANGED')
   if (basis.references) sameSources(basis.references.state.manifest, compiled.request)
-  const { bodyJson, resultProfileDigest } = compileManualRun(context, basis, compiled)
+  const { bodyJson, resultProfileDigest } = compileManualRun(basis, compiled)
   const isSameRun = bodyJson === state.prepared.bodyJson && resultProfileDigest === state.prepared.resultProfileDigest
   return isSameRun ? fileDigest : fail('INPUT_CHANGED')
 }

@@ -76,6 +76,7 @@ export function buildRunArtifactResourceItem(
     summary: summarizeText(artifact.summary || output, '运行产物'),
     completedAt: run.completedAt,
     artifactRoundIndex: round?.roundIndex,
+    modelTitle: round?.modelTitle ?? source?.modelTitle,
     prompt: artifact.prompt ?? round?.prompt,
     runTitle: run.title,
     sourceNodeId: sourcePrimaryNodeId,

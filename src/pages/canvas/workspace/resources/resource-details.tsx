@@ -37,22 +37,24 @@ export function useResourceCommands() {
   }
 }
 
+/** One line on what it is, one on how it was made. */
 function factsOf(entry: ResourceEntry): string {
   const { primaryAsset: asset, artifactRoundIndex: round, completedAt, resourceSource } = entry
   // An imported file's item knows only the size of its card.
   const hasPixels = resourceSource === 'generated' && entry.itemSource !== 'project' && asset?.width && asset.height
-  return [
+  const nature = [
     SOURCE_LABELS[resourceSource],
     TYPE_LABELS[entry.contentType],
-    round && `第 ${round} 版`,
+
     hasPixels && `${asset.width} × ${asset.height}`,
     asset?.durationMs && `${Math.max(1, Math.round(asset.durationMs / 1000))} 秒`,
     asset?.sizeBytes && formatFileSize(asset.sizeBytes),
-    entry.modelTitle,
-    completedAt && TIME.format(completedAt),
   ]
-    .filter(Boolean)
-    .join(' · ')
+  const making = [round && `第 ${round} 版`, entry.modelTitle, completedAt && TIME.format(completedAt)]
+  return [nature, making]
+    .map((facts) => facts.filter(Boolean).join(' · '))
+    .join('\n')
+    .trim()
 }
 
 export function ResourceDetails({ entry, onClose }: { readonly entry: ResourceEntry; readonly onClose: () => void }) {

@@ -35,6 +35,8 @@ export function createCandidateCommands(core: WorkspaceCore) {
     })
     if (!insert([node])) return false
     core.slots.activateProductionEditor(node.id)
+    // An editor that opens counts as the user's act, which drops a move that was still waiting.
+    core.camera.revealSelectedNode(node.id)
     return true
   }
 

@@ -111,6 +111,10 @@ export function CandidatePopup({
   const { nodeId, mjCandidates, selectedMjCandidateId, imageCandidateSourceNodeId: sourceId } = model
   const [mode, setMode] = useState<MidjourneyCandidateMenuProps['mode']>('actions')
   const hasSeveral = mjCandidates.length > 1
+  const hasLocalEntries = hasSeveral || sourceId !== ''
+  // A result that records no cloud origin can never be followed up.
+  const showsFollowUps =
+    model.isMidjourney && (!hasLocalEntries || mjCandidates.some(({ originLocator }) => originLocator))
   const cannotSplit = !commands.canSplit(nodeId)
 
   function split(all: boolean): void {
@@ -126,7 +130,7 @@ export function CandidatePopup({
       selectedId={selectedMjCandidateId}
       onSelect={(candidateId) => slots.selectImageCandidate(nodeId, candidateId)}
     >
-      {model.isMidjourney && (
+      {showsFollowUps && (
         <MidjourneyActionPanel
           nodeId={nodeId}
           assetId={selectedMjCandidateId}
@@ -138,7 +142,7 @@ export function CandidatePopup({
           onClose={() => anchor.onClose(false)}
         />
       )}
-      {model.isMidjourney && (hasSeveral || sourceId) && <hr />}
+      {showsFollowUps && hasLocalEntries && <hr />}
       {hasSeveral && (
         <>
           <Entry icon={Columns2} label="图片对比" onClick={() => setMode('compare')} />

@@ -1,28 +1,36 @@
 import type { CatalogProtocols } from '../../shared/cloud/model-catalog.ts'
+import { IMAGE_RUN_PROTOCOLS, type ImageRunProtocol } from '../../shared/generation/image-run/core.ts'
 import { PROFILE_PROTOCOL } from '../../shared/generation/inputs/input-constraints.ts'
+import { ACTION_PROTOCOLS, type ActionProtocol } from '../../shared/generation/midjourney/image-actions.ts'
 import { IMAGE_PROTOCOLS } from '../../shared/generation/midjourney/image-controls.ts'
 import { oneOf } from '../../shared/records.ts'
 import { APP_ID, type Sessions } from '../accounts/sessions.ts'
 import { invalidRequest, json, type Route, type ServiceRequest } from '../http/route.ts'
 import type { Model, Spec } from './model.ts'
 import { MODELS } from './models.ts'
+import { imageRunCapability, mediaRunCapability } from './older-capabilities.ts'
 
 const CAPABILITIES = ['assistant', 'image', 'video', 'audio'] as const
 
-function askedProtocols(query: URLSearchParams): CatalogProtocols {
-  const asked = <const Choice>(name: keyof CatalogProtocols, known: readonly Choice[]) =>
+interface AskedProtocols extends CatalogProtocols {
+  readonly generationActionProtocol?: ActionProtocol
+}
+
+function askedProtocols(query: URLSearchParams): AskedProtocols {
+  const asked = <const Choice>(name: keyof AskedProtocols, known: readonly Choice[]) =>
     query.has(name) ? oneOf(query.get(name), known, invalidRequest) : undefined
   return {
     clientDefaultsProtocol: asked('clientDefaultsProtocol', ['explicit-spec-v1']),
     generationRunProtocol: asked('generationRunProtocol', ['generation-run-v2']),
     generationProfileProtocol: asked('generationProfileProtocol', [PROFILE_PROTOCOL]),
     generationImageProtocol: asked('generationImageProtocol', IMAGE_PROTOCOLS),
+    generationActionProtocol: asked('generationActionProtocol', ACTION_PROTOCOLS),
   }
 }
 
 const publishedSpecs = (specs: readonly Spec[] = []) => specs.map(({ side: _side, ...spec }) => spec)
 
-function publishedModel(model: Model, protocols: CatalogProtocols) {
+function publishedModel(model: Model, protocols: CatalogProtocols, imageRunProtocol?: ImageRunProtocol) {
   const { id, title, description, capability, badges, capabilityProfile, inputCapabilities, contextTokens } = model
   const specs = publishedSpecs(model.specs ?? model.lines?.[0]?.specs)
   const defaultSpecId = specs[0]?.id ?? null
@@ -54,12 +62,16 @@ function publishedModel(model: Model, protocols: CatalogProtocols) {
     capabilityProfile,
     inputCapabilities,
     contextTokens,
-    generationRun: model.generationRun?.(protocols),
+    generationRun: model.generationRun?.(protocols) ?? mediaRunCapability(model),
+    imageRun: imageRunProtocol && imageRunCapability(model, imageRunProtocol),
   }
 }
 
 function modelCatalog({ query }: ServiceRequest) {
   const protocols = askedProtocols(query)
+  const imageRunProtocol = query.has('imageRunProtocol')
+    ? oneOf(query.get('imageRunProtocol'), IMAGE_RUN_PROTOCOLS, invalidRequest)
+    : undefined
   const shown = MODELS.filter((model) => !model.generationRun || model.generationRun(protocols))
   const idsOf = (capability: string) => shown.filter((model) => model.capability === capability).map(({ id }) => id)
   return json({
@@ -67,7 +79,7 @@ function modelCatalog({ query }: ServiceRequest) {
     ...protocols,
     defaults: Object.fromEntries(CAPABILITIES.map((capability) => [capability, idsOf(capability)[0]])),
     starterModels: Object.fromEntries(CAPABILITIES.map((capability) => [capability, idsOf(capability)])),
-    models: shown.map((model) => publishedModel(model, protocols)),
+    models: shown.map((model) => publishedModel(model, protocols, imageRunProtocol)),
   })
 }
 

@@ -6,6 +6,7 @@ import type { NumberDescriptor } from '../../shared/generation/inputs/input-prof
 import { IMAGE_PROTOCOL, NUMBER_CONTROLS, ratiosFor } from '../../shared/generation/midjourney/image-controls.ts'
 import { type Model, slot, type Spec } from './model.ts'
 import {
+  candidates,
   choice,
   CLIP,
   pictures,
@@ -86,10 +87,11 @@ function imagineProfiles({ id }: Spec): ProfileTerms[] {
     ...controls,
     raw: { ...choice(false, true), default: true },
   }
+  const resolution = id === 'hd' ? '2K' : '1K'
   const terms = {
     operation: 'image.generate',
-    imageControls: { protocol: IMAGE_PROTOCOL, resolution: id === 'hd' ? '2K' : '1K' },
-    result: pictures('candidate', 4, { minPixels: id === 'hd' ? 3_800_000 : 900_000 }),
+    imageControls: { protocol: IMAGE_PROTOCOL, resolution },
+    result: candidates(resolution),
   } as const
   return [
     { name: 'imagine', ...terms, parameterSchema },
@@ -126,12 +128,14 @@ const IMAGINE = runV2Model(
   imagineProfiles,
 )
 
-function clipProfiles({ durationOptions = [] }: Spec): ProfileTerms[] {
-  const parameterSchema = {
-    aspectRatio: choice(...VIDEO_RATIOS),
-    durationSeconds: choice(...durationOptions),
-    audioEnabled: choice(true, false),
-  }
+const clipParameters = ({ durationOptions = [] }: Spec) => ({
+  aspectRatio: choice(...VIDEO_RATIOS),
+  durationSeconds: choice(...durationOptions),
+  audioEnabled: choice(true, false),
+})
+
+function clipProfiles(spec: Spec): ProfileTerms[] {
+  const parameterSchema = clipParameters(spec)
   const terms = { operation: 'video.generate', result: CLIP } as const
   return [
     {
@@ -178,6 +182,33 @@ const CAMERA = runV2Model(
     },
   },
   clipProfiles,
+)
+
+// The editor asks for two pictures in the mode of first and last frame. A lone first frame is a model's only slot,
+// and outside that mode a picture travels as an image reference.
+const ANIMATOR = runV2Model(
+  {
+    id: 'tessary-video-cloud-start',
+    title: '云影 · 图生视频',
+    description: '先报价再生成，按秒计费，以一张图片作为首帧。',
+    capability: 'video',
+    badges: [BADGE, '首帧', '可带声音'],
+    taskTypes: VIDEO_TASKS,
+    specs: [perSecondVideoSpec('720p', 2)],
+    capabilityProfile: {
+      features: ['audio_output'],
+      inputSlots: [{ ...slot('first_frame', 'image', 1), required: true }],
+    },
+  },
+  (spec) => [
+    {
+      name: 'first-frame',
+      operation: 'video.generate',
+      parameterSchema: clipParameters(spec),
+      referenceRules: [references('image_reference', 1, 1)],
+      result: CLIP,
+    },
+  ],
 )
 
 const SPOKEN = {
@@ -316,4 +347,13 @@ const SCRIBE = runV2Model(
   ],
 )
 
-export const RUN_V2_MODELS: readonly Model[] = [PAINTER, ROUTED_PAINTER, IMAGINE, CAMERA, SPEAKER, COMPOSER, SCRIBE]
+export const RUN_V2_MODELS: readonly Model[] = [
+  PAINTER,
+  ROUTED_PAINTER,
+  IMAGINE,
+  CAMERA,
+  ANIMATOR,
+  SPEAKER,
+  COMPOSER,
+  SCRIBE,
+]

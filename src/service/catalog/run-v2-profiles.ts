@@ -1,6 +1,7 @@
 import { hasInputConstraints } from '../../shared/generation/inputs/input-constraints.ts'
 import {
   type EnumDescriptor,
+  type ImageResolution,
   MAX_PROMPT_UTF8_BYTES,
   type ParameterValue,
   type ReferenceRole,
@@ -79,6 +80,9 @@ export function pictures(
   }
 }
 
+export const candidates = (resolution: ImageResolution): ResultRule =>
+  pictures('candidate', 4, { minPixels: resolution === '2K' ? 3_800_000 : 900_000 })
+
 export const CLIP: ResultRule = {
   role: 'main',
   kind: 'video',
@@ -119,7 +123,7 @@ export const TRANSCRIPT: ResultRule = {
 export interface ProfileTerms
   extends
     Pick<RunInputProfile, 'operation' | 'parameterSchema'>,
-    Partial<Pick<RunInputProfile, 'referenceRules' | 'exclusions' | 'imageControls'>> {
+    Partial<Pick<RunInputProfile, 'referenceRules' | 'exclusions' | 'imageControls' | 'imageActions'>> {
   /** Tells the profiles of one spec apart. */
   readonly name: string
   readonly result: ResultRule
@@ -129,7 +133,7 @@ export interface ProfileTerms
 /** Changes with whatever it is made from, so that a client with an older catalogue is told so. */
 const revisionOf = (content: unknown) => `rev-${sha256Hex(canonical(content)).slice(0, 16)}`
 
-function profileOf(modelId: string, line: Line | undefined, spec: Spec, terms: ProfileTerms): RunInputProfile {
+export function profileOf(modelId: string, line: Line | undefined, spec: Spec, terms: ProfileTerms): RunInputProfile {
   const { name, result, referenceRules = [], exclusions = [], inputLimits, ...own } = terms
   const sumOf = (amountOf: (rule: ReferenceRule) => number) =>
     referenceRules.reduce((sum, rule) => sum + amountOf(rule), 0)

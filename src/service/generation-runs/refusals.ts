@@ -31,8 +31,8 @@ export class RunRefusal extends Error {
 
 export type RefusalForm = (refusal: RunRefusal, request: ServiceRequest) => Answer
 
-export function errorReply({ code, run }: RunRefusal): Answer {
-  const reply: ErrorReply = {
+export function errorFields({ code, run }: RunRefusal): ErrorReply {
+  return {
     ok: false,
     protocol: PROTOCOL,
     clientRunId: run?.clientRunId ?? null,
@@ -42,8 +42,9 @@ export function errorReply({ code, run }: RunRefusal): Answer {
     retryable: code in RETRY_DELAYS,
     retryAfterMs: RETRY_DELAYS[code] ?? null,
   }
-  return json(reply, HTTP[code])
 }
+
+export const errorReply = (refusal: RunRefusal): Answer => json(errorFields(refusal), HTTP[refusal.code])
 
 /** Runs the checks that the client runs too, whose failures name the service's code where there is a precise one. */
 export function checked<Value>(check: () => Value, run?: RunIdentity): Value {

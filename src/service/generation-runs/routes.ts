@@ -5,8 +5,11 @@ import { input, type RequestBody } from '../../shared/generation/run-v2/request-
 import type { Account } from '../accounts/accounts.ts'
 import { assertKnownApp, type Sessions, type SignedInAnswer } from '../accounts/sessions.ts'
 import { json, type Method, type Route, type ServiceRequest } from '../http/route.ts'
+import { actionRefusal, answerActions } from './action-route.ts'
+import { findAction } from './actions.ts'
 import { checked, errorReply, type RefusalForm, refusingAs, strictBody } from './refusals.ts'
 import { acknowledgement, overviewOf, resultOf, statusOf } from './run-answers.ts'
+import { findProfile } from './run-plan.ts'
 import { createRuns, type RunsNeeds } from './runs.ts'
 
 const CAPABILITY_PROTOCOL = 'generation-observation-capability-v3'
@@ -23,7 +26,7 @@ const overviewRefusal: RefusalForm = ({ code }, { query }) =>
   json({ ok: false, protocol: query.get('observationProtocol') ?? OVERVIEW_PROTOCOLS[0], code }, HTTP[code])
 
 /** A read names its application, and nothing but the given names besides. */
-function readQuery<const Name extends string>({ query }: ServiceRequest, ...names: Name[]) {
+export function readQuery<const Name extends string>({ query }: ServiceRequest, ...names: Name[]) {
   return checked(() => exact(Object.fromEntries(query), ['appId', ...names]))
 }
 
@@ -37,7 +40,14 @@ function runBody(request: ServiceRequest): RequestBody {
   return body
 }
 
-const pathId = (request: ServiceRequest) => checked(() => id(request.parameter('id')))
+export function readCancelId(request: ServiceRequest): string {
+  const body = checked(() => exact(strictBody(request), ['appId', 'clientCancelId']))
+  const clientCancelId = checked(() => id(body.clientCancelId))
+  assertKnownApp(body.appId)
+  return clientCancelId
+}
+
+export const pathId = (request: ServiceRequest) => checked(() => id(request.parameter('id')))
 
 function capability(request: ServiceRequest) {
   askedOverview(request)
@@ -45,7 +55,9 @@ function capability(request: ServiceRequest) {
 }
 
 export function generationRunRoutes(needs: GenerationRunNeeds): Route[] {
-  const runs = createRuns(needs)
+  const runs = createRuns(needs, (accountId, body) =>
+    'actionContext' in body ? findAction(needs, accountId, body) : findProfile(body, body),
+  )
 
   const quote: SignedInAnswer = (request, account) => json(runs.quote(account.id, runBody(request)))
 
@@ -59,12 +71,8 @@ export function generationRunRoutes(needs: GenerationRunNeeds): Route[] {
     return json(acknowledgement(runs.byClientId(account.id, pathId(request))))
   }
 
-  const cancel: SignedInAnswer = (request, account) => {
-    const body = checked(() => exact(strictBody(request), ['appId', 'clientCancelId']))
-    const clientCancelId = checked(() => id(body.clientCancelId))
-    assertKnownApp(body.appId)
-    return json(runs.stop(account.id, pathId(request), clientCancelId))
-  }
+  const cancel: SignedInAnswer = (request, account) =>
+    json(runs.stop(account.id, pathId(request), readCancelId(request)))
 
   function askedRun(request: ServiceRequest, account: Account, ...queryNames: string[]) {
     readQuery(request, ...queryNames)
@@ -75,6 +83,9 @@ export function generationRunRoutes(needs: GenerationRunNeeds): Route[] {
   const result: SignedInAnswer = (request, account) => json(resultOf(needs, askedRun(request, account), request.origin))
   const overview: SignedInAnswer = (request, account) =>
     json(overviewOf(needs, askedRun(request, account, 'observationProtocol'), askedOverview(request)))
+
+  const actions: SignedInAnswer = (request, account) =>
+    answerActions(needs, request, () => runs.byTaskId(account.id, pathId(request)))
 
   function route(method: Method, path: string, answer: SignedInAnswer, form: RefusalForm = errorReply): Route {
     return { method, path, answer: refusingAs(form, needs.sessions.signedIn(answer)) }
@@ -89,5 +100,6 @@ export function generationRunRoutes(needs: GenerationRunNeeds): Route[] {
     route('GET', `${RUN_ROOT}/tasks/:id`, status),
     route('GET', `${RUN_ROOT}/tasks/:id/overview`, overview, overviewRefusal),
     route('GET', `${RUN_ROOT}/tasks/:id/result`, result),
+    route('GET', `${RUN_ROOT}/tasks/:id/mj-actions`, actions, actionRefusal),
   ]
 }

@@ -18,11 +18,11 @@ import {
 } from '../../shared/generation/run-v2/replies.ts'
 import { type Asset, type Assets, assetUrl } from '../assets/assets.ts'
 import { sha256Hex } from '../ids.ts'
-import { isUnderWay } from '../jobs/jobs.ts'
+import { isUnderWay, type Job } from '../jobs/jobs.ts'
 import { SAMPLE_RATE } from '../media/sound.ts'
 import { isoTime, pointsText } from './pricing.ts'
 import { RunRefusal } from './refusals.ts'
-import { identityOf, type Run, statusExpiry } from './runs.ts'
+import { identityOf, type Run, type RunDetails, statusExpiry } from './runs.ts'
 
 // A stored run in the words of the protocol.
 
@@ -36,7 +36,8 @@ export interface RunAnswerNeeds {
   readonly now: () => number
 }
 
-export const resultExpiry = ({ updatedAt, details }: Run): number => updatedAt + details.retention.resultSeconds * 1000
+export const resultExpiry = ({ updatedAt, details }: Job<RunDetails>): number =>
+  updatedAt + details.retention.resultSeconds * 1000
 
 export function acknowledgement({ id: taskId, status: state, createdAt, details }: Run): TaskAcknowledgement {
   const { body, outputKind, requestDigest } = details
@@ -82,9 +83,12 @@ function factsOf({ kind, hasSound, ...facts }: Asset): StableAsset {
   })
 }
 
+export const stableAssetsOf = ({ assets }: RunAnswerNeeds, run: Run): StableAsset[] =>
+  run.assetIds.map((id) => factsOf(assets.byId(id)!))
+
 function outputsOf<Described>(
   { assets }: RunAnswerNeeds,
-  run: Run,
+  run: Job<RunDetails>,
   describe: (asset: Asset) => Described,
 ): ResultOutput<Described>[] {
   const { order, assetIds, details } = run
@@ -94,7 +98,7 @@ function outputsOf<Described>(
   return assetIds.map((id, index) => ({ role, index, asset: describe(assets.byId(id)!) }))
 }
 
-function digestOf(needs: RunAnswerNeeds, run: Run): string | null {
+export function digestOf(needs: RunAnswerNeeds, run: Job<RunDetails>): string | null {
   return run.status === 'succeeded'
     ? resultDigest(run.id, run.details.outputKind, outputsOf(needs, run, factsOf))
     : null

@@ -1,4 +1,4 @@
-import type { ReferenceRule } from '../../shared/generation/inputs/input-profile.ts'
+import type { ImageProtocol, ImageResolution, ReferenceRule } from '../../shared/generation/inputs/input-profile.ts'
 import type { RunInputProfile } from '../../shared/generation/run-v2/capability.ts'
 import { roles } from '../../shared/generation/run-v2/profile.ts'
 import {
@@ -10,7 +10,7 @@ import {
 } from '../../shared/generation/run-v2/request-body.ts'
 import { codePointLength, finiteOr } from '../../shared/values.ts'
 import type { Charge, MicroPoints } from '../accounts/billing.ts'
-import type { Asset, Assets } from '../assets/assets.ts'
+import type { Asset } from '../assets/assets.ts'
 import { MODELS, type Offer, resolveOffer } from '../catalog/models.ts'
 import { priceOf, type Usage } from '../catalog/prices.ts'
 import { pictureSize, videoSize } from '../media/sizes.ts'
@@ -24,6 +24,14 @@ const MAX_OUTPUT_TOKENS = 1000
 
 export interface ProfileOffer extends Offer {
   readonly profile: RunInputProfile
+  readonly imagining?: Imagining
+}
+
+/** What four candidates were made from. Every follow-up action inherits it. */
+export interface Imagining extends Pick<RequestInput, 'prompt' | 'parameters'> {
+  readonly imageProtocol: ImageProtocol
+  readonly resolution: ImageResolution
+  readonly referenceCount: number
 }
 
 export interface RunPlan extends ProfileOffer {
@@ -122,15 +130,28 @@ export function highestPrice({
   })
 }
 
-/** Checks a body against the catalogue and says what it makes and costs. Quote and create share it. */
-export function planRun(assets: Pick<Assets, 'ownedBy'>, accountId: string, body: RequestBody, seed: string): RunPlan {
-  const offer = findProfile(body, body)
+function imaginingOf({ imageControls }: RunInputProfile, input: RequestInput): Imagining | undefined {
+  if (!imageControls?.resolution) return undefined
+  const { protocol: imageProtocol, resolution } = imageControls
+  const { prompt, parameters, references } = input
+  return { imageProtocol, resolution, prompt, parameters, referenceCount: references.length }
+}
+
+/** Checks a body against its offer and says what it makes and costs. Quote and create share it. */
+export function planRun(
+  offer: ProfileOffer,
+  body: RequestBody,
+  findAsset: (id: string) => Asset | undefined,
+  seed: string,
+): RunPlan {
   const { model, spec, profile } = offer
   checked(() => match(body, profile, profile.capabilityRevision), body)
   if (body.fundingContext.protocol === 'model-task-v2') throw new RunRefusal('MODEL_TASK_NOT_FOUND', body)
-  const referenced = referencedAssets(body, profile, (id) => assets.ownedBy(accountId, id))
-  const order = orderFor(body.input, offer, seed)
-  const usage = usageOf(body.input, order, referenced)
+  const referenced = referencedAssets(body, profile, findAsset)
+  const imagining = offer.imagining ?? imaginingOf(profile, body.input)
+  const input = { ...body.input, prompt: imagining?.prompt ?? body.input.prompt }
+  const order = orderFor(input, offer, seed)
+  const usage = usageOf(input, order, referenced)
   const charge: Charge = {
     cost: priceOf(spec, usage),
     billingMode: spec.billingMode,
@@ -138,8 +159,9 @@ export function planRun(assets: Pick<Assets, 'ownedBy'>, accountId: string, body
     model: model.title,
     specId: spec.id,
     taskType: `content-node.${profile.operation}`,
-    prompt: body.input.prompt,
+    prompt: input.prompt,
     ...(spec.billingMode === 'token' && { inputTokens: usage.inputTokens, outputTokens: usage.outputTokens }),
   }
-  return { ...offer, order, charge, chargeLimit: priceOf(spec, { ...usage, outputTokens: MAX_OUTPUT_TOKENS }) }
+  const chargeLimit = priceOf(spec, { ...usage, outputTokens: MAX_OUTPUT_TOKENS })
+  return { ...offer, imagining, order, charge, chargeLimit }
 }

@@ -1,9 +1,8 @@
-import type { Retention } from '../../shared/generation/run-terms.ts'
+import type { PollLimits, Retention } from '../../shared/generation/run-terms.ts'
 import { outputKind } from '../../shared/generation/run-v2/capability.ts'
 import { digest, points, PROTOCOL } from '../../shared/generation/run-v2/core.ts'
 import {
   type GenerationRunQuote,
-  quoteDigest,
   type QuoteTerms,
   type StopAcknowledgement,
 } from '../../shared/generation/run-v2/replies.ts'
@@ -17,22 +16,44 @@ import { isUnderWay, type Job, type JobRunner } from '../jobs/jobs.ts'
 import type { Store } from '../store.ts'
 import { isoTime, pointsText, pricingRevision } from './pricing.ts'
 import { type RunIdentity, RunRefusal } from './refusals.ts'
-import { planRun, type RunPlan } from './run-plan.ts'
+import { type Imagining, planRun, type ProfileOffer, type RunPlan } from './run-plan.ts'
 
 // Quotes, the one task of each client run id, and stops. No step waits, so two creates can never interleave.
 
+/** What the bookkeeping reads of a body, whatever its protocol. */
+export interface RunBody {
+  readonly clientRunId: string
+  readonly budget: { readonly maxUserChargePoints: string }
+}
+
+export interface RunTerms extends Pick<RunPlan, 'spec' | 'order' | 'charge' | 'chargeLimit' | 'imagining'> {
+  readonly limits: PollLimits
+  readonly retention: Retention
+  readonly outputKind: ResultKind
+  readonly outputRole: ResultRole
+}
+
+/** The older protocols keep their runs here too, and put the answers into their own words. */
+export interface RunProtocol<Body> {
+  readonly name: string
+  readonly digest: (domain: 'request' | 'quote', value: unknown) => string
+  /** Holds the body against the catalogue. */
+  readonly plan: (accountId: string, body: Body, seed: string) => RunTerms
+}
+
 /** The terms under which a task was created; a later catalogue changes nothing of them. */
-export interface RunDetails {
-  readonly body: RequestBody
+export interface RunDetails<Body extends RunBody = RunBody> {
+  readonly body: Body
   readonly requestDigest: string
   readonly quote: QuoteTerms
   readonly cost: MicroPoints
   readonly outputKind: ResultKind
   readonly outputRole: ResultRole
   readonly retention: Retention
+  readonly imagining?: Imagining
 }
 
-export type Run = Job<RunDetails> & { readonly stopRequested: boolean }
+export type Run<Body extends RunBody = RunBody> = Job<RunDetails<Body>> & { readonly stopRequested: boolean }
 
 type Stop = Pick<StopAcknowledgement, 'clientCancelId' | 'taskId' | 'stopState'>
 
@@ -51,11 +72,11 @@ export interface RunsNeeds {
   readonly now: () => number
 }
 
-export interface Runs {
-  readonly quote: (accountId: string, body: RequestBody) => GenerationRunQuote
-  readonly create: (accountId: string, body: RequestBody, quoteId: string, fault?: TaskFault) => Run
-  readonly byClientId: (accountId: string, clientRunId: string) => Run
-  readonly byTaskId: (accountId: string, taskId: string) => Run
+export interface Runs<Body extends RunBody = RequestBody> {
+  readonly quote: (accountId: string, body: Body) => GenerationRunQuote
+  readonly create: (accountId: string, body: Body, quoteId: string, fault?: TaskFault) => Run<Body>
+  readonly byClientId: (accountId: string, clientRunId: string) => Run<Body>
+  readonly byTaskId: (accountId: string, taskId: string) => Run<Body>
   readonly stop: (accountId: string, clientRunId: string, clientCancelId: string) => StopAcknowledgement
 }
 
@@ -68,39 +89,42 @@ export function statusExpiry(job: Job<RunDetails>): number {
   return (isUnderWay(job) ? job.createdAt : job.updatedAt) + job.details.retention.statusSeconds * 1000
 }
 
-export function createRuns({ store, billing, assets, runner, nextId, now }: RunsNeeds): Runs {
-  const jobs = runner.forProtocol<RunDetails>(PROTOCOL)
+export function createRunsOf<Body extends RunBody>(
+  protocol: RunProtocol<Body>,
+  { store, billing, runner, nextId, now }: RunsNeeds,
+): Runs<Body> {
+  const jobs = runner.forProtocol<RunDetails<Body>>(protocol.name)
   const quotes = store.table<IssuedQuote>('runQuotes')
   const stops = store.table<Stop>('runStops')
-  const runKey = (accountId: string, clientRunId: string) => `${accountId} ${clientRunId}`
+  const runKey = (accountId: string, clientRunId: string) => `${protocol.name} ${accountId} ${clientRunId}`
   const hasExpired = ({ terms }: IssuedQuote) => Date.parse(terms.expiresAt) <= now()
 
   /** A stop is a change of the run that the job itself does not count. */
-  function runOf(job: Job<RunDetails>): Run {
+  function runOf(job: Job<RunDetails<Body>>): Run<Body> {
     if (statusExpiry(job) <= now()) throw new RunRefusal('GENERATION_RUN_EXPIRED', identityOf(job))
     const stopRequested = stops.get(runKey(job.accountId, job.details.body.clientRunId)) !== undefined
     return { ...job, stopRequested, revision: job.revision + Number(stopRequested) }
   }
 
-  function planNewRun(accountId: string, body: RequestBody, requestDigest: string): RunPlan {
+  function planNewRun(accountId: string, body: Body, requestDigest: string): RunTerms {
     const earlier = jobs.findByClientId(accountId, body.clientRunId)
     if (earlier) {
       const isSame = earlier.details.requestDigest === requestDigest
       throw new RunRefusal(isSame ? 'GENERATION_RUN_ALREADY_CREATED' : 'GENERATION_RUN_CONFLICT', identityOf(earlier))
     }
     if (stops.get(runKey(accountId, body.clientRunId))) throw new RunRefusal('GENERATION_RUN_CLOSED', body)
-    const plan = planRun(assets, accountId, body, requestDigest)
+    const plan = protocol.plan(accountId, body, requestDigest)
     if (plan.chargeLimit > points(body.budget.maxUserChargePoints))
       throw new RunRefusal('GENERATION_CHARGE_LIMIT_EXCEEDED', body)
     return plan
   }
 
-  function termsOf({ spec, profile, chargeLimit }: RunPlan): Omit<QuoteTerms, 'quoteDigest'> {
+  function termsOf({ spec, limits, retention, chargeLimit }: RunTerms): Omit<QuoteTerms, 'quoteDigest'> {
     const limit = pointsText(chargeLimit)
     const exactCharge = spec.billingMode === 'token' ? null : limit
     return {
       id: nextId('quote'),
-      expiresAt: isoTime(now() + profile.retention.quoteSeconds * 1000),
+      expiresAt: isoTime(now() + retention.quoteSeconds * 1000),
       pricingRevision: pricingRevision(spec),
       billingMode: spec.billingMode,
       currency: 'points',
@@ -111,22 +135,26 @@ export function createRuns({ store, billing, assets, runner, nextId, now }: Runs
       exactPublicSalePoints: exactCharge,
       exactUserChargePoints: exactCharge,
       maxCreateRequests: 1,
-      maxPollRequests: profile.limits.maxPollRequests,
+      maxPollRequests: limits.maxPollRequests,
     }
   }
 
-  const quote: Runs['quote'] = (accountId, body) => {
-    const requestDigest = digest('request', body)
+  const quote: Runs<Body>['quote'] = (accountId, body) => {
+    const requestDigest = protocol.digest('request', body)
     const offered = termsOf(planNewRun(accountId, body, requestDigest))
-    const terms = { ...offered, quoteDigest: quoteDigest(requestDigest, offered) }
+    const terms = { ...offered, quoteDigest: protocol.digest('quote', { requestDigest, quote: offered }) }
     for (const expired of quotes.rows().filter(hasExpired)) quotes.remove(expired.terms.id)
     quotes.put(terms.id, { accountId, requestDigest, terms })
     return { ok: true, protocol: PROTOCOL, clientRunId: body.clientRunId, requestDigest, quote: terms }
   }
 
-  const create: Runs['create'] = (accountId, body, quoteId, fault) => {
-    const requestDigest = digest('request', body)
-    const { spec, profile, order, charge, chargeLimit } = planNewRun(accountId, body, requestDigest)
+  const create: Runs<Body>['create'] = (accountId, body, quoteId, fault) => {
+    const requestDigest = protocol.digest('request', body)
+    const { spec, order, charge, chargeLimit, outputKind, outputRole, retention, imagining } = planNewRun(
+      accountId,
+      body,
+      requestDigest,
+    )
     const issued = quotes.get(quoteId)
     const isOwn = issued?.accountId === accountId && issued.requestDigest === requestDigest
     if (!isOwn || hasExpired(issued) || issued.terms.pricingRevision !== pricingRevision(spec))
@@ -137,22 +165,23 @@ export function createRuns({ store, billing, assets, runner, nextId, now }: Runs
       requestDigest,
       quote: issued.terms,
       cost: charge.cost,
-      outputKind: outputKind(profile),
-      outputRole: profile.resultProfile[0]!.role,
-      retention: profile.retention,
+      outputKind,
+      outputRole,
+      retention,
+      imagining,
     }
     return runOf(jobs.create({ accountId, clientId: body.clientRunId, details, order, charge, fault }))
   }
 
   /** Work that has begun goes on, and is charged. */
-  function stopStateOf(job: Job<RunDetails> | undefined): Stop['stopState'] {
+  function stopStateOf(job: Job<RunDetails<Body>> | undefined): Stop['stopState'] {
     if (!job) return 'no_task'
     if (job.status !== 'queued') return isUnderWay(job) ? 'accepted_continues' : 'already_terminal'
     jobs.cancel(job)
     return 'canceled_before_dispatch'
   }
 
-  const stop: Runs['stop'] = (accountId, clientRunId, clientCancelId) => {
+  const stop: Runs<Body>['stop'] = (accountId, clientRunId, clientCancelId) => {
     const key = runKey(accountId, clientRunId)
     const job = jobs.findByClientId(accountId, clientRunId)
     const recorded =
@@ -162,16 +191,26 @@ export function createRuns({ store, billing, assets, runner, nextId, now }: Runs
     return { ok: true, protocol: PROTOCOL, clientRunId, creationFenced: true, ...recorded }
   }
 
-  function found(job: Job<RunDetails> | undefined, run?: RunIdentity): Run {
+  function found(job: Job<RunDetails<Body>> | undefined, run?: RunIdentity): Run<Body> {
     if (!job) throw new RunRefusal('GENERATION_RUN_NOT_FOUND', run)
     return runOf(job)
   }
 
-  return Object.freeze<Runs>({
+  return Object.freeze<Runs<Body>>({
     quote: (...given) => store.transaction(() => quote(...given)),
     create,
     byClientId: (accountId, clientRunId) => found(jobs.findByClientId(accountId, clientRunId), { clientRunId }),
     byTaskId: (accountId, taskId) => found(jobs.find(accountId, taskId)),
     stop: (...given) => store.transaction(() => stop(...given)),
   })
+}
+
+export function createRuns(needs: RunsNeeds, findOffer: (accountId: string, body: RequestBody) => ProfileOffer): Runs {
+  function plan(accountId: string, body: RequestBody, seed: string): RunTerms {
+    const findAsset = (id: string) => needs.assets.ownedBy(accountId, id)
+    const { profile, ...planned } = planRun(findOffer(accountId, body), body, findAsset, seed)
+    const { limits, retention, resultProfile } = profile
+    return { ...planned, limits, retention, outputKind: outputKind(profile), outputRole: resultProfile[0]!.role }
+  }
+  return createRunsOf({ name: PROTOCOL, digest, plan }, needs)
 }

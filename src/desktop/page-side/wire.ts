@@ -19,16 +19,20 @@ export function createWire(base64: Base64): Wire {
   const LONG_TEXT = 32_768
   const TEXT_PIECE = 160_000
   const BYTES_PIECE = 720_000
+  const MAX_COPIED_BYTES = 8_000_000
   const { stringify, parse } = JSON
   type Part = string | Uint8Array
   type Patch = [path: string[], value: 'part' | 'undefined' | 'NaN' | 'Infinity' | '-Infinity']
   type Holder = Record<string, unknown>
 
+  /** Copying a whole video would hold the loop, so its sender must leave it unchanged instead. */
+  const held = (bytes: Uint8Array) => (bytes.length > MAX_COPIED_BYTES ? bytes : bytes.slice())
+
   function partOf(value: unknown): Part | undefined {
     // A lone surrogate survives only inside JSON.
     if (typeof value === 'string') return value.length >= LONG_TEXT && value.isWellFormed() ? value : undefined
-    if (ArrayBuffer.isView(value)) return new Uint8Array(value.buffer, value.byteOffset, value.byteLength).slice()
-    return value instanceof ArrayBuffer ? new Uint8Array(value).slice() : undefined
+    if (ArrayBuffer.isView(value)) return held(new Uint8Array(value.buffer, value.byteOffset, value.byteLength))
+    return value instanceof ArrayBuffer ? held(new Uint8Array(value)) : undefined
   }
 
   /** The value with a null wherever something was taken out; what is untouched is not copied. */

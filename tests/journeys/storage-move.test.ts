@@ -13,6 +13,7 @@ import {
   readSavedCanvas,
   userFile,
 } from '../support/canvas.ts'
+import { generate, untilNode } from '../support/generation.ts'
 import { until } from '../support/until.ts'
 import { createPersonalCanvas, openCanvas, personalParent, signIn, untilSaved } from '../support/user.ts'
 
@@ -49,7 +50,7 @@ async function releaseOldCopy(app: Application): Promise<void> {
   await press(app, '释放旧副本')
   await app.screenshot('storage-release')
   await press(app, '移到回收站')
-  await app.page.getByText('旧副本已移到回收站。', { exact: true }).waitFor()
+  await app.page.getByText('旧副本已移到回收站。').waitFor()
   await app.page.getByRole('button', { name: '释放旧副本' }).waitFor({ state: 'detached' })
 }
 
@@ -60,6 +61,13 @@ async function canvasWithPicture(app: Application) {
   const picture = await nodeAddedBy(root, async () => dropFiles(app, [file], await canvasPoint(app, 0.1, 0.15)))
   await untilSaved(app)
   return { root, picture }
+}
+
+async function addResult(app: Application, root: string, kind: '图片' | '视频'): Promise<void> {
+  const node = await createNode(app, root, kind)
+  expect(await generate(app, '雪山下的湖')).toBe('succeeded')
+  await untilNode(root, node, (data) => JSON.stringify(data).includes(root))
+  await untilSaved(app)
 }
 
 /** A card without its picture is nearly black. */
@@ -88,13 +96,13 @@ it('moves personal storage with what was edited after the move, and releases the
   await app.page.getByText('直接退出不会切换').waitFor()
   await app.screenshot('storage-pending')
   await press(app, '关闭')
-  await createNode(app, root, '文本')
+  await addResult(app, root, '图片')
 
   // Quitting is no restart: the copy that lacks the new node must not be opened.
   await app.quit()
   await startAgain(app)
   await openCanvas(app, '画布 1')
-  await createNode(app, root, '表格')
+  await addResult(app, root, '视频')
   await openStoragePage(app)
   await restartNow(app)
 
@@ -102,13 +110,14 @@ it('moves personal storage with what was edited after the move, and releases the
   await app.screenshot('storage-old-copy')
   await releaseOldCopy(app)
   const [bundle] = readdirSync(app.recycleBin)
-  expect(readdirSync(personalParent(app))).toEqual([])
+  expect(readdirSync(personalParent(app), { recursive: true })).toEqual([])
   expect(readSavedCanvas(path.join(app.recycleBin, bundle!, path.basename(root))).nodes).toHaveLength(3)
   await press(app, '关闭')
   await openCanvas(app, '画布 1')
+  await press(app, '显示全部')
   await untilPictureShows(app, picture)
   await app.screenshot('storage-canvas-in-new-place')
-  await createNode(app, moved, '音频')
+  await addResult(app, moved, '图片')
   expect(readSavedCanvas(moved).nodes).toHaveLength(4)
   expect(JSON.stringify(readSavedCanvas(moved))).not.toContain(personalParent(app))
   expect(app.pageErrors).toEqual([])

@@ -123,6 +123,7 @@ describe('a move of personal storage', () => {
     })
     const before = onlyCanvas(second)
     expect(await Promise.all([second.restart(), second.restart()])).toEqual([{ ok: true }, { ok: true }])
+    expect(second.lifecycle.acquireMany([before.rootPath]), 'a save after the last copy').toBeNull()
 
     const third = await startRun(folder)
     expectWhole(third, 'after the failed restart')

@@ -1,5 +1,6 @@
 import { mkdirSync, renameSync } from 'node:fs'
 import path, { basename, join } from 'node:path'
+import { onTestFinished } from 'vitest'
 import type { HostWindow } from '../../desktop/host.ts'
 import type { LocationKind } from '../../shared/bridge/storage-locations.ts'
 import { STORAGE_LOCATION_CHANNELS as CHANNELS } from '../../shared/bridge/storage-locations.ts'
@@ -16,8 +17,14 @@ import { resolveStartupStoragePaths } from './startup-paths.ts'
 
 export type TestRun = Awaited<ReturnType<typeof startRun>>
 
+/** The file gate is one for the process, so a new run frees what the last one held at its end. */
+const leases = new Map<string, () => void>()
+
 /** One run of the main process over `folder`. Personal storage begins in its sub-folder "canvases". */
 export async function startRun(folder: string) {
+  const endRun = () => leases.get(folder)?.()
+  endRun()
+  onTestFinished(endRun)
   const [userDataPath, base] = [join(folder, 'user-data'), join(folder, 'chosen')]
   const settingsPath = join(userDataPath, 'storage.json')
   const first = { personalCanvasRoot: join(folder, 'canvases'), personalCanvasRootConfirmed: true }
@@ -35,6 +42,12 @@ export async function startRun(folder: string) {
   })
   const notices = createStorageNotices()
   mkdirSync(base, { recursive: true })
+
+  function acquireMany(paths: readonly string[]) {
+    const lease = storage.lifecycle.acquireMany(paths)
+    if (lease) leases.set(folder, lease.release)
+    return lease
+  }
 
   function persistStorage(patch: Partial<StorageSettings>): StorageSettings {
     writeJsonDurable(settingsPath, { ...readStorage(), ...patch })
@@ -73,7 +86,7 @@ export async function startRun(folder: string) {
       pathAuthority: createStoragePathAuthority(),
     },
     personal: {
-      managedCanvasLifecycle: storage.lifecycle,
+      managedCanvasLifecycle: { ...storage.lifecycle, acquireMany },
       getPersonalStoragePaths: () => startup,
       initializeSelected: () => ({ ok: false, status: 'blocked', error: '' }),
     },

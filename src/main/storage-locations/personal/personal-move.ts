@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Result } from '../../../shared/bridge/channel.ts'
+import type { Release } from '../../../shared/disposal.ts'
 import type { ManagedCanvasLifecycle } from '../../personal-canvases/lifecycle/lifecycle.ts'
 import type { AssistantDataPort } from '../../personal-canvases/relocation/assistant-business.ts'
 import { preparePersonalRootForTarget } from '../../personal-canvases/relocation/rebind-root.ts'
@@ -21,7 +22,12 @@ export interface PersonalMoveNeeds extends Pick<StorageNotices, 'startProgress' 
 }
 
 export type PersonalMoveAnswer = Result<Extract<CopyResult, { ok: true }>, { readonly status: string }>
-export type MovePersonalStorage = (page: Page, targetRoot: string) => Promise<PersonalMoveAnswer>
+/** `keepLease` takes the source's lease over from a move that has succeeded. */
+export type MovePersonalStorage = (
+  page: Page,
+  targetRoot: string,
+  keepLease?: (release: Release) => void,
+) => Promise<PersonalMoveAnswer>
 
 /** No personal canvas is saved, renamed or deleted from the first look at the source to the end of the move. */
 export function createPersonalStorageMigration(needs: PersonalMoveNeeds): MovePersonalStorage {
@@ -47,19 +53,22 @@ export function createPersonalStorageMigration(needs: PersonalMoveNeeds): MovePe
     })
   }
 
-  return async (page, targetRoot) => {
+  return async (page, targetRoot, keepLease = (release) => release()) => {
     const sourceRoot = needs.readSourceRoot()
     if (!exists(sourceRoot)) throw new Error('原画布位置不可用，请恢复原位置后再迁移。')
     const lease = needs.lifecycle.acquireMany([sourceRoot])
     if (!lease) return { ok: false, status: 'busy', error: '“我的画布”正在保存或处理文件，请稍后重试。' }
     const progress = needs.startProgress(page, 'personal', randomUUID())
+    let hasMoved = false
     try {
       const result = await copy(sourceRoot, targetRoot, progress)
       if (!result.ok) return { ...result, error: MOVE_FAILED }
       needs.notify(page, 'personal-restart-required')
+      hasMoved = true
       return result
     } finally {
-      lease.release()
+      if (hasMoved) keepLease(lease.release)
+      else lease.release()
       progress.finish()
     }
   }

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { dirname, join, resolve } from 'node:path'
+import type { Release } from '../../../shared/disposal.ts'
 import { orNull } from '../../../shared/records.ts'
 import { renameAtomicSync } from '../../files/atomic-publish.ts'
 import { ignoringFailure } from '../../files/failures.ts'
@@ -30,6 +31,8 @@ export type PersonalRestartOwner = ReturnType<typeof createPersonalStorageRestar
 export function createPersonalStorageRestartOwner(needs: RestartOwnerNeeds) {
   const { markerPath, readBoundRoot } = needs
   let preparation: Promise<true> | undefined
+  /** Held from the last copy to the end of the process: a save that waited for the copy would stay behind. */
+  let releaseSource: Release | undefined
 
   function pendingTransaction(): string | null {
     const transactionId = readRestartRecord(markerPath)
@@ -40,7 +43,11 @@ export function createPersonalStorageRestartOwner(needs: RestartOwnerNeeds) {
 
   /** A record that cannot be read counts as pending. */
   const hasPending = (): boolean => orNull(() => pendingTransaction() !== null) ?? true
-  const stayInBoundRoot = (): void => needs.persistSource(readBoundRoot())
+
+  function stayInBoundRoot(): void {
+    needs.persistSource(readBoundRoot())
+    releaseSource?.()
+  }
 
   function remember(transactionId: string): void {
     stayInBoundRoot()
@@ -56,7 +63,7 @@ export function createPersonalStorageRestartOwner(needs: RestartOwnerNeeds) {
   }
 
   async function copyAgain(page: Page, superseded: string, targetRoot: string, setAside: string): Promise<void> {
-    const result = await needs.copyLatest(page, targetRoot)
+    const result = await needs.copyLatest(page, targetRoot, (release) => (releaseSource = release))
     if (!result.ok) throw new Error(result.error || '最新画布尚未完成迁移。')
     writeRetainedRecord(markerPath, superseded, setAside)
     needs.retireProof(superseded)

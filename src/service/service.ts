@@ -18,6 +18,7 @@ import { createIds } from './ids.ts'
 import { createJobRunner } from './jobs/jobs.ts'
 import { writeVideo, type WriteVideo } from './media/video.ts'
 import { makeFiles } from './media/work-orders.ts'
+import { olderRunRoutes } from './older-runs/routes.ts'
 import { openStore } from './store.ts'
 
 export interface LocalServiceOptions {
@@ -27,6 +28,8 @@ export interface LocalServiceOptions {
   readonly now?: () => number
   /** The least time that a task takes, so that there is progress to watch. None when absent. */
   readonly taskDurationMs?: number
+  /** How long a quote of run protocol v2 holds. As long as its profile says when absent. */
+  readonly quoteLifetimeMs?: number
   /** Clips are written on the calling thread when absent. */
   readonly writeVideo?: WriteVideo
 }
@@ -42,7 +45,7 @@ export interface LocalService extends ServiceAnnouncement, ServiceControl {
 }
 
 export async function startLocalService(options: LocalServiceOptions): Promise<LocalService> {
-  const { dataFolder, now = Date.now } = options
+  const { dataFolder, quoteLifetimeMs, now = Date.now } = options
   const stopping = new AbortController()
   const stopped = stopping.signal
   const store = openStore(dataFolder)
@@ -79,8 +82,9 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
     ...catalogRoutes({ sessions }),
     ...assetRoutes({ sessions, assets, now }),
     ...firstPathRoutes({ sessions, billing, assets, runner, nextId }),
-    ...generationRunRoutes({ sessions, store, billing, assets, runner, nextId, now }),
+    ...generationRunRoutes({ sessions, store, billing, assets, runner, nextId, now, quoteLifetimeMs }),
     ...priceBoundRoutes({ sessions, now }),
+    ...olderRunRoutes({ sessions, store, billing, assets, runner, nextId, now }),
     ...controlRoutes(control),
   ]
 

@@ -11,6 +11,7 @@ const IMAGE_MODELS: readonly Model[] = [
     taskTypes: IMAGE_TASKS,
     specs: [pictureSpec('1k', 2), pictureSpec('2k', 3.5)],
     capabilityProfile: { inputSlots: [slot('image_reference', 'image', 4)] },
+    takesImageRuns: true,
   },
   {
     id: 'tessary-image-studio',
@@ -71,6 +72,7 @@ const VIDEO_MODELS: readonly Model[] = [
     taskTypes: VIDEO_TASKS,
     specs: [videoSpec('480p', { billingMode: 'fixed', salePoints: 4, durationOptions: [5], audioEnabled: false })],
     capabilityProfile: { inputSlots: [slot('image_reference', 'image', 1)] },
+    takesMediaRuns: true,
   },
 ]
 

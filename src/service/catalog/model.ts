@@ -19,6 +19,7 @@ export interface InputSlot {
   readonly id: string
   readonly accepts: readonly ('image' | 'video' | 'audio')[]
   readonly maxAssets: number
+  readonly required?: true
   readonly requiresPublicUrl: true
 }
 
@@ -44,6 +45,10 @@ export interface Model {
   readonly contextTokens?: number
   /** Answers a run with four candidates and their grid. */
   readonly makesGrid?: true
+  /** Also takes media runs of protocol v1. The canvas runs such a model on the first path. */
+  readonly takesMediaRuns?: true
+  /** Also takes image runs, of both versions. */
+  readonly takesImageRuns?: true
   /** What a model of run protocol v2 accepts and delivers. */
   readonly inputProfiles?: readonly RunInputProfile[]
   /**

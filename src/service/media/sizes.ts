@@ -18,3 +18,10 @@ export function videoSize(aspectRatio: string, shortSide: number): PixelSize {
   const even = (share: number) => 2 * Math.round((shortSide * share) / Math.min(across, down) / 2)
   return { width: even(across), height: even(down) }
 }
+
+/** Even sides in exactly this ratio, with the shorter one near `shortSide`. */
+export function exactVideoSize(aspectRatio: string, shortSide: number): PixelSize {
+  const [across, down] = sidesOf(aspectRatio)
+  const unit = 2 * Math.round(shortSide / Math.min(across, down) / 2)
+  return { width: across * unit, height: down * unit }
+}

@@ -14,6 +14,7 @@ import { createImageDecoder } from '../../src/main/media-decoding/images/decode-
 import { headerSize } from '../../src/main/media-decoding/images/image-header.ts'
 import { jsonOf, putFile, testCanvas } from '../../src/main/projects/testing.ts'
 import type { Fault } from '../../src/service/control/faults.ts'
+import { errorFields, type RunIdentity, RunRefusal } from '../../src/service/generation-runs/refusals.ts'
 import { GENERATION_CHANNELS as CHANNELS } from '../../src/shared/bridge/generation.ts'
 import { normalizeCanvasDraft } from '../../src/shared/canvas/draft/canvas-draft.ts'
 import { normalizeModelConfig } from '../../src/shared/cloud/model-pool.ts'
@@ -22,12 +23,14 @@ import type { NodeExecutionResult } from '../../src/shared/generation/requests/a
 import { buildManualGenerationPreview } from '../../src/shared/generation/requests/execution-request.ts'
 import { compileCanvasV3ManualGenerationFromSaved } from '../../src/shared/generation/requests/from-saved.ts'
 import { generationNode, graphInto } from '../../src/shared/generation/requests/testing.ts'
+import { HTTP, type ServiceErrorCode } from '../../src/shared/generation/run-v2/error-replies.ts'
 import { RUN_ROOT } from '../../src/shared/generation/run-v2/replies.ts'
 import { asList, asRecord } from '../../src/shared/values.ts'
 import { connectSignedIn } from './connection.ts'
 
 const CREATE = { method: 'POST', path: RUN_ROOT }
 const POLL = { method: 'GET', path: `${RUN_ROOT}/tasks/*` }
+const LOOKUP = `${RUN_ROOT}/by-client-id/*`
 const UPLOAD = { method: 'POST', path: '/runtime/assets/upload' }
 const PICTURE = { modelId: 'tessary-image-cloud', specId: '1k', aspectRatio: '1:1', prompt: '雪山下的湖' }
 const MINUTE_MS = 60_000
@@ -142,6 +145,12 @@ type Page = Awaited<ReturnType<typeof connectPage>>
 const endOf = (answer: NodeExecutionResult) =>
   answer.ok ? 'delivered' : `${answer.errorCode} ${answer.taskDisposition}`
 
+/** A lookup's refusal names the run; that of an overview has a form of its own. */
+function refuseReads({ service }: Page, path: string, code: ServiceErrorCode, run?: RunIdentity): void {
+  const body = run ? errorFields(new RunRefusal(code, run)) : { ok: false, protocol: 'generation-overview-v4', code }
+  service.addFault({ kind: 'status', status: HTTP[code], method: 'GET', path, times: 'always', body })
+}
+
 describe('prices', () => {
   it('are previewed from the catalogue without a quote, and a model of the first path is passed on', async () => {
     const { ask, service } = await connectPage()
@@ -187,10 +196,11 @@ it.each<[string, (page: Page, offer: ManualQuoteOffer) => Promise<NodeExecutionR
 
 describe('a paid request is sent once', () => {
   const UNKNOWN = 'CLIENT_GENERATION_OUTCOME_UNKNOWN recoverable'
+  const ENDED = 'CLIENT_GENERATION_TERMINAL terminal'
 
   it.each<[Fault, string, string?]>([
     [{ kind: 'close-after', ...CREATE }, 'delivered'],
-    [{ kind: 'fail-task', ...CREATE }, 'CLIENT_GENERATION_TERMINAL terminal'],
+    [{ kind: 'fail-task', ...CREATE }, ENDED],
     [{ kind: 'status', ...POLL, times: 'always' }, UNKNOWN, 'delivered'],
     [
       { kind: 'cut-off', path: '/runtime/assets/*', times: 'always' },
@@ -220,6 +230,47 @@ describe('a paid request is sent once', () => {
     expect(endOf(await page.recover(offer))).toBe('CLIENT_GENERATION_NOT_SUBMITTED terminal')
     expect(await page.ask()).toMatchObject({ ok: true })
     expect([page.creates(), asList(page.journal().submissions).length]).toEqual([1, 1])
+  })
+
+  it('and a task that the service has forgotten frees its node, but only on its word and after the quote', async () => {
+    const page = await connectPage()
+    const offer = await page.quote()
+    refuseReads(page, POLL.path, 'GENERATION_RUN_NOT_FOUND')
+    expect(endOf(await page.run(offer))).toBe(UNKNOWN)
+    page.clock.ahead = 3 * MINUTE_MS
+    expect(endOf(await page.recover(offer))).toBe(UNKNOWN)
+
+    refuseReads(page, LOOKUP, 'GENERATION_RUN_NOT_FOUND', { clientRunId: offer.generationAttemptId })
+    page.clock.ahead = 0
+    expect(endOf(await page.recover(offer))).toBe(UNKNOWN)
+    expect(await page.ask()).toMatchObject({ errorCode: 'CLIENT_GENERATION_RESULT_PENDING' })
+    page.clock.ahead = 3 * MINUTE_MS
+    expect([endOf(await page.recover(offer)), page.creates()]).toEqual([ENDED, 1])
+
+    page.service.clearFaults()
+    expect(endOf(await page.recover(offer))).toBe(ENDED)
+    expect(endOf(await page.run(await page.quote()))).toBe('delivered')
+  })
+
+  it.each<[string, Fault[]]>([
+    ['its task', [{ kind: 'status', ...POLL }]],
+    [
+      'nothing',
+      [
+        { kind: 'close-after', ...CREATE },
+        { kind: 'status', path: LOOKUP },
+      ],
+    ],
+  ])('and one of which %s was heard frees its node once its status has expired', async (_name, faults) => {
+    const page = await connectPage()
+    const offer = await page.quote()
+    faults.forEach(page.service.addFault)
+    expect(endOf(await page.run(offer))).toBe(UNKNOWN)
+    page.clock.ahead = 3 * MINUTE_MS
+    refuseReads(page, POLL.path, 'GENERATION_RUN_EXPIRED')
+    refuseReads(page, LOOKUP, 'GENERATION_RUN_EXPIRED', { clientRunId: offer.generationAttemptId, taskId: 'task' })
+    expect([endOf(await page.recover(offer)), page.creates()]).toEqual([ENDED, 1])
+    expect(await page.ask()).toMatchObject({ ok: true })
   })
 })
 

@@ -44,8 +44,10 @@ export function createManualGenerationV2Runtime(needs: ManualNeeds) {
   ): PriceAnswer {
     try {
       const answer = await answering
-      if (answer?.ok === false) diagnostics?.localFailure?.(operation, answer.code ?? answer.errorCode ?? '')
-      return answer
+      if (answer?.ok !== false) return answer
+      const code = answer.code ?? answer.errorCode ?? ''
+      diagnostics?.localFailure?.(operation, code)
+      return { ...answer, ...quoteFeedback(code) }
     } catch (failure) {
       const code = failureCodeOf(failure)
       diagnostics?.localFailure?.(operation, code)

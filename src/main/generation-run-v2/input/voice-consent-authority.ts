@@ -1,4 +1,5 @@
-import { canonical, exact, fail } from '../../../shared/generation/run-v2/core.ts'
+import { exact, fail } from '../../../shared/generation/run-v2/core.ts'
+import { sameJson } from '../records/request.ts'
 import {
   advance,
   assertApproved,
@@ -48,7 +49,6 @@ export interface ConsentPorts<Actor> {
 const issuedPermits = new WeakSet<VoicePermit>()
 
 const changed = () => fail('VOICE_CONSENT_CHANGED')
-const isSame = (left: unknown, right: unknown) => canonical(left) === canonical(right)
 
 export function assertPermit(token: VoicePermit, expected: ConsentBinding): void {
   if (!issuedPermits.has(token) || token.bindingDigest !== consentHash(expected)) fail('VOICE_CONSENT_REQUIRED')
@@ -67,13 +67,13 @@ export function createAuthority<Actor>(ports: ConsentPorts<Actor>) {
 
   function ofBinding(stored: unknown, binding: ConsentBinding): VoiceConsent {
     const record = clean(stored)
-    return isSame(record.binding, binding) ? record : changed()
+    return sameJson(record.binding, binding) ? record : changed()
   }
 
   async function write(change: ConsentWrite, expected: VoiceConsent): Promise<VoiceConsent> {
     const stored = clean(await append(change))
     await current(expected.binding)
-    return isSame(stored, expected) ? stored : fail('VOICE_CONSENT_UNCONFIRMED')
+    return sameJson(stored, expected) ? stored : fail('VOICE_CONSENT_UNCONFIRMED')
   }
 
   async function readApproved(given: ConsentBinding): Promise<VoiceConsent> {

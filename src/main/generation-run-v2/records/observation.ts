@@ -1,6 +1,6 @@
 import { cleanDiagnostic } from '../../../shared/generation/failures/execution-diagnostic.ts'
 import { clone, exact, fail, terminal, utc } from '../../../shared/generation/run-v2/core.ts'
-import { HTTP, RETRY_DELAYS } from '../../../shared/generation/run-v2/error-replies.ts'
+import { HTTP, READ_REFUSALS, RETRY_DELAYS } from '../../../shared/generation/run-v2/error-replies.ts'
 import {
   allowsNewAttempt,
   type Execution,
@@ -43,15 +43,6 @@ const OVERVIEWS_OF_CAPABILITY = {
   [CURRENT_CAPABILITY_PROTOCOL]: [...FIRST_OVERVIEWS, RETENTION_PROTOCOL, CURRENT_PROTOCOL],
 }
 
-const REFUSAL_CODES = [
-  'AUTH_REQUIRED',
-  'ACCESS_DENIED',
-  'GENERATION_RUN_INPUT_INVALID',
-  'GENERATION_RUN_NOT_FOUND',
-  'GENERATION_RUN_EXPIRED',
-  'GENERATION_RUN_UNAVAILABLE',
-  'RATE_LIMITED',
-] as const
 const EXECUTION_KEYS = ['outcome', 'terminalAt', 'failure', 'proof', 'canStartNewAttempt']
 const OUTCOMES = ['pending', 'succeeded', 'failed', 'canceled', 'unknown'] as const
 const PENDING_STATES = ['queued', 'dispatching', 'running', 'delivering']
@@ -85,7 +76,7 @@ export interface ObservationCapability {
 export interface ObservationRefusal {
   readonly ok: false
   readonly protocol: string
-  readonly code: (typeof REFUSAL_CODES)[number]
+  readonly code: (typeof READ_REFUSALS)[number]
   readonly retryable: boolean
   readonly retryAfterMs: number | null
 }
@@ -116,7 +107,7 @@ export const preferredProtocol = ({ overviewProtocols }: ObservationCapability):
 export function cleanError(value: unknown, httpStatus: number, protocol: string = PROTOCOL): ObservationRefusal {
   const reply = exact(clone(value), ['ok', 'protocol', 'code'])
   const { code } = reply
-  if (reply.ok !== false || reply.protocol !== protocol || !isOneOf(code, REFUSAL_CODES) || HTTP[code] !== httpStatus) {
+  if (reply.ok !== false || reply.protocol !== protocol || !isOneOf(code, READ_REFUSALS) || HTTP[code] !== httpStatus) {
     return fail('OBSERVATION_ERROR')
   }
   return Object.freeze({

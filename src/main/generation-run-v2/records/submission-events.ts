@@ -37,6 +37,7 @@ export type SubmissionEvent =
   | { readonly type: 'execution-observed'; readonly observation: ExecutionObservation }
   | { readonly type: 'result'; readonly result: StableResult; readonly resultValidation?: CandidatesOnlyValidation }
   | { readonly type: 'result-unavailable'; readonly code: ResultUnavailableCode }
+  | { readonly type: 'task-lost' }
   | { readonly type: 'delivery-claimed'; readonly recoveryId?: string }
   | { readonly type: 'stop-requested' }
   | { readonly type: 'stop-ack'; readonly ack: StopAcknowledgement }
@@ -160,6 +161,12 @@ const STEPS: { readonly [Event in SubmissionEvent as Event['type']]: Step<Event>
     fields: ['code'],
     applies: ({ ack }) => ack,
     changes: (_state, { code }) => ({ schema: OBSERVED_SCHEMA, resultReadFailure: code }),
+  },
+  'task-lost': {
+    kind: 'observe',
+    fields: [],
+    applies: ({ dispatched }) => dispatched,
+    changes: () => ({ schema: OBSERVED_SCHEMA, taskLost: true }),
   },
   'delivery-claimed': {
     kind: 'deliver',

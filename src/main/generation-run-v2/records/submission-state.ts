@@ -28,6 +28,7 @@ export const RESULT_UNAVAILABLE_CODES = Object.freeze([
 
 const MAX_DOWNLOAD_CLAIMS = 2
 const RECORD_KEYS = ['quote', 'createRejection', 'ack', 'status', 'result', 'stop', 'recovery'] as const
+const SUCCESSOR_KEYS = ['observation', 'resultReadFailure', 'taskLost'] as const
 const STATE_KEYS = [
   ...RECORD_KEYS,
   'schema',
@@ -63,9 +64,11 @@ export interface SubmissionState {
   readonly recovery: { readonly id: string; readonly active: boolean; readonly source: 'user' } | null
   readonly savedOutcomeDigest: string | null
   readonly resultValidation?: CandidatesOnlyValidation
-  /** These two only under `OBSERVED_SCHEMA`. */
+  /** These three only under `OBSERVED_SCHEMA`. */
   readonly observation?: KeptObservation
   readonly resultReadFailure?: ResultUnavailableCode
+  /** The service will never report this run's task again. It says nothing about the charge. */
+  readonly taskLost?: true
 }
 
 /** Frozen records that have passed, so that handing one on costs no second check. */
@@ -82,7 +85,7 @@ function demand(holds: unknown, reason = 'SUBMISSION_STATE'): asserts holds {
 }
 
 function checkForm(state: SubmissionState): void {
-  const hasSuccessorFields = 'observation' in state || 'resultReadFailure' in state
+  const hasSuccessorFields = SUCCESSOR_KEYS.some((key) => key in state)
   demand(state.schema === OBSERVED_SCHEMA || (state.schema === SCHEMA && !hasSuccessorFields))
   demand(
     typeof state.dispatched === 'boolean' && RECORD_KEYS.every((key) => state[key] === null || isRecord(state[key])),
@@ -104,6 +107,7 @@ function checkSubmission(state: SubmissionState): void {
 function checkTask(state: SubmissionState): void {
   const { prepared, quote, ack, status, result, resultValidation, resultReadFailure } = state
   const observation = fromState(state)
+  if ('taskLost' in state) demand(state.taskLost === true && state.dispatched)
   if (resultReadFailure !== undefined) {
     demand(
       isOneOf(resultReadFailure, RESULT_UNAVAILABLE_CODES) && status?.state === 'succeeded',
@@ -137,11 +141,7 @@ function checkDelivery(state: SubmissionState): void {
 }
 
 export function clean(value: unknown): SubmissionState {
-  const state = exact(clone(value), STATE_KEYS, [
-    'resultValidation',
-    'observation',
-    'resultReadFailure',
-  ]) as SubmissionState
+  const state = exact(clone(value), STATE_KEYS, ['resultValidation', ...SUCCESSOR_KEYS]) as SubmissionState
   if (checkedStates.has(state)) return state
   for (const check of [checkForm, checkSubmission, checkTask, checkStop, checkDelivery]) check(state)
   checkedStates.add(state)

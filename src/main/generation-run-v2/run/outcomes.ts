@@ -40,7 +40,7 @@ export function canStartNewAttempt(
   state: SubmissionState,
   executionObservation?: ExecutionObservation | null,
 ): boolean {
-  const hasEnded = state.status?.state === 'failed' || state.status?.state === 'canceled'
+  const hasEnded = state.taskLost === true || state.status?.state === 'failed' || state.status?.state === 'canceled'
   return hasEnded || executionObservation?.execution.canStartNewAttempt === true || isResultGone(state)
 }
 

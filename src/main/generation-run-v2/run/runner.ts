@@ -58,6 +58,8 @@ export interface SubmissionRunner {
   readonly readFailureMessage: (signal?: AbortSignal) => Promise<string | undefined>
   /** An empty answer: the create is still uncertain. */
   readonly recoverIdentity: (onTask: TaskHooks['onTask'], signal?: AbortSignal) => Promise<RecoveredIdentity>
+  /** For an owner that has proof that the service will never report the task again. */
+  readonly taskLost: () => Promise<SubmissionState>
   readonly authorizeRecovery: (recoveryId: string) => Promise<SubmissionState>
   readonly endRecovery: (recoveryId: string) => Promise<SubmissionState>
   readonly saved: (outcomeDigest: string) => Promise<SubmissionState>
@@ -171,6 +173,7 @@ export function createSubmissionRunner(options: SubmissionRunnerOptions): Submis
       if (isClosedWithoutTask(state)) return { closedWithoutTask: true }
       return state.ack ? { handle: taskHandle(state.ack) } : {}
     },
+    taskLost: () => write({ type: 'task-lost' }),
     authorizeRecovery: (recoveryId) => write({ type: 'recovery-authorized', recoveryId }),
     endRecovery: (recoveryId) => write({ type: 'recovery-ended', recoveryId }),
     saved: (outcomeDigest) => write({ type: 'saved', outcomeDigest }),

@@ -62,7 +62,8 @@ const CREATE_REJECTIONS: readonly ServiceErrorCode[] = [
   'MJ_ACTION_UNAVAILABLE',
 ]
 
-const DETAIL_REFUSALS: readonly ServiceErrorCode[] = [
+/** The codes with which a failure detail or an observation may be refused. */
+export const READ_REFUSALS = Object.freeze([
   'AUTH_REQUIRED',
   'ACCESS_DENIED',
   'GENERATION_RUN_INPUT_INVALID',
@@ -70,7 +71,7 @@ const DETAIL_REFUSALS: readonly ServiceErrorCode[] = [
   'GENERATION_RUN_EXPIRED',
   'GENERATION_RUN_UNAVAILABLE',
   'RATE_LIMITED',
-]
+] as const)
 
 export const REASON_CODES = Object.freeze([
   'CONTENT_POLICY_VIOLATION',
@@ -168,7 +169,7 @@ export function cleanFailureDetail(
 ): FailureDetail | null {
   const reply = asRecord(clone(value))
   if (reply.ok === false) {
-    const isRefusal = isOneOf(reply.code, DETAIL_REFUSALS) && HTTP[reply.code] === httpStatus
+    const isRefusal = isOneOf(reply.code, READ_REFUSALS) && HTTP[reply.code] === httpStatus
     const isExact = Object.keys(reply).length === 3 && reply.protocol === FAILURE_DETAIL_PROTOCOL
     return isRefusal && isExact ? null : fail('FAILURE_DETAIL')
   }

@@ -6,7 +6,7 @@ import {
   SCHEMA as OFFER_SCHEMA,
 } from '../../../../shared/generation/manual/manual-quote.ts'
 import { canonical } from '../../../../shared/generation/run-v2/core.ts'
-import type { ManualRecord } from '../../../generation-run-v2/delivery/manual-record.ts'
+import { APPROVAL_SCHEMA, type ManualRecord } from '../../../generation-run-v2/delivery/manual-record.ts'
 import { fail } from '../failure.ts'
 
 const ATTEMPT_ID = /^manual-v2-[0-9a-f-]{36}$/
@@ -43,7 +43,7 @@ export function approvalOf({ preview, approval, state }: ManualRecord, sourceFil
   const quote = state.quote?.quote
   if (!quote || !preview || approval || Date.parse(quote.expiresAt) <= now) return fail('QUOTE_EXPIRED')
   return {
-    schema: 'manual-generation-approval-v1',
+    schema: APPROVAL_SCHEMA,
     source: 'manual-action',
     offerId: preview.offerId,
     actorDigest: preview.actorDigest,

@@ -19,6 +19,17 @@ export const ATTEMPT_NOT_FOUND: NodeExecutionFailure = Object.freeze({
   taskDisposition: 'terminal',
 })
 
+export function taskLost(taskId: string | undefined): NodeExecutionFailure {
+  const error = '云端已找不到原任务，请核对账单后重新生成。'
+  return withoutAbsent({
+    ok: false,
+    errorCode: 'CLIENT_GENERATION_TERMINAL',
+    error,
+    taskId,
+    taskDisposition: 'terminal',
+  })
+}
+
 export function unresolvedAnswer(outcome: UnresolvedOutcome): NodeExecutionFailure {
   const { taskId, failureMessage } = outcome
   if (outcome.status === 'terminal') {

@@ -19,7 +19,7 @@ import type { GrantedCanvasView } from '../saved-node.ts'
 import { approveAttempt } from './approval.ts'
 import { type Attempt, findRecord } from './attempt.ts'
 import { executeAttempt } from './execution.ts'
-import { ATTEMPT_NOT_FOUND, NOT_SUBMITTED, unresolvedAnswer } from './run-answers.ts'
+import { ATTEMPT_NOT_FOUND, NOT_SUBMITTED, taskLost, unresolvedAnswer } from './run-answers.ts'
 
 type Answer = Promise<NodeExecutionResult>
 
@@ -62,24 +62,48 @@ async function submit(context: ManualContext, quotes: ManualQuotes, attempt: Att
   return settle(attempt, 'not-submitted', { ...answer, error: reason?.error ?? answer.error })
 }
 
-/** A create is refused once its quote has expired: a run that the service does not know by then will never exist. */
-async function willNeverExist({ clock }: ManualContext, { access, record: { state } }: Attempt): Promise<boolean> {
-  if (!state.quote || clock() < Date.parse(state.quote.quote.expiresAt)) return false
-  const answer = await access.http.lookup(state.prepared)
-  return !answer.ok && answer.code === 'GENERATION_RUN_NOT_FOUND' && answer.requestState === 'not_created'
+/**
+ * What the service says of a run that it cannot report. It is believed only once the quote has expired, since a create
+ * may arrive until then, and only when its refusal names the run. The runner hides this answer.
+ */
+async function absenceOf({ clock }: ManualContext, { access, record: { state } }: Attempt) {
+  if (!state.quote || clock() < Date.parse(state.quote.quote.expiresAt)) return undefined
+  const answer = await access.http.lookup(state.prepared).catch(() => undefined)
+  if (answer?.ok !== false || answer.clientRunId === null) return undefined
+  if (answer.code === 'GENERATION_RUN_EXPIRED') return 'expired'
+  return answer.code === 'GENERATION_RUN_NOT_FOUND' && answer.requestState === 'not_created' ? 'unknown' : undefined
+}
+
+async function giveUp({ access }: Attempt): Answer {
+  const { ack } = await access.runner.taskLost()
+  return taskLost(ack?.taskId)
+}
+
+async function recoverTask(context: ManualContext, attempt: Attempt, taskId: string): Answer {
+  const { answer } = await executeAttempt(context, attempt, taskId)
+  const isUnreadable = !answer.ok && answer.errorCode === UNKNOWN.errorCode
+  return isUnreadable && (await absenceOf(context, attempt)) ? giveUp(attempt) : answer
+}
+
+/** A run that has expired did exist, and may have been paid for. */
+async function recoverWithoutTask(context: ManualContext, attempt: Attempt): Answer {
+  const absence = await absenceOf(context, attempt)
+  if (!absence) return UNKNOWN
+  return absence === 'expired' ? giveUp(attempt) : settle(attempt, 'not-submitted', NOT_SUBMITTED)
 }
 
 /** Reads the task back and never creates. */
 async function recover(context: ManualContext, attempt: Attempt): Answer {
   const { access, record } = attempt
-  const { ack, savedOutcomeDigest } = record.state
+  const { state } = record
+  const taskId = state.ack?.taskId
   if (record.notSubmitted) return NOT_SUBMITTED
-  if (ack && savedOutcomeDigest) return unresolvedAnswer({ status: 'terminal', state: 'succeeded', taskId: ack.taskId })
+  if (taskId && state.savedOutcomeDigest) return unresolvedAnswer({ status: 'terminal', state: 'succeeded', taskId })
+  if (state.taskLost) return taskLost(taskId)
   access.resume()
   const { handle, closedWithoutTask } = await access.runner.recoverIdentity(() => {})
-  if (handle) return (await executeAttempt(context, attempt, handle.taskId)).answer
-  const hasNoTask = closedWithoutTask || (await willNeverExist(context, attempt))
-  return hasNoTask ? settle(attempt, 'not-submitted', NOT_SUBMITTED) : UNKNOWN
+  if (handle) return recoverTask(context, attempt, handle.taskId)
+  return closedWithoutTask ? settle(attempt, 'not-submitted', NOT_SUBMITTED) : recoverWithoutTask(context, attempt)
 }
 
 export function createManualRun(context: ManualContext, quotes: ManualQuotes) {

@@ -1,4 +1,5 @@
 import type { MediaKind } from '../../../../shared/canvas/types.ts'
+import { knownGenerationFailureCopy } from '../../../../shared/generation/failures/failure-copy.ts'
 import type { NodeExecutionFailure } from '../../../../shared/generation/requests/answers.ts'
 import { userSentence } from '../../../ui/user-sentence.ts'
 import {
@@ -33,13 +34,20 @@ function mayHaveTask(failure: NodeExecutionFailure, run: FailedRun): boolean {
   return failure.retryMode !== undefined && !wasRefused
 }
 
+/** Fetching again helps with a full disk or a damaged file only when the user is told of it. */
+function interruptedPatch(failure: NodeExecutionFailure, run: FailedRun): RunPatch {
+  const patch = buildRunWaitOutcomePatch(run, run.inputChanged)
+  const isExplained = !run.inputChanged && knownGenerationFailureCopy(failure.error)?.code.startsWith('LOCAL_')
+  return isExplained ? { ...patch, runMessage: failure.error } : patch
+}
+
 export function runFailurePatch(failure: NodeExecutionFailure, run: FailedRun): RunPatch {
   // The result was given up earlier and lies among the retained ones.
   if (failure.errorCode === 'MEDIA_RESULT_RECOVERY_REQUIRED') return staleResultPatch(run.kind, true)
   // There is nothing to fetch: without its policy the attempt no longer counts as findable, and the next press starts anew.
   if (failure.errorCode === 'MEDIA_RESULT_RECOVERY_IDENTITY_UNKNOWN')
     return { ...buildRunWaitOutcomePatch({ ...run, taskId: undefined }, false), runResultPolicy: undefined }
-  if (mayHaveTask(failure, run)) return buildRunWaitOutcomePatch(run, run.inputChanged)
+  if (mayHaveTask(failure, run)) return interruptedPatch(failure, run)
   return endedRunPatch(userSentence(failure, '生成没有完成，请稍后重试。'))
 }
 

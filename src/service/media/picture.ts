@@ -19,8 +19,10 @@ export interface Motif extends PixelSize {
   readonly seed: string
 }
 
+/** Of the first paragraph: the notes on references that follow it are not for the eye. */
 function captionOf(prompt: string): string {
-  const characters = Array.from(prompt.replace(/[\s\p{C}]+/gu, ' ').trim())
+  const [ownWords = ''] = prompt.split('\n\n')
+  const characters = Array.from(ownWords.replace(/[\s\p{C}]+/gu, ' ').trim())
   const words = characters.slice(0, CAPTION_CHARACTERS).join('') + (characters.length > CAPTION_CHARACTERS ? '…' : '')
   return words.replace(/[<>&]/g, (mark) => `&#${mark.charCodeAt(0)};`)
 }

@@ -93,12 +93,13 @@ export function ModelChoice<Kind extends MediaKind>({ editor, selection, ...prop
 
 /** The panel as every kind has it: references, prompt, price and run button around what the kind adds. */
 export function EditorPanel<Kind extends MediaKind>({ editor, plan, prompt, ...props }: EditorPanelProps<Kind>) {
-  const { host, rootRef, sceneStore, presentedFrames, productionEditors, focusCanvas } = useWorkspace()
+  const { host, rootRef, sceneStore, presentedFrames, productionEditors, focusCanvas, camera } = useWorkspace()
   const { kind, nodeId, draft, references, intake, composer, active } = editor
   const layerRef = useRef<HTMLDivElement>(null)
   const sectionRef = useRef<HTMLElement>(null)
   const promptRef = useRef<PromptEditorHandle>(null)
   const [expanded, setExpanded] = useState(false)
+  const [hasBeenShown, setHasBeenShown] = useState(false)
   const picker = useReferencePicker(editor)
   const run = useRunAction(editor, plan)
   const hints = draft.referenceMentionHints
@@ -108,15 +109,18 @@ export function EditorPanel<Kind extends MediaKind>({ editor, plan, prompt, ...p
   useLayoutEffect(() => {
     const [layer, section, root] = [layerRef.current, sectionRef.current, rootRef.current]
     if (!layer || !section || !root) return undefined
-    return followNode({ layer, section, root, nodeId, expanded, sceneStore, presentedFrames })
+    const onShown = () => setHasBeenShown(true)
+    return followNode({ layer, section, root, nodeId, expanded, sceneStore, presentedFrames, onShown })
   }, [rootRef, nodeId, expanded, sceneStore, presentedFrames])
 
   const focusRequest = useStore(productionEditors.focusRequest)
   useEffect(() => {
-    if (focusRequest?.nodeId !== nodeId) return undefined
+    if (focusRequest?.nodeId !== nodeId || !hasBeenShown) return undefined
+    // A node made out of view has no panel at first: the move towards it has left no room for one.
+    camera.revealSelectedNode(nodeId)
     const frame = requestAnimationFrame(() => promptRef.current?.focus())
     return () => cancelAnimationFrame(frame)
-  }, [focusRequest, nodeId])
+  }, [focusRequest, nodeId, hasBeenShown, camera])
 
   function mention(item: MentionItem, text: string): boolean {
     editor.write()

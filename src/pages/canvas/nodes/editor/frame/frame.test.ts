@@ -55,7 +55,7 @@ it.each([
     { x: 0, y: 0, width, height: 800 },
     { x: 14, y: 750, width: 386, height: 36 },
   ]
-  expect(placeEditorBelowNode(200, { x: 0, y: 400, width: 300, height: 300 }, area, dock)).toMatchObject(placement)
+  expect(placeEditorBelowNode(200, { x: 0, y: 400, width: 300, height: 300 }, area, [dock])).toMatchObject(placement)
 })
 
 it('lets only the newest upload report', () => {

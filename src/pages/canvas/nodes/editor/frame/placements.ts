@@ -57,9 +57,14 @@ export interface EditorPlacement {
 /**
  * Centred under the node. At the lower edge of the area the panel slides up over the node rather than vanish while
  * someone types in it, but it never covers the node's upper strip. It steps aside from the dock in the lower left
- * corner, or stays above it where the area is too narrow for both.
+ * corner, or stays above it where the area is too narrow for both; `dockParts` run from the lowest up.
  */
-export function placeEditorBelowNode(editorHeight: number, node: Frame, area: Frame, dock?: Frame): EditorPlacement {
+export function placeEditorBelowNode(
+  editorHeight: number,
+  node: Frame,
+  area: Frame,
+  dockParts: readonly Frame[] = [],
+): EditorPlacement {
   const { gap, margin, minWidth, maxWidth, keptInView } = EDITOR_PLACEMENT
   const [right, bottom] = [area.x + area.width, area.y + area.height]
   const width = Math.max(1, Math.min(clamp(node.width, minWidth, maxWidth), area.width - 2 * margin))
@@ -68,10 +73,11 @@ export function placeEditorBelowNode(editorHeight: number, node: Frame, area: Fr
     clamp(edge - margin - editorHeight, Math.min(underNode, node.y + keptInView), underNode)
   let left = clampFrom(node.x + (node.width - width) / 2, area.x + margin, right - margin - width)
   let top = topAbove(bottom)
-  if (dock && top + editorHeight + margin > dock.y) {
+  for (const dock of dockParts) {
+    if (top + editorHeight + margin <= dock.y) continue
     const besideDock = dock.x + dock.width + margin
     if (besideDock + width + margin <= right) left = Math.max(left, besideDock)
-    else top = topAbove(dock.y)
+    else if (left < besideDock) top = topAbove(dock.y)
   }
   const isInView = node.x < right && node.x + node.width > area.x && top >= area.y && node.y < bottom
   return Object.freeze({ left, top, width, visibility: isInView ? 'below' : 'hidden' })

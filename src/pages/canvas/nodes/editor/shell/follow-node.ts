@@ -13,6 +13,7 @@ export interface FollowRequest extends Pick<WorkspaceCore, 'sceneStore' | 'prese
   readonly root: HTMLElement
   readonly nodeId: string
   readonly expanded: boolean
+  readonly onShown: () => void
 }
 
 /** The part of the canvas that the application's panels leave free, relative to the root. */
@@ -31,14 +32,15 @@ function frameWithin(root: HTMLElement, element: Element): Frame {
   return { x: x - origin.x, y: y - origin.y, width, height }
 }
 
-function setShown({ layer, root }: FollowRequest, isShown: boolean): void {
+function setShown({ layer, root, onShown }: FollowRequest, isShown: boolean): void {
   const placement = isShown ? 'below' : 'hidden'
   if (layer.dataset.canvasV3Placement === placement) return
   if (!isShown && layer.contains(document.activeElement)) root.focus({ preventScroll: true })
   layer.dataset.canvasV3Placement = placement
   layer.inert = !isShown
-  if (isShown) layer.removeAttribute('aria-hidden')
-  else layer.setAttribute('aria-hidden', 'true')
+  if (!isShown) return layer.setAttribute('aria-hidden', 'true')
+  layer.removeAttribute('aria-hidden')
+  onShown()
 }
 
 /** Keeps the panel under its node. Sizes are read only when they change, so a pan forces no layout. */
@@ -51,7 +53,7 @@ export function followNode(request: FollowRequest): Release | undefined {
     return undefined
   }
   const dockElement = root.querySelector('[data-canvas-v3-viewport-dock]')
-  const measureDock = () => (dockElement ? frameWithin(root, dockElement) : undefined)
+  const measureDock = () => [...(dockElement?.children ?? [])].map((part) => frameWithin(root, part)).reverse()
   let area = measureFreeArea(root)
   let dock = measureDock()
   let height = 1

@@ -2,6 +2,7 @@
 import { createDesktopHost } from '../desktop/create-host.ts'
 import { isRecycleBinIdle } from '../desktop/system/recycle-helper.ts'
 import { registerCanvasStorage } from './canvas-storage/register.ts'
+import { registerCanvasResourceMetadataIpc } from './canvas-storage/resource-metadata.ts'
 import { registerCloudRuntime } from './cloud-runtime/register.ts'
 import { registerCloud } from './cloud/register.ts'
 import { createGenerationPriceCatalog } from './generation-delivery/manual/prices/price-catalog.ts'
@@ -15,6 +16,7 @@ import { registerPersonalCanvases } from './personal-canvases/register.ts'
 import { BUILT_WORKER_PATH, createCanvasWorker } from './projects/canvases/canvas-worker.ts'
 import { registerProjects } from './projects/register.ts'
 import { createSafePathGuard } from './projects/roots/safe-path-guard.ts'
+import { createResourceLibrary } from './resource-library/library-file.ts'
 import { readDeployment } from './settings/deployment.ts'
 import { getPackageChannelInfo } from './settings/package-channel.ts'
 import { applyHardwareAcceleration, registerSettings } from './settings/register.ts'
@@ -83,6 +85,7 @@ function registerCapabilities(): void {
     assertSafePath: guard.assertSafePath,
     resolveCanvasRoot: (request, event) => storage.resolveGrantedCanvasContext(request, event).rootPath,
   })
+  registerCanvasResourceMetadataIpc({ ...shell, storage, library: createResourceLibrary() })
   registerMaterials({
     ...shell,
     storage,

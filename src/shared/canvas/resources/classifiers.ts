@@ -25,6 +25,7 @@ const RESOURCE_CATEGORY_WORDS = {
 }
 
 export type ResourceContentCategory = keyof typeof RESOURCE_CATEGORY_WORDS
+export const RESOURCE_CONTENT_CATEGORIES = Object.keys(RESOURCE_CATEGORY_WORDS) as readonly ResourceContentCategory[]
 export type TableWriteMode = 'replace-confirmed' | 'update' | 'append'
 
 const ASSET_TABLE_CATEGORY_WORDS: Record<GroupCategory, readonly string[]> = {

@@ -1,10 +1,12 @@
-import { ExternalLink, FolderOpen, History, LocateFixed, Plus, Table2, X } from 'lucide-react'
+import { ExternalLink, FolderOpen, History, LocateFixed, Pencil, Plus, Table2, X } from 'lucide-react'
+import { useState } from 'react'
 import { formatFileSize, isAbsolutePath } from '../../../../shared/canvas/draft/media-paths.ts'
 import { desktop } from '../../../bridge/desktop.ts'
 import { Button, IconButton } from '../../../ui/button.tsx'
 import { userSentence } from '../../../ui/user-sentence.ts'
 import { useWorkspace } from '../workspace-context.ts'
 import { SOURCE_LABELS, TYPE_LABELS, type ResourceEntry } from './resource-entries.ts'
+import { ResourceMarksDialog } from './resource-marks-dialog.tsx'
 
 const TIME = new Intl.DateTimeFormat('zh-CN', { month: 'long', day: 'numeric', hour: '2-digit', minute: '2-digit' })
 
@@ -61,6 +63,8 @@ export function ResourceDetails({ entry, onClose }: { readonly entry: ResourceEn
   const { resourceActions } = useWorkspace()
   const commands = useResourceCommands()
   const { standing, contentType, sourceNodeId = '', sourcePath = '' } = entry
+  const [isEditing, setEditing] = useState(false)
+  const category = entry.resourceContentCategory === 'uncategorized' ? undefined : entry.resourceContentCategoryLabel
   const words = entry.prompt || (entry.primaryAsset ? '' : entry.summary)
   const canInsert = !!entry.primaryAsset || !!entry.tableData || entry.output.trim() !== ''
   const canRestore = standing === 'earlier' && resourceActions.canRestoreNodeArtifact(contentType, sourceNodeId)
@@ -70,11 +74,20 @@ export function ResourceDetails({ entry, onClose }: { readonly entry: ResourceEn
         <h3 className="ui-ellipsis" title={entry.title}>
           {entry.title}
         </h3>
+        <IconButton icon={Pencil} size="small" label="编辑资源信息" onClick={() => setEditing(true)} />
         <IconButton icon={X} size="small" label="收起详情" onClick={onClose} />
       </header>
       <small>{factsOf(entry)}</small>
       {standing === 'retained' && <p>这份结果已经生成并保存在本机，但还没有放到画布上。</p>}
       {words && <p title={words}>{words}</p>}
+      {entry.resourceNote && <p title={entry.resourceNote}>备注：{entry.resourceNote}</p>}
+      <ul aria-label="分类和标签">
+        {category && <li data-category>{category}</li>}
+        {entry.resourceTags?.map((tag) => (
+          <li key={tag}>{tag}</li>
+        ))}
+      </ul>
+      {isEditing && <ResourceMarksDialog entry={entry} onClose={() => setEditing(false)} />}
       <footer>
         {canInsert && (
           <Button

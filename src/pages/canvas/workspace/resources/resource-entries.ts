@@ -51,15 +51,16 @@ export function buildResourceEntries(
   return [...items.slice(own.length).map((item): ResourceEntry => ({ ...item, standing: 'retained' })), ...own]
 }
 
-/** Every word of the query must occur in the entry's names, prompt, model or text. */
+/** Every word of the query must occur in the entry's names, prompt, model, text or marks. */
 export function filterResourceEntries(entries: readonly ResourceEntry[], filter: ResourceFilter): ResourceEntry[] {
   const words = filter.query.toLowerCase().split(/\s+/).filter(Boolean)
   const fits = (wanted: string, value: string) => wanted === 'all' || wanted === value
   function holdsWords(entry: ResourceEntry): boolean {
     const { title, sourceTitle, sourceFileName, prompt, modelTitle } = entry
+    const marks = [entry.resourceContentCategoryLabel, entry.resourceNote, ...(entry.resourceTags ?? [])]
     // A medium's own text only describes its file, with a path that would match almost anything.
     const text = entry.primaryAsset ? '' : entry.output
-    const searched = [title, sourceTitle, sourceFileName, prompt, modelTitle, text].join('\n').toLowerCase()
+    const searched = [title, sourceTitle, sourceFileName, prompt, modelTitle, text, ...marks].join('\n').toLowerCase()
     return words.every((word) => searched.includes(word))
   }
   return entries.filter(

@@ -24,7 +24,7 @@ export function ResourceFilters(props: {
         <TextInput
           type="search"
           aria-label="搜索资源"
-          placeholder="搜索名称、提示词或内容"
+          placeholder="搜索名称、提示词、标签或内容"
           value={filter.query}
           onChange={({ target }) => onChange({ ...filter, query: target.value })}
         />

@@ -30,10 +30,13 @@ function useResourceEntries(): readonly ResourceEntry[] {
   const selectionRevision = useScene(({ selection }) => selection.selectionRevision)
   useScene(({ contentRevision, nodesById }) => `${contentRevision}:${nodesById.size}`)
   useStore(resources.retained)
+  useStore(resources.marks)
+  const entries = resources.getEntries()
   useEffect(() => followRetained(), [followRetained])
   useEffect(() => reveal.followSelection(), [reveal, selectionRevision])
   useEffect(() => listen(rootRef.current!, { click: reveal.onClick }), [reveal, rootRef])
-  return resources.getEntries()
+  useEffect(() => void resources.marks.read(entries), [resources, entries])
+  return entries
 }
 
 function OpenPanel() {
@@ -99,7 +102,7 @@ function OpenPanel() {
           </Button>
         )}
       </div>
-      {current && <ResourceDetails entry={current} onClose={() => resources.pointed.set(null)} />}
+      {current && <ResourceDetails key={current.id} entry={current} onClose={() => resources.pointed.set(null)} />}
     </>
   )
 }

@@ -4,6 +4,7 @@ import type { WorkspaceCore } from '../core/workspace-core.ts'
 import { shallowEqual } from '../workspace-context.ts'
 import { createNodeResourceReveal } from './node-resource-reveal.ts'
 import { buildResourceEntries, type ResourceEntry } from './resource-entries.ts'
+import { createResourceMarks, withMarks, type MarksBridge } from './resource-marks.ts'
 import { createRetainedResults } from './retained-results.ts'
 
 export interface PointedResource {
@@ -15,7 +16,7 @@ export interface PointedResource {
 /** What the resource panel lists and points at. The list is built only when it is asked for. */
 export function createResources(
   core: WorkspaceCore,
-  bridge: Pick<DesktopBridge, 'listRetainedResources' | 'onRetainedResourcesChanged'>,
+  bridge: MarksBridge & Pick<DesktopBridge, 'listRetainedResources' | 'onRetainedResourcesChanged'>,
 ) {
   const { host, session, sceneStore } = core
   const { rootPath: projectFolderPath, storageKind, canvasId, workflowFileName } = host.canvas
@@ -27,13 +28,19 @@ export function createResources(
       ...(storageKind === 'personal' ? { canvasId } : { workflowFileName }),
     }),
   )
+  const marks = createResourceMarks(bridge)
   let built: { readonly inputs: readonly unknown[]; readonly entries: readonly ResourceEntry[] } | undefined
+
+  const marked = (entry: ResourceEntry) => withMarks(entry, marks.getSnapshot().get(entry.id))
 
   function getEntries(): readonly ResourceEntry[] {
     const [draft, { resources }] = [session.readDraft(), retained.getSnapshot()]
-    const inputs = [draft.nodes, draft.edges, draft.artifactRuns, draft.mediaResources, resources]
+    const inputs = [draft.nodes, draft.edges, draft.artifactRuns, draft.mediaResources, resources, marks.getSnapshot()]
     if (!built || !shallowEqual(built.inputs, inputs))
-      built = { inputs, entries: buildResourceEntries(draft, sceneStore.getSnapshot().nodesById, resources) }
+      built = {
+        inputs,
+        entries: buildResourceEntries(draft, sceneStore.getSnapshot().nodesById, resources).map(marked),
+      }
     return built.entries
   }
 
@@ -53,5 +60,5 @@ export function createResources(
     return bridge.onRetainedResourcesChanged(refresh)
   }
 
-  return Object.freeze({ getEntries, pointed, retained, reveal, followRetained })
+  return Object.freeze({ getEntries, marks, pointed, retained, reveal, followRetained })
 }

@@ -113,11 +113,11 @@ it('keeps a canvas as it was arranged, linked and grouped, with a verified backu
   await app.launch()
   await app.page.locator('.workflow-item').first().click()
   await canvasShown(app)
-  await app.screenshot('project-canvas-after')
 
   // The menu acts on the node under the pointer, not on what was selected before. Its save shows what was loaded.
   const [kept, removed] = [named('剧本.txt'), named('人物.md')]
   await clickNode(app, kept)
+  await app.screenshot('project-canvas-after')
   await chooseOnNode(app, removed, '删除')
   const after = await untilCanvas(folder, (canvas) => canvas.nodes.length < nodes.length)
   expect(after.nodes.map(contentOf)).toEqual(nodes.filter(({ id }) => id !== removed.id).map(contentOf))

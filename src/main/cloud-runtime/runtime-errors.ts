@@ -5,6 +5,7 @@ import type {
 } from '../../shared/generation/requests/answers.ts'
 import { errorMessage } from '../../shared/errors.ts'
 import { asRecord, finiteOr, isOneOf, isRecord, trimmedText, withoutAbsent } from '../../shared/values.ts'
+import { firstText } from './runtime-request.ts'
 
 export const GENERIC_RUN_FAILURE = 'Nimbrel运行失败，请稍后重试。'
 
@@ -37,7 +38,6 @@ export interface ErrorFallback {
   readonly retryAfterSeconds?: number
 }
 
-const firstText = (...values: unknown[]): string => values.map(trimmedText).find(Boolean) ?? ''
 const optionalBoolean = (value: unknown) => (typeof value === 'boolean' ? value : undefined)
 
 function boundedWholeNumber(value: unknown, max: number): number | undefined {

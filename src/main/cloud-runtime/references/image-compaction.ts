@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import type { HostImages } from '../../../desktop/images.ts'
+import { displayedSize } from '../../../shared/generation/inputs/input-constraints.ts'
 import { dataUrlOf, parseDataUrl, type MediaBytes } from '../mime-types.ts'
 
 const REFERENCE_IMAGE_TARGET_DATA_URL_BYTES = 3_670_016
@@ -19,8 +20,7 @@ const isSmallEnough = (image: MediaBytes) => dataUrlLength(image) <= REFERENCE_I
 
 /** Best first. A JPEG made here carries no orientation mark, so the picture is turned upright. */
 async function* jpegVersions(images: ImageCodec, source: Buffer): AsyncGenerator<MediaBytes> {
-  const stored = await images.inspect(source)
-  const [width, height] = stored.orientation >= 5 ? [stored.height, stored.width] : [stored.width, stored.height]
+  const { width, height } = displayedSize(await images.inspect(source))
   for (const edge of REFERENCE_IMAGE_EDGE_STEPS) {
     const factor = Math.min(1, edge / Math.max(width, height))
     const scale = { width: Math.max(1, Math.round(width * factor)), height: Math.max(1, Math.round(height * factor)) }

@@ -1,4 +1,5 @@
 import type { Frame, Size } from '../../../shared/canvas/types.ts'
+import { displayedSize } from '../../../shared/generation/inputs/input-constraints.ts'
 import type { UnknownRecord } from '../../../shared/values.ts'
 import type { MediaBytes } from '../mime-types.ts'
 import type { ImageCodec } from '../references/image-compaction.ts'
@@ -50,8 +51,7 @@ export async function normalizeGeneratedImageAspect(
   const ratio = imageAspectRatioFromSettings(settings)
   if (!ratio) return unchanged
   try {
-    const stored = await images.inspect(image.bytes)
-    const [width, height] = stored.orientation >= 5 ? [stored.height, stored.width] : [stored.width, stored.height]
+    const { width, height } = displayedSize(await images.inspect(image.bytes))
     const crop = cropRectForAspect(width, height, ratio)
     if (!crop || crop.matches) return { ...unchanged, size: { width, height } }
     const format = /jpe?g/i.test(image.mimeType) ? 'jpeg' : 'png'

@@ -1,11 +1,12 @@
 import { KINDS } from '../../../shared/cloud/model-preferences.ts'
+import { displayedSize } from '../../../shared/generation/inputs/input-constraints.ts'
 import { MAX_REFERENCES, type ReferenceRule } from '../../../shared/generation/inputs/input-profile.ts'
 import { exact, fail, integer, oneOf, sha } from '../../../shared/generation/run-v2/core.ts'
 import { type PublicInputProfile, roles } from '../../../shared/generation/run-v2/profile.ts'
 import type { RequestReference } from '../../../shared/generation/run-v2/request-body.ts'
 import { list, text } from '../../../shared/records.ts'
 import { isOneOf, type UnknownRecord } from '../../../shared/values.ts'
-import { checkImageFacts, cleanImageFacts, displayedSize } from './image-facts.ts'
+import { checkImageFacts, cleanImageFacts } from './image-facts.ts'
 import { areFrames, ruleOfSource, usesFrames } from './reference-roles.ts'
 import type { PinnedReference, ResolvedReference, RunRequest } from './types.ts'
 

@@ -1,4 +1,8 @@
-import { type ImageFacts, imageGeometryIssue } from '../../../shared/generation/inputs/input-constraints.ts'
+import {
+  displayedSize,
+  type ImageFacts,
+  imageGeometryIssue,
+} from '../../../shared/generation/inputs/input-constraints.ts'
 import type { ReferenceRule } from '../../../shared/generation/inputs/input-profile.ts'
 import { exact, fail, integer } from '../../../shared/generation/run-v2/core.ts'
 import type { MediaDecoding } from '../../media-decoding/media-decoding.ts'
@@ -17,10 +21,6 @@ export type ImageReader = Pick<MediaDecoding, 'headerSize' | 'decodeImage'>
 export function refuseStopped(signal: AbortSignal | undefined): void {
   if (signal?.aborted) fail('REFERENCE_STOPPED')
 }
-
-/** Orientations from 5 on are quarter turns. */
-export const displayedSize = ({ width, height, orientation }: ImageFacts): Size =>
-  orientation >= 5 ? { width: height, height: width } : { width, height }
 
 export function cleanImageFacts(value: unknown): ImageFacts {
   const facts = exact(value, ['width', 'height', 'orientation'])

@@ -30,6 +30,10 @@ export interface ImageFacts {
   readonly orientation: number
 }
 
+/** Orientations from 5 on are quarter turns. */
+export const displayedSize = ({ width, height, orientation }: ImageFacts): Omit<ImageFacts, 'orientation'> =>
+  orientation >= 5 ? { width: height, height: width } : { width, height }
+
 const fail: Fail = () => {
   throw codedError('GENERATION_RUN_INPUT_INVALID')
 }
@@ -102,7 +106,7 @@ export function imageGeometryIssue(
 ): ImageIssue | undefined {
   if (!isPositive(image.orientation) || image.orientation > 8) return 'invalid-orientation'
   if (!isPositive(image.width) || !isPositive(image.height)) return 'invalid-dimensions'
-  const [width, height] = image.orientation >= 5 ? [image.height, image.width] : [image.width, image.height]
+  const { width, height } = displayedSize(image)
   if (product(width, height) > positive(maxPixels)) return 'pixel-limit'
   if (width < geometry.minWidth || height < geometry.minHeight) return 'dimension-limit'
   const ratio = { numerator: width, denominator: height }

@@ -142,19 +142,14 @@ function checkOrigin(value: unknown, isGrid: boolean): void {
   for (const identity of [origin.appId, origin.taskId, origin.assetId]) id(identity)
 }
 
-export function checkSourceParameters(
-  value: unknown,
-  protocol: ImageProtocol,
-  referenceCount: number,
-  refusal: Fail,
-): void {
+function checkSourceParameters(value: unknown, protocol: ImageProtocol, referenceCount: number): void {
   const controls = controlsOfRun(protocol, referenceCount > 0)
-  const parameters = exactRecord(value, ['aspectRatio', 'imageCount', ...controls], refusal)
-  literal(parameters.imageCount, 1, refusal)
-  oneOf(parameters.aspectRatio, ratiosFor(protocol), refusal)
+  const parameters = exactRecord(value, ['aspectRatio', 'imageCount', ...controls], fail)
+  literal(parameters.imageCount, 1, fail)
+  oneOf(parameters.aspectRatio, ratiosFor(protocol), fail)
   for (const control of controls) {
-    if (control === 'raw') boolean(parameters.raw, refusal)
-    else if (!numberFits(parameters[control], NUMBER_CONTROLS[control])) refusal()
+    if (control === 'raw') boolean(parameters.raw, fail)
+    else if (!numberFits(parameters[control], NUMBER_CONTROLS[control])) fail()
   }
 }
 
@@ -175,7 +170,7 @@ export function clean(value: unknown): MjActionDraft {
   id(draft.sourceModelId)
   id(draft.sourceSpecId)
   const referenceCount = safeInteger(draft.sourceReferenceCount, { min: 0, max: 4 }, fail)
-  checkSourceParameters(draft.sourceParameters, source, referenceCount, fail)
+  checkSourceParameters(draft.sourceParameters, source, referenceCount)
   return draft as MjActionDraft
 }
 

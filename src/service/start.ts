@@ -4,15 +4,22 @@ import { errorCode, errorMessage } from '../shared/errors.ts'
 import { videoWriterIn } from './media/video-thread.ts'
 import { type ServiceAnnouncement, startLocalService } from './service.ts'
 
-const USAGE = 'Usage: npm run service -- --data FOLDER [--task-ms MILLISECONDS] [--seed TEXT]'
+const USAGE = 'Usage: npm run service -- --data FOLDER [--task-ms MILLISECONDS] [--quote-ms MILLISECONDS] [--seed TEXT]'
 const PARENT_CHECK_INTERVAL_MS = 500
 
 function readOptions() {
   const { values } = parseArgs({
-    options: { data: { type: 'string' }, seed: { type: 'string' }, 'task-ms': { type: 'string', default: '2400' } },
+    options: {
+      data: { type: 'string' },
+      seed: { type: 'string' },
+      'task-ms': { type: 'string', default: '2400' },
+      'quote-ms': { type: 'string' },
+    },
   })
-  if (!values.data || !/^\d+$/.test(values['task-ms'])) throw new Error(USAGE)
-  return { dataFolder: resolve(values.data), seed: values.seed, taskDurationMs: Number(values['task-ms']) }
+  const durations = [values['task-ms'], values['quote-ms']]
+  if (!values.data || durations.some((text = '0') => !/^\d+$/.test(text))) throw new Error(USAGE)
+  const [taskDurationMs, quoteLifetimeMs] = durations.map((text) => (text === undefined ? text : Number(text)))
+  return { dataFolder: resolve(values.data), seed: values.seed, taskDurationMs, quoteLifetimeMs }
 }
 
 /** Where orphans get a new parent the id changes; elsewhere the old one stops answering. */

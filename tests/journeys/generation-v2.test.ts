@@ -23,6 +23,7 @@ import {
 import { until } from '../support/until.ts'
 import { addProject, createPersonalCanvas, openCanvas, signIn } from '../support/user.ts'
 
+const QUOTE = { method: 'POST', path: `${RUN_ROOT}/quote` }
 const CREATE = { method: 'POST', path: RUN_ROOT }
 const UPLOAD = { method: 'POST', path: '/runtime/assets/upload' }
 
@@ -95,6 +96,29 @@ it('makes a picture, a second one from references, and a video from the first to
   // Generated pictures are at the service already.
   expect(await service.requests(UPLOAD)).toHaveLength(1)
   await app.screenshot('generation-v2-video')
+  expect(app.pageErrors).toEqual([])
+}, 240_000)
+
+it('makes a video from a first frame alone, after a second press has cancelled its preparation', async () => {
+  const { app, service, dataOf, prepare, run } = await studio(createPersonalCanvas)
+  await run(await prepare('图片', /云绘 · 通用/, '雪山下的湖'), 3, 'seen')
+  const video = await prepare('视频', /云影 · 图生视频/, '镜头缓缓推近')
+  await addReferences(app, '图片 1')
+  await editorOf(app).getByRole('group', { name: '首帧素材槽' }).waitFor()
+
+  await untilPriced(app)
+  await service.clearRequests()
+  await service.addFault({ ...QUOTE, kind: 'hold' })
+  await runButtonOf(app).click()
+  await until('the quote', async () => (await service.requests(QUOTE))[0])
+  await runButtonOf(app).click()
+  await runButtonOf(app).and(app.page.locator(':not([data-state="preparing"])')).waitFor()
+  await service.release()
+  await app.screenshot('generation-v2-first-frame')
+
+  expect((await run(video, 10, 'to confirm')).input.references).toHaveLength(1)
+  expect([(await service.requests(QUOTE)).length, (await service.requests(CREATE)).length]).toEqual([2, 1])
+  expect(dataOf(video).generatedAsset).toMatchObject({ type: 'video' })
   expect(app.pageErrors).toEqual([])
 }, 240_000)
 

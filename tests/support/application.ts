@@ -4,7 +4,6 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
-  readdirSync,
   readFileSync,
   realpathSync,
   renameSync,
@@ -19,6 +18,7 @@ import type { UnknownRecord } from '../../src/shared/values.ts'
 import { startServiceProcess } from '../../tools/setup/local-service.js'
 import { OUT } from '../../tools/setup/project.js'
 import { savePicture, startVirtualScreen } from '../../tools/setup/screen.js'
+import { processesUsing } from './processes.ts'
 import { until } from './until.ts'
 
 export type ServiceProcess = Awaited<ReturnType<typeof startServiceProcess>>
@@ -26,6 +26,8 @@ export type Application = Awaited<ReturnType<typeof startApplication>>
 
 export interface ApplicationOptions {
   readonly env?: NodeJS.ProcessEnv
+  /** For the command line of the local service. */
+  readonly serviceOptions?: readonly string[]
   readonly screen?: { readonly width: number; readonly height: number }
 }
 
@@ -40,7 +42,7 @@ const SCREENS = path.join(OUT, 'screens')
 
 /** The built application with its own screen, folders and local service; all of it is gone when the test ends. */
 export async function startApplication(options: ApplicationOptions = {}) {
-  const root = realpathSync(mkdtempSync(path.join(tmpdir(), 'tessary-journey-')))
+  const root = realpathSync(mkdtempSync(path.join(tmpdir(), 'journey-')))
   const folder = (...names: string[]) => {
     mkdirSync(path.join(root, ...names), { recursive: true })
     return path.join(root, ...names)
@@ -48,7 +50,7 @@ export async function startApplication(options: ApplicationOptions = {}) {
   const [home, userData, automation] = [folder('home'), folder('user-data'), folder('automation')]
   const endpointFile = path.join(automation, 'endpoint')
   const screen = process.platform === 'linux' ? await startVirtualScreen(options.screen) : null
-  let service = await startServiceProcess(folder('service'))
+  let service = await startServiceProcess(folder('service'), options.serviceOptions)
   const firstAccount = { account: service.account!, password: service.password!, inviteCode: service.inviteCode }
   const pageErrors: string[] = []
   let running: Running | undefined
@@ -102,12 +104,7 @@ export async function startApplication(options: ApplicationOptions = {}) {
   }
 
   /** Process ids of everything that runs on this application's user data. */
-  function processes(): number[] {
-    if (process.platform !== 'linux') return []
-    return readdirSync('/proc')
-      .map(Number)
-      .filter((pid) => pid > 0 && commandLine(pid).includes(userData))
-  }
+  const processes = (): number[] => processesUsing(userData).map(({ pid }) => pid)
 
   async function ended(): Promise<void> {
     await running?.ended
@@ -157,6 +154,7 @@ export async function startApplication(options: ApplicationOptions = {}) {
     firstAccount,
     home,
     userData,
+    temporaryFolder: folder('tmp'),
     display: screen?.env.DISPLAY,
     recycleBin: folder('automation', 'trash'),
     /** Uncaught errors of the main page so far. */
@@ -177,7 +175,7 @@ export async function startApplication(options: ApplicationOptions = {}) {
     startSecondInstance: () => spawnProgram().ended,
     async restartService(): Promise<void> {
       await service.stop('SIGKILL')
-      service = await startServiceProcess(folder('service'))
+      service = await startServiceProcess(folder('service'), options.serviceOptions)
     },
     /** The answer to the next system dialog. */
     answerDialog: (answer: UnknownRecord) => order('answers', answer),
@@ -191,13 +189,5 @@ export async function startApplication(options: ApplicationOptions = {}) {
     screenshot,
     /** The whole screen, with window frames and further windows. */
     photographScreen,
-  }
-}
-
-function commandLine(pid: number): string {
-  try {
-    return readFileSync(`/proc/${pid}/cmdline`, 'utf8')
-  } catch {
-    return ''
   }
 }

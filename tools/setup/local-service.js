@@ -9,9 +9,10 @@ export const SERVICE_PROGRAM = path.join(OUT, 'service', 'start.js')
 /**
  * Starts the built local service; `env` points the application at it.
  * @param {string} dataFolder
+ * @param {readonly string[]} [options]
  */
-export async function startServiceProcess(dataFolder) {
-  const child = spawn(process.execPath, ['--enable-source-maps', SERVICE_PROGRAM, '--data', dataFolder], {
+export async function startServiceProcess(dataFolder, options = []) {
+  const child = spawn(process.execPath, ['--enable-source-maps', SERVICE_PROGRAM, '--data', dataFolder, ...options], {
     stdio: ['pipe', 'pipe', 'inherit'],
   })
   const ended = once(child, 'exit')

@@ -64,3 +64,11 @@ export const slot = (id: string, kind: InputSlot['accepts'][number], maxAssets: 
   maxAssets,
   requiresPublicUrl: true,
 })
+
+export const FRAME_AND_REFERENCE_SLOTS: readonly InputSlot[] = [
+  slot('first_frame', 'image', 1),
+  slot('last_frame', 'image', 1),
+  slot('image_reference', 'image', 4),
+  slot('video_reference', 'video', 1),
+  slot('audio_reference', 'audio', 1),
+]

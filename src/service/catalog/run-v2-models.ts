@@ -4,7 +4,7 @@ import {
 } from '../../shared/generation/capabilities/audio-rules.ts'
 import type { NumberDescriptor } from '../../shared/generation/inputs/input-profile.ts'
 import { IMAGE_PROTOCOL, NUMBER_CONTROLS, ratiosFor } from '../../shared/generation/midjourney/image-controls.ts'
-import { type Model, slot, type Spec } from './model.ts'
+import { FRAME_AND_REFERENCE_SLOTS, type Model, slot, type Spec } from './model.ts'
 import {
   candidates,
   choice,
@@ -168,13 +168,7 @@ const CAMERA = runV2Model(
     specs: [perSecondVideoSpec('720p', 2.6), perSecondVideoSpec('480p', 1.4)],
     capabilityProfile: {
       features: ['first_last_frame', 'audio_output'],
-      inputSlots: [
-        slot('first_frame', 'image', 1),
-        slot('last_frame', 'image', 1),
-        slot('image_reference', 'image', 4),
-        slot('video_reference', 'video', 1),
-        slot('audio_reference', 'audio', 1),
-      ],
+      inputSlots: FRAME_AND_REFERENCE_SLOTS,
       constraints: [
         { type: 'mutually_exclusive', features: ['first_last_frame', 'audio_reference'] },
         { type: 'mutually_exclusive', features: ['first_last_frame', 'video_reference'] },

@@ -70,6 +70,7 @@ export interface RunsNeeds {
   readonly runner: JobRunner
   readonly nextId: NextId
   readonly now: () => number
+  readonly quoteLifetimeMs?: number
 }
 
 export interface Runs<Body extends RunBody = RequestBody> {
@@ -91,7 +92,7 @@ export function statusExpiry(job: Job<RunDetails>): number {
 
 export function createRunsOf<Body extends RunBody>(
   protocol: RunProtocol<Body>,
-  { store, billing, runner, nextId, now }: RunsNeeds,
+  { store, billing, runner, nextId, now, quoteLifetimeMs }: RunsNeeds,
 ): Runs<Body> {
   const jobs = runner.forProtocol<RunDetails<Body>>(protocol.name)
   const quotes = store.table<IssuedQuote>('runQuotes')
@@ -124,7 +125,7 @@ export function createRunsOf<Body extends RunBody>(
     const exactCharge = spec.billingMode === 'token' ? null : limit
     return {
       id: nextId('quote'),
-      expiresAt: isoTime(now() + retention.quoteSeconds * 1000),
+      expiresAt: isoTime(now() + (quoteLifetimeMs ?? retention.quoteSeconds * 1000)),
       pricingRevision: pricingRevision(spec),
       billingMode: spec.billingMode,
       currency: 'points',

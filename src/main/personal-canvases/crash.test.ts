@@ -1,6 +1,6 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { describe, expect, it } from 'vitest'
+import { beforeEach, describe, expect, it } from 'vitest'
 import type { ManagedCanvasRecord } from '../../shared/bridge/personal-canvases.ts'
 import { temporaryFolder } from '../files/testing.ts'
 import { getRootAnchorDirectory } from './journal/ledger.ts'
@@ -14,6 +14,7 @@ import {
   stopAfter,
   succeeded,
   type TestStorage,
+  withoutFlushes,
 } from './testing.ts'
 
 interface Operation {
@@ -128,6 +129,7 @@ async function startAgain(storage: TestStorage): Promise<void> {
 }
 
 describe.each(Object.entries(OPERATIONS))('%s', (name, operation) => {
+  beforeEach(withoutFlushes)
   const steps = operation.steps.split(' ')
 
   it.each(steps.map((step, index) => [index + 1, step]))('can be stopped after step %i (%s)', async (count) => {

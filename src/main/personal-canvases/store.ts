@@ -1,5 +1,7 @@
 import { join } from 'node:path'
 import { matches, UUID_V4_PATTERN } from '../../shared/records.ts'
+import type { ReadMemory } from '../canvas-storage/identity/read-memory.ts'
+import type { CanvasEvidence } from '../projects/canvases/canvas-jobs.ts'
 import { tryAcquireCanonicalObjects } from '../projects/file-gate.ts'
 
 /** The two places that every transaction touches. All state is on disk, so this is all that an operation needs. */
@@ -9,6 +11,8 @@ export interface PersonalStore {
   /** Holds the central ledger. */
   readonly userDataPath: string
   readonly now: () => number
+  /** The last strict read of each canvas file. Losing it only costs time. */
+  readonly strictReads: ReadMemory<CanvasEvidence>
 }
 
 export const isUuidV4 = (value: unknown): value is string => matches(value, UUID_V4_PATTERN)

@@ -81,6 +81,24 @@ export function createTestStorage(folder: string, needs: Partial<LifecycleNeeds>
   }
 }
 
+/** A stop inside one process loses no unflushed write, so its tables need not wait for the disk. Answers the undoing. */
+export async function withoutFlushes(): Promise<() => void> {
+  const file = await fs.promises.open(process.execPath)
+  const handles = Object.getPrototypeOf(file) as typeof file
+  await file.close()
+  const [{ fsyncSync }, { sync }] = [fs, handles]
+  function install(blocking: typeof fsyncSync, waiting: typeof sync): void {
+    fs.fsyncSync = blocking
+    handles.sync = waiting
+    syncBuiltinESMExports()
+  }
+  install(
+    () => {},
+    async () => {},
+  )
+  return () => install(fsyncSync, sync)
+}
+
 const DURABLE_OPERATIONS = ['renameSync', 'linkSync', 'unlinkSync', 'rmSync', 'rmdirSync', 'mkdirSync'] as const
 
 function describeStep(operation: string, path: string): string {

@@ -1,9 +1,18 @@
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, symlinkSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { describe, expect, it } from 'vitest'
+import { beforeEach, describe, expect, it } from 'vitest'
+import type { ManagedCanvasRecord } from '../../shared/bridge/personal-canvases.ts'
 import { STORAGE_LOCATION_CHANNELS as CHANNELS } from '../../shared/bridge/storage-locations.ts'
 import { temporaryFolder } from '../files/testing.ts'
-import { draftWith, namesIn, noteOf, primaryOf, stopAfter, succeeded } from '../personal-canvases/testing.ts'
+import {
+  draftWith,
+  namesIn,
+  noteOf,
+  primaryOf,
+  stopAfter,
+  succeeded,
+  withoutFlushes,
+} from '../personal-canvases/testing.ts'
 import { jsonOf, putFile, textOf } from '../projects/testing.ts'
 import { filesOf, inventory } from './migration/inventory.ts'
 import { startRun, type TestRun } from './testing.ts'
@@ -44,6 +53,8 @@ async function movedAndRestarted() {
 }
 
 describe('a stop after each durable step', { timeout: 240_000 }, () => {
+  beforeEach(withoutFlushes)
+
   const move = (run: TestRun) => run.move('personal')
   async function moveAndEdit(run: TestRun): Promise<void> {
     succeeded(await move(run))
@@ -138,7 +149,6 @@ describe('a move of personal storage', () => {
     ['an unsaved page', (run) => (run.world.pageSaves = false), 'blocked', '当前画布尚未保存，请保存后再更改位置。'],
     ['a full volume', (run) => (run.world.freeBytes = 536_870_912), 'rolled-back', FAILED],
     ['a link', (run) => symlinkSync(run.bin, join(onlyCanvas(run).rootPath, 'link')), 'rolled-back', FAILED],
-    ['a missing picture', (run) => rmSync(join(onlyCanvas(run).rootPath, PICTURE)), 'rolled-back', FAILED],
     [
       'a copy that changes during the switch',
       (run) => (run.world.afterPersist = () => putFile(join(run.target, 'stray'), '')),
@@ -151,6 +161,17 @@ describe('a move of personal storage', () => {
     expect(await run.move('personal')).toMatchObject({ ok: false, status, error })
     expect([run.readStorage().personalCanvasRoot, existsSync(run.target)]).toEqual([run.root, false])
     await edit(run, 'goes on')
+  })
+
+  it.each<[string, (canvas: ManagedCanvasRecord) => void, string]>([
+    ['a missing picture', ({ rootPath }) => rmSync(join(rootPath, PICTURE)), '画布“画布 1”有素材文件丢失'],
+    ['a damaged canvas', (canvas) => putFile(primaryOf(canvas), '{'), '画布“画布 1”的文件已损坏'],
+    ['an open save', ({ rootPath }) => putFile(join(rootPath, '.tessary/transactions/a'), ''), '还有没有完成的保存'],
+  ])('says that %s is in the way, before anything is copied', async (_name, spoil, advice) => {
+    const { run } = await runWithCanvas()
+    spoil(onlyCanvas(run))
+    expect(await run.move('personal')).toMatchObject({ ok: false, error: expect.stringContaining(advice) as string })
+    expect(namesIn(dirname(run.target))).toEqual([])
   })
 
   it('waits for no save, and lets none in', async () => {
@@ -198,7 +219,7 @@ describe('a move of personal storage', () => {
 
 describe('the release of the old copy', () => {
   it('leaves what changed since the proof, and goes on after the recycle bin failed', async () => {
-    const { run, old, oldRoot } = await movedAndRestarted()
+    const { run, old, oldRoot, folder } = await movedAndRestarted()
     putFile(join(old.rootPath, PICTURE), 'PICTURE')
     putFile(join(oldRoot, 'new.txt'), 'mine')
     expect((await run.release('true')).status).toBe('not-eligible')
@@ -211,6 +232,10 @@ describe('the release of the old copy', () => {
     expect(await run.release()).toMatchObject({ status: 'cleaned', preservedCount: 2 })
     expect(textOf(join(old.rootPath, PICTURE))).toBe('PICTURE')
     expect((await run.release()).status).toBe('already-cleaned')
+
+    // As the release of a later move does.
+    rmSync(join(run.root, '.tessary-storage-proofs'), { recursive: true })
+    expect((await startRun(folder)).verification).toEqual({ ok: true, results: [] })
   })
 
   function replaceFolder(folder: string): void {

@@ -2,13 +2,13 @@ import { readdirSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { orNull } from '../../../shared/records.ts'
 import { asText } from '../../../shared/values.ts'
-import { type FileIdentity, identityFromStat, sameIdentity } from '../../files/owned-paths.ts'
-import { isSingleName, linkStatusIfPresent, samePath } from '../../files/paths.ts'
+import { isSingleName, samePath } from '../../files/paths.ts'
 import { strictReadWorkflowFile, type StrictWorkflowFile } from '../../projects/canvases/canvas-file.ts'
 import { getProjectMemoryLayout } from '../../projects/layout.ts'
 import type { Ports } from '../ports.ts'
 import type { CanvasStorageLocator, CanvasStorageSnapshot, VerifiedStorageRecord } from '../types.ts'
 import { readManagedCanvasMarkerMetadata, readManagedPrimary, UUID_V4_SHAPE } from './personal-marker.ts'
+import { createReadMemory } from './read-memory.ts'
 import { locatorKey, storageSnapshot } from './snapshot.ts'
 
 const REMEMBERED_READS = 256
@@ -35,36 +35,10 @@ export interface StorageIdentityResolver {
   readonly rememberSaved: (saved: CanvasStorageSnapshot) => void
 }
 
-/**
- * Parsing a large canvas holds the main thread for a quarter of a second, and nearly every request checks its grant.
- * So a strict read stands for as long as the file keeps its identity and its status-change time, which no writer
- * can set back.
- */
-function createReadMemory() {
-  const reads = new Map<string, { record: VerifiedStorageRecord; identity: FileIdentity; changedAt: bigint }>()
-
-  function changeTimeOf(path: string, identity: FileIdentity): bigint | undefined {
-    const stat = linkStatusIfPresent(path)
-    return stat && sameIdentity(identityFromStat(stat), identity) ? stat.ctimeNs : undefined
-  }
-
-  return {
-    remember(record: VerifiedStorageRecord, identity: FileIdentity): void {
-      const changedAt = changeTimeOf(record.primaryPath, identity)
-      reads.delete(record.primaryPath)
-      if (changedAt !== undefined) reads.set(record.primaryPath, { record, identity, changedAt })
-      if (reads.size > REMEMBERED_READS) reads.delete(reads.keys().next().value!)
-    },
-    recall(primaryPath: string): VerifiedStorageRecord | undefined {
-      const read = reads.get(primaryPath)
-      return read && changeTimeOf(primaryPath, read.identity) === read.changedAt ? read.record : undefined
-    },
-  }
-}
-
 export function createStorageIdentityResolver(needs: StorageIdentityNeeds): StorageIdentityResolver {
   const { ports } = needs
-  const memory = createReadMemory()
+  // Nearly every request checks its grant.
+  const memory = createReadMemory<VerifiedStorageRecord>(REMEMBERED_READS)
 
   function readPersonalRoot(root: string): StorageReading {
     const metadata = readManagedCanvasMarkerMetadata(root)
@@ -82,7 +56,7 @@ export function createStorageIdentityResolver(needs: StorageIdentityNeeds): Stor
     const known = memory.recall(record.primaryPath)
     if (known?.storageKind === 'personal' && known.primaryDigest === primaryDigest) return { record }
     const primary = readManagedPrimary(metadata)
-    memory.remember(record, primary.identity)
+    memory.remember(record.primaryPath, primary.identity, record)
     return { record, primary }
   }
 
@@ -128,7 +102,7 @@ export function createStorageIdentityResolver(needs: StorageIdentityNeeds): Stor
       primaryDigest: primary.digest,
       workflowFileName,
     })
-    memory.remember(record, primary.identity)
+    memory.remember(record.primaryPath, primary.identity, record)
     return { record, primary }
   }
 
@@ -145,6 +119,6 @@ export function createStorageIdentityResolver(needs: StorageIdentityNeeds): Stor
     resolveStorageIdentity: (locator) => read(locator).record,
     snapshot,
     snapshotOf: (locator) => snapshot(read(locator).record),
-    rememberSaved: (saved) => memory.remember(saved, saved.primaryIdentity),
+    rememberSaved: (saved) => memory.remember(saved.primaryPath, saved.primaryIdentity, saved),
   })
 }

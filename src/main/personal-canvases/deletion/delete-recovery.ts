@@ -20,7 +20,7 @@ const LABEL = 'managed-canvas-transaction'
 function removeFinishedDelete(store: PersonalStore, tombstone: DeleteTombstoneReceipt, receipt: unknown) {
   const { transactionId, canvasId, rootPath } = tombstone
   const isThere = isPresent(rootPath)
-  if (isThere) captureDeleteSnapshot(rootPath, tombstone)
+  if (isThere) captureDeleteSnapshot(store, rootPath, tombstone)
   if (asRecord(receipt).canvasId !== canvasId) return refusal('blocked', '删除确认身份不匹配。', transactionId)
   if (isThere || tombstone.phase !== AWAITING_ACKNOWLEDGEMENT) {
     return refusal('recovery-required', '删除事务尚未完成根缺失与索引持久修复。', transactionId)
@@ -44,7 +44,7 @@ export function acknowledgeDelete(store: PersonalStore, receipt: unknown, transa
 }
 
 function settle(store: PersonalStore, tombstone: DeleteTombstoneReceipt): RecoveryItem {
-  if (isRootStillThere(tombstone)) return { status: 'user-decision-required' }
+  if (isRootStillThere(store, tombstone)) return { status: 'user-decision-required' }
   const finished = finishDeletedRoot(store, tombstone)
   return finished.ok
     ? { status: 'recycled-awaiting-ack', phase: AWAITING_ACKNOWLEDGEMENT }

@@ -38,15 +38,18 @@ export interface DeleteOptions {
 const DELETE_LABEL = 'managed-canvas-delete'
 
 /** Null when the root is busy. A save that finished during the wait must not be overwritten by an older draft. */
-async function acquireManagedCanvasDeleteAdmission(rootPath: string): Promise<ProjectFileGateLease | null> {
+async function acquireManagedCanvasDeleteAdmission(
+  store: PersonalStore,
+  rootPath: string,
+): Promise<ProjectFileGateLease | null> {
   const immediate = tryAcquireCanonicalObjects([rootPath], DELETE_LABEL)
   if (immediate) return immediate
   // Unreadable: another delete may be moving it at this moment.
-  const before = orNull(() => captureDeleteSnapshot(rootPath))
+  const before = orNull(() => captureDeleteSnapshot(store, rootPath))
   const lease = before && (await acquireCanonicalObjects([rootPath], DEFAULT_GATE_WAIT_MS, DELETE_LABEL))
   if (!before || !lease) return null
   try {
-    captureDeleteSnapshot(rootPath, before)
+    captureDeleteSnapshot(store, rootPath, before)
     return lease
   } catch (error) {
     lease.release()
@@ -55,7 +58,7 @@ async function acquireManagedCanvasDeleteAdmission(rootPath: string): Promise<Pr
 }
 
 function describeOpenDelete(store: PersonalStore, tombstone: DeleteTombstoneReceipt): string {
-  if (isRootStillThere(tombstone)) {
+  if (isRootStillThere(store, tombstone)) {
     return tombstone.phase === 'cancel-pending'
       ? '该画布的取消删除仍在确认，请完成同一取消事务。'
       : '该画布已有待处理删除事务，请继续删除或取消。'
@@ -77,11 +80,11 @@ function existingDeleteResult(store: PersonalStore, canvasId: string): Refusal |
 async function commitDelete(store: PersonalStore, needs: DeleteNeeds, rootPath: string): Promise<DeleteAnswer> {
   const transactionId = randomUUID()
   try {
-    const before = captureDeleteSnapshot(rootPath)
+    const before = captureDeleteSnapshot(store, rootPath)
     const preflight = await needs.runPreflight(before.record)
     if (!preflight.ok) return preflight
     // No wait from here to the tombstone: nothing can open or save the canvas in between.
-    const snapshot = captureDeleteSnapshot(rootPath, before)
+    const snapshot = captureDeleteSnapshot(store, rootPath, before)
     const existing = existingDeleteResult(store, snapshot.canvasId)
     if (existing) return existing
     const time = store.now()
@@ -103,13 +106,13 @@ export async function deleteCanvas(
   if (!rootPath) return refusal('unsafe-path', '画布身份无效。')
   let lease: ProjectFileGateLease | null = null
   try {
-    lease = await acquireManagedCanvasDeleteAdmission(rootPath)
+    lease = await acquireManagedCanvasDeleteAdmission(store, rootPath)
     if (!lease) return busy()
     assertPriorSaveSettled(store, canvasId)
     const existing = existingDeleteResult(store, canvasId)
     if (existing) return existing
     if (!orNull(() => isPresent(rootPath))) return refusal('unsafe-path', '画布不存在或身份无法确认。')
-    const { record } = captureDeleteSnapshot(rootPath)
+    const { record } = captureDeleteSnapshot(store, rootPath)
     demand(record.canvasId === canvasId, '画布删除根身份不匹配。')
     if (flushPayload !== undefined) saveCanvasUnderLease(store, record, flushPayload)
     return await commitDelete(store, needs, rootPath)
@@ -129,7 +132,7 @@ async function continueDelete(store: PersonalStore, needs: DeleteNeeds, tombston
   if (tombstone.phase === 'cancel-pending') {
     return refusal('recovery-required', '取消删除仍在确认，不能再次调用回收站。', transactionId)
   }
-  const preflight = await needs.runPreflight(captureDeleteSnapshot(rootPath, tombstone).record)
+  const preflight = await needs.runPreflight(captureDeleteSnapshot(store, rootPath, tombstone).record)
   if (!preflight.ok) return refusal(preflight.status, preflight.error, transactionId)
   return recyclePreparedDelete(store, needs.recycleBin, tombstone)
 }
@@ -150,7 +153,7 @@ export async function resolveDeleteTransaction(
     if (!lease) return busy(transactionId)
     const tombstone = findTombstone(store, transactionId)
     demand(tombstone, '删除恢复墓碑在操作期间消失。')
-    if (!isRootStillThere(tombstone)) return finishDeletedRoot(store, tombstone)
+    if (!isRootStillThere(store, tombstone)) return finishDeletedRoot(store, tombstone)
     return choice === 'cancel-delete'
       ? await settleDeleteCancellation(store, needs.recycleBin, tombstone)
       : await continueDelete(store, needs, tombstone)

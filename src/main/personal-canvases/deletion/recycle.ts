@@ -45,9 +45,9 @@ export function blockedDeleteEvidence(transactionId: string | undefined, error: 
 }
 
 /** False when the root is gone. A root that is there must be the tombstone's, and its delete not yet committed. */
-export function isRootStillThere(tombstone: DeleteTombstoneReceipt): boolean {
+export function isRootStillThere(store: PersonalStore, tombstone: DeleteTombstoneReceipt): boolean {
   if (!isPresent(tombstone.rootPath)) return false
-  captureDeleteSnapshot(tombstone.rootPath, tombstone)
+  captureDeleteSnapshot(store, tombstone.rootPath, tombstone)
   demand(tombstone.phase === 'prepared' || tombstone.phase === 'cancel-pending', '已提交删除事务的原画布根重新出现。')
   return true
 }
@@ -77,13 +77,13 @@ export async function recyclePreparedDelete(
 ): Promise<DeleteAnswer> {
   const { rootPath, transactionId } = tombstone
   verifyCurrentTombstone(store.personalParentPath, tombstone, 'prepared')
-  captureDeleteSnapshot(rootPath, tombstone)
+  captureDeleteSnapshot(store, rootPath, tombstone)
   const failure = await recycleBin.trashItem(rootPath).then(
     () => null,
     (error: unknown) => errorMessage(error, '回收站结果无法安全确认，删除意图已保留。'),
   )
   verifyCurrentTombstone(store.personalParentPath, tombstone, 'prepared')
-  if (!isRootStillThere(tombstone)) return finishDeletedRoot(store, tombstone)
+  if (!isRootStillThere(store, tombstone)) return finishDeletedRoot(store, tombstone)
   return failure === null
     ? refusal('recovery-required', '回收站返回后原画布根仍在，已保留删除墓碑。', transactionId)
     : refusal('user-decision-required', failure, transactionId)
@@ -105,7 +105,7 @@ export async function settleDeleteCancellation(
   const parent = store.personalParentPath
   const tombstone = transitionDeleteTombstone(parent, receipt, 'cancel-pending', store.now)
   const { transactionId, canvasId, rootPath, rootIdentity } = tombstone
-  const isStillThere = () => isRootStillThere(verifyCurrentTombstone(parent, tombstone, 'cancel-pending'))
+  const isStillThere = () => isRootStillThere(store, verifyCurrentTombstone(parent, tombstone, 'cancel-pending'))
   if (!isStillThere()) return finishDeletedRoot(store, tombstone)
 
   const evidence = { transactionId, canvasId, rootPath, rootIdentityKey: rootIdentity.identityKey }
@@ -115,7 +115,7 @@ export async function settleDeleteCancellation(
   }
   assertProves(proof, evidence)
   if (!isStillThere()) return finishDeletedRoot(store, tombstone)
-  const { record } = captureDeleteSnapshot(rootPath, tombstone)
+  const { record } = captureDeleteSnapshot(store, rootPath, tombstone)
   removeDeleteTombstone(parent, tombstone, 'cancel-pending')
   return { ok: true, status: 'opened', ...located(record) }
 }

@@ -1,10 +1,6 @@
 import { join, resolve } from 'node:path'
 import type { ManagedCanvasRecord } from '../../../shared/bridge/personal-canvases.ts'
-import {
-  managedMarkerPath,
-  readManagedCanvasMarkerMetadata,
-  readManagedPrimary,
-} from '../../canvas-storage/identity/personal-marker.ts'
+import { managedMarkerPath, readManagedCanvasMarkerMetadata } from '../../canvas-storage/identity/personal-marker.ts'
 import { linkStatusIfPresent, samePath } from '../../files/paths.ts'
 import { canonicalObjectIdentity } from '../../projects/file-gate.ts'
 import { demand } from '../answers.ts'
@@ -15,7 +11,8 @@ import {
   statIdentity,
   strictFileIdentity,
 } from '../journal/verified-folders.ts'
-import { managedCanvasRecordFromVerifiedRoot } from '../lifecycle/canvas-record.ts'
+import { recordFromMetadata } from '../lifecycle/canvas-roots.ts'
+import type { PersonalStore } from '../store.ts'
 
 export interface DeleteSnapshot extends DeleteTarget {
   readonly record: ManagedCanvasRecord
@@ -50,7 +47,7 @@ export function assertDeleteSnapshotMatches(expected: DeleteTarget, actual: Dele
 }
 
 /** Pins down root, marker and canvas file. `expected` is an earlier snapshot or a tombstone. */
-export function captureDeleteSnapshot(root: string, expected?: DeleteTarget): DeleteSnapshot {
+export function captureDeleteSnapshot(store: PersonalStore, root: string, expected?: DeleteTarget): DeleteSnapshot {
   const rootPath = resolve(root)
   const markerNow = () => strictFileIdentity(managedMarkerPath(rootPath), '个人画布标记')
   const rootIdentity = rootIdentityOf(rootPath, '删除目标不是可验证的普通画布根。')
@@ -59,7 +56,7 @@ export function captureDeleteSnapshot(root: string, expected?: DeleteTarget): De
   const { canvasId, workflowFileName } = metadata.marker
   const primaryNow = () => strictFileIdentity(join(rootPath, workflowFileName), '个人画布主文件')
   const before = { rootIdentity, markerIdentity, primaryIdentity: primaryNow() }
-  const record = managedCanvasRecordFromVerifiedRoot({ ...metadata, primary: readManagedPrimary(metadata) })
+  const record = recordFromMetadata(store, metadata)
   const after = {
     markerIdentity: markerNow(),
     primaryIdentity: primaryNow(),

@@ -8,7 +8,7 @@ import { isSingleLinkFile, linkStatus, samePath } from '../../files/paths.ts'
 import { inspectMainDiskRunEvidence, type RunEvidence, type RunState } from '../../portable-packages/run-preflight.ts'
 import { strictReadWorkflowFile, type StrictWorkflowText } from '../../projects/canvases/canvas-file.ts'
 import { demand } from '../answers.ts'
-import { getCanvas } from '../lifecycle/canvas-roots.ts'
+import type { ManagedCanvasLifecycle } from '../lifecycle/lifecycle.ts'
 
 export const DEFAULT_FRESHNESS_MS = 8_000
 
@@ -35,7 +35,7 @@ export type ReportAnswer =
   | { readonly ok: false; readonly status: string; readonly error: string }
 
 export interface BrokerNeeds {
-  readonly managedCanvasLifecycle: { readonly personalParentPath: string }
+  readonly managedCanvasLifecycle: Pick<ManagedCanvasLifecycle, 'personalParentPath' | 'getCanvas'>
   readonly now?: () => number
   readonly freshnessMs?: number
 }
@@ -113,7 +113,7 @@ export function createManagedCanvasRunEvidenceBroker(needs: BrokerNeeds) {
 
   /** `primary` spares a second read to a caller that has the canvas file open. */
   function evidenceFor(canvas: ManagedCanvasRecord, primary?: Omit<StrictWorkflowText, 'raw'>): RunEvidence {
-    const current = getCanvas(lifecycle, canvas.canvasId)
+    const current = lifecycle.getCanvas(canvas.canvasId)
     const snapshot = snapshots.get(canvas.canvasId)
     if (!current || !snapshot || now() - snapshot.updatedAt > freshnessMs) return MISSING
     const isAboutThisFile =

@@ -18,7 +18,7 @@ export interface LocatedCanvas {
 
 interface VerifiedRoot {
   readonly marker: ManagedCanvasMarker
-  readonly primary: { readonly digest: string; readonly payload: { readonly workflow: WorkflowHeader } }
+  readonly primary: { readonly digest: string; readonly payload: { readonly workflow: Pick<WorkflowHeader, 'title'> } }
   readonly rootPath: string
 }
 

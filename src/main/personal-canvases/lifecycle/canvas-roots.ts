@@ -1,21 +1,27 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ManagedCanvasRecord } from '../../../shared/bridge/personal-canvases.ts'
 import { orNull } from '../../../shared/records.ts'
 import { asRecord, compareCodeUnits } from '../../../shared/values.ts'
 import {
-  readManagedCanvasMarker,
+  type ManagedCanvasMetadata,
   readManagedCanvasMarkerMetadata,
+  readManagedPrimary,
 } from '../../canvas-storage/identity/personal-marker.ts'
+import { linkStatus } from '../../files/paths.ts'
+import type { CanvasEvidence } from '../../projects/canvases/canvas-jobs.ts'
+import type { CanvasWorker } from '../../projects/canvases/canvas-worker.ts'
 import { demand } from '../answers.ts'
 import { isPresent } from '../journal/durable-json.ts'
+import { ledgersOfCanvas } from '../journal/ledger.ts'
 import { blockedCreateCanvasIds } from '../journal/staging-recovery.ts'
 import {
   LIFECYCLE_FOLDER,
   readOrdinaryFileStrict,
   writePersonalLifecycleJsonDurable,
 } from '../journal/verified-folders.ts'
-import { expectedDeleteRoot, type PersonalStore } from '../store.ts'
+import { expectedDeleteRoot, type PersonalStore, withRootLease } from '../store.ts'
 import { managedCanvasRecordFromVerifiedRoot } from './canvas-record.ts'
 
 const INDEX_FILE = 'managed-canvas-index.json'
@@ -23,14 +29,38 @@ export const INDEX_RELATIVE_PATH = join(LIFECYCLE_FOLDER, INDEX_FILE)
 
 type Listed = Omit<ManagedCanvasRecord, 'formatVersion' | 'rootPath'>
 
+/** Takes a strict read for as long as its file stays unchanged. Only the header is kept. */
+export function rememberStrictRead(store: PersonalStore, primaryPath: string, read: CanvasEvidence): void {
+  const { digest, identity, payload } = read
+  store.strictReads.remember(primaryPath, identity, { digest, identity, payload: { workflow: payload.workflow } })
+}
+
+const primaryPathOf = ({ rootPath, marker }: ManagedCanvasMetadata) => join(rootPath, marker.workflowFileName)
+
+/** The earlier strict read that still vouches for the canvas file which this marker names. */
+export function standingRead(store: PersonalStore, metadata: ManagedCanvasMetadata): CanvasEvidence | undefined {
+  const { primaryDigest, workflowFileName } = metadata.marker
+  const read = store.strictReads.recall(primaryPathOf(metadata))
+  return read?.digest === primaryDigest && read.payload.workflow.fileName === workflowFileName ? read : undefined
+}
+
+export function recordFromMetadata(store: PersonalStore, metadata: ManagedCanvasMetadata): ManagedCanvasRecord {
+  let primary = standingRead(store, metadata)
+  if (!primary) {
+    primary = readManagedPrimary(metadata)
+    rememberStrictRead(store, primaryPathOf(metadata), primary)
+  }
+  return managedCanvasRecordFromVerifiedRoot({ ...metadata, primary })
+}
+
 /** Throws unless marker, project record and canvas file agree. */
-export const recordFromRoot = (rootPath: string): ManagedCanvasRecord =>
-  managedCanvasRecordFromVerifiedRoot(readManagedCanvasMarker(rootPath))
+export const recordFromRoot = (store: PersonalStore, rootPath: string): ManagedCanvasRecord =>
+  recordFromMetadata(store, readManagedCanvasMarkerMetadata(rootPath))
 
 /** Also finds a canvas that an open transaction keeps out of the list. */
-export function getCanvas(store: Pick<PersonalStore, 'personalParentPath'>, id: unknown): ManagedCanvasRecord | null {
+export function getCanvas(store: PersonalStore, id: unknown): ManagedCanvasRecord | null {
   const rootPath = expectedDeleteRoot(store, id)
-  return rootPath === null ? null : orNull(() => recordFromRoot(rootPath))
+  return rootPath === null ? null : orNull(() => recordFromRoot(store, rootPath))
 }
 
 /** The folders that may be canvases: names that begin with a full stop never are. */
@@ -38,6 +68,38 @@ export function candidateRoots(parent: string): string[] {
   return (isPresent(parent) ? readdirSync(parent, { withFileTypes: true }) : [])
     .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
     .map(({ name }) => join(parent, name))
+}
+
+async function readAhead(store: PersonalStore, worker: CanvasWorker, rootPath: string): Promise<void> {
+  const metadata = readManagedCanvasMarkerMetadata(rootPath)
+  if (standingRead(store, metadata)) return
+  const primaryPath = primaryPathOf(metadata)
+  const run = worker.jobsFor(Number(linkStatus(primaryPath).size))
+  rememberStrictRead(store, primaryPath, await run('verifyCanvas', primaryPath))
+}
+
+/** Reads every new or changed canvas beside the event loop, so that the blocking scans after it parse nothing. */
+export async function readChangedCanvases(store: PersonalStore, worker: CanvasWorker): Promise<void> {
+  for (const rootPath of candidateRoots(store.personalParentPath)) {
+    // The scans judge a canvas that cannot be read.
+    await readAhead(store, worker, rootPath).catch(() => {})
+    await nextTurn()
+  }
+}
+
+/** Halfway through a page's save, canvas file and marker disagree. The canvas must not drop out of the list for that. */
+function listedRecord(store: PersonalStore, rootPath: string): ManagedCanvasRecord {
+  const metadata = readManagedCanvasMarkerMetadata(rootPath)
+  const { canvasId, primaryDigest, title } = metadata.marker
+  const isBeingSaved =
+    !standingRead(store, metadata) &&
+    ledgersOfCanvas(store.userDataPath, canvasId, ['personal-save']).length > 0 &&
+    withRootLease(rootPath, undefined, true, () => false)
+  if (!isBeingSaved) return recordFromMetadata(store, metadata)
+  return managedCanvasRecordFromVerifiedRoot({
+    ...metadata,
+    primary: { digest: primaryDigest, payload: { workflow: { title } } },
+  })
 }
 
 function scan<Canvas extends Listed>(parent: string, read: (rootPath: string) => Canvas): Canvas[] {
@@ -51,13 +113,14 @@ function withoutBlocked<Canvas extends Listed>(store: PersonalStore, canvases: C
   return canvases.filter(({ canvasId }) => !blocked.has(canvasId))
 }
 
-/** Every root that reads strictly, the newest first. It parses every canvas. */
-export const scanManagedCanvasRoots = (parent: string): ManagedCanvasRecord[] => scan(parent, recordFromRoot)
-
+/** Every root that reads strictly and that no open transaction hides, the newest first. */
 export const scanVisibleManagedCanvasRoots = (store: PersonalStore): ManagedCanvasRecord[] =>
-  withoutBlocked(store, scanManagedCanvasRoots(store.personalParentPath))
+  withoutBlocked(
+    store,
+    scan(store.personalParentPath, (rootPath) => listedRecord(store, rootPath)),
+  )
 
-export function writeIndex(store: Omit<PersonalStore, 'userDataPath'>, listed: readonly Listed[]): void {
+export function writeIndex(store: Pick<PersonalStore, 'personalParentPath' | 'now'>, listed: readonly Listed[]): void {
   const canvases = listed.map(({ canvasId, primaryDigest, workflowFileName, title, createdAt, updatedAt }) => {
     return { canvasId, primaryDigest, workflowFileName, title, createdAt, updatedAt }
   })

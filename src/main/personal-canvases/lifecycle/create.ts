@@ -174,7 +174,7 @@ function createUnderLease(store: PersonalStore, creation: Creation, request: Cre
     if (request.managedIdentity) recoverOwnedManagedStaging(store, canvasId, transactionId)
     runCreation(store, creation, request)
     ignoringFailure(() => compactManagedIndexFromMarkers(store))
-    return { ok: true, status: 'opened', ...located(recordFromRoot(finalRoot)), recoveryId: transactionId }
+    return { ok: true, status: 'opened', ...located(recordFromRoot(store, finalRoot)), recoveryId: transactionId }
   } catch (error) {
     const sentence = errorCode(error)?.startsWith('E') ? CREATE_FAILED : errorMessage(error, CREATE_FAILED)
     return giveUp(store, creation, error as CommitFailure)

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { describe, expect, it, vi } from 'vitest'
 import { temporaryFolder } from '../../files/testing.ts'
 import { jsonOf, putFile } from '../../projects/testing.ts'
@@ -28,6 +29,40 @@ describe('titles', () => {
   it('takes the lowest free number', () => {
     const titles = ['画布 0', '画布 1', '画布  2', '画布 4', '画布3'].map((title) => ({ title }))
     expect(allocateCanvasTitle(titles)).toBe('画布 3')
+  })
+})
+
+describe('the list', () => {
+  it('parses each canvas once, whatever is done to the others, and again only when its file changes', async () => {
+    const folder = temporaryFolder()
+    const earlier = createTestStorage(folder)
+    const [kept, other] = [earlier.create('kept'), earlier.create()]
+    utimesSync(primaryOf(kept), 1, 1)
+    const { lifecycle } = createTestStorage(folder)
+    const parse = vi.spyOn(JSON, 'parse')
+    await lifecycle.readChangedCanvases()
+    lifecycle.recoverTransactions()
+    succeeded(lifecycle.renameCanvas(other.canvasId, '海港'))
+    succeeded(await lifecycle.deleteCanvas(other.canvasId, { confirmed: true }))
+    expect(lifecycle.listCanvases()).toEqual([kept])
+    expect(parse.mock.calls.filter(([text]) => text.includes('"kept"'))).toHaveLength(1)
+
+    // Same file, same size, same modification time.
+    const changedAt = () => statSync(primaryOf(kept), { bigint: true }).ctimeNs
+    for (const before = changedAt(); changedAt() === before; utimesSync(primaryOf(kept), 1, 1)) {
+      writeFileSync(primaryOf(kept), readFileSync(primaryOf(kept), 'utf8').replace('kept', 'lost'))
+    }
+    expect(lifecycle.listCanvases()).toEqual([])
+  })
+
+  it('holds a canvas at every step of its save', async () => {
+    const { lifecycle, saveAsPage, canvas } = withCanvas()
+    const counts = new Set<number>()
+    let isSaving = true
+    const save = saveAsPage(canvas, draftWith('new')).finally(() => (isSaving = false))
+    for (; isSaving; await nextTurn()) counts.add(lifecycle.listCanvases().length)
+    succeeded(await save)
+    expect([...counts]).toEqual([1])
   })
 })
 

@@ -1,6 +1,7 @@
 import { resolve } from 'node:path'
 import { errorMessage } from '../../../shared/errors.ts'
 import { asText, isRecord } from '../../../shared/values.ts'
+import { createReadMemory } from '../../canvas-storage/identity/read-memory.ts'
 import type { CanvasWorker } from '../../projects/canvases/canvas-worker.ts'
 import { tryAcquireCanonicalObjects } from '../../projects/file-gate.ts'
 import type { PersonalRootMode } from '../../storage-locations/startup-paths.ts'
@@ -19,7 +20,7 @@ import {
   prepareTransactionAcknowledgement,
 } from './acknowledgement.ts'
 import { activateCanvasWhenAvailable } from './activation-guard.ts'
-import { getCanvas, scanVisibleManagedCanvasRoots } from './canvas-roots.ts'
+import { getCanvas, readChangedCanvases, scanVisibleManagedCanvasRoots } from './canvas-roots.ts'
 import { createCanvas } from './create.ts'
 import { readCanvasInformation } from './information.ts'
 import { renameCanvas } from './mutation.ts'
@@ -48,14 +49,20 @@ function acknowledgeTransaction(store: PersonalStore, input: unknown): Completio
   }
 }
 
-/** Every create, save, rename and delete under one personal parent passes through here. It keeps no state. */
+/** Every create, save, rename and delete under one personal parent passes through here. */
 export function createManagedCanvasLifecycle(needs: LifecycleNeeds) {
   const personalParentPath = resolve(needs.personalParentPath)
-  const store: PersonalStore = { personalParentPath, userDataPath: needs.userDataPath, now: needs.now ?? Date.now }
+  const store: PersonalStore = {
+    personalParentPath,
+    userDataPath: needs.userDataPath,
+    now: needs.now ?? Date.now,
+    strictReads: createReadMemory(),
+  }
   const hasNoPlaceYet = () => needs.personalRootMode === 'unconfirmed' && !isPresent(personalParentPath)
 
   return Object.freeze({
     personalParentPath,
+    readChangedCanvases: readChangedCanvases.bind(null, store, needs.worker),
     listCanvases: scanVisibleManagedCanvasRoots.bind(null, store),
     getCanvas: getCanvas.bind(null, store),
     readCanvasInformation: readCanvasInformation.bind(null, store),

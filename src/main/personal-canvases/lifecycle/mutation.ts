@@ -84,7 +84,7 @@ function commitPersonalMutation(
   runAtOnce(projectWorkflowSaveSteps(rootPath, workflowFileName, text, { storageKind: 'personal' }))
   writeCentralLedger(store.userDataPath, plan.centralAt('primary-replaced'))
   writeJsonDurable(managedMarkerPath(rootPath), plan.marker)
-  const saved = recordFromRoot(rootPath)
+  const saved = recordFromRoot(store, rootPath)
   writeCentralLedger(store.userDataPath, plan.centralAt('marker-committed'))
   compactManagedIndex(store)
   removeTransactionRecords(store.userDataPath, rootPath, plan.transactionId)

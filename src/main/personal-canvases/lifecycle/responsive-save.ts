@@ -25,7 +25,7 @@ import { demand } from '../answers.ts'
 import { getCentralLedgerPath } from '../journal/ledger.ts'
 import type { PersonalStore } from '../store.ts'
 import { managedCanvasRecordFromVerifiedRoot } from './canvas-record.ts'
-import { compactManagedIndexFromMarkers } from './canvas-roots.ts'
+import { compactManagedIndexFromMarkers, rememberStrictRead } from './canvas-roots.ts'
 import { forcedFields, type MUTATION_PHASES, planMutation, SAVE_CONTENT_INVALID } from './mutation.ts'
 
 // A page's save: the same records in the same order as `mutation.ts`, so the same recovery settles it, but whatever
@@ -187,6 +187,7 @@ export async function saveCanvasResponsive(
     const primary = await run('verifyCanvas', paths.filePath, text.digest)
     checkRoot(root)
     const saved = readBack(metadata, marker, primary)
+    rememberStrictRead(store, paths.filePath, primary)
     await records.advance('marker-committed')
     checkPermission()
     withSavedCanvasPublication(saved, publicationSnapshot(saved, marker, primary), request.publishSaved)

@@ -37,7 +37,7 @@ export function saveCanvasIfDigest(
   return withRootLease(rootPath, undefined, busy(), () =>
     orRecoveryRequired(SAVE_FAILED, '', (): SaveAnswer => {
       assertPriorSaveSettled(store, canvasId)
-      const canvas = recordFromRoot(rootPath)
+      const canvas = recordFromRoot(store, rootPath)
       const { primaryDigest } = canvas
       if (canvas.canvasId !== canvasId || !samePath(canvas.rootPath, rootPath)) {
         return refusal('blocked', '画布磁盘身份不匹配。')

@@ -14,28 +14,30 @@ import { type PersonalStore, withRootLease } from '../store.ts'
 
 const TEMPORARY_ANCHOR = /^\.[0-9a-f-]{36}\.json\.\d+\.[0-9a-f-]+\.tmp$/i
 
-function isStrayAnchor(rootPath: string, path: string, openIds: ReadonlySet<string>): boolean {
+function isStrayAnchor(store: PersonalStore, rootPath: string, path: string, openIds: ReadonlySet<string>): boolean {
   const { transactionId = '', kind, phase, previousDigest } = readRootAnchor(path)
   const neverBegan = isOneOf(kind, MUTATION_KINDS) && phase === 'prepared' && !openIds.has(transactionId)
-  return neverBegan && recordFromRoot(rootPath).primaryDigest === previousDigest
+  return neverBegan && recordFromRoot(store, rootPath).primaryDigest === previousDigest
 }
 
-function sweepRoot(rootPath: string, openIds: ReadonlySet<string>): void {
+function sweepRoot(store: PersonalStore, rootPath: string, openIds: ReadonlySet<string>): void {
   const folder = getRootAnchorDirectory(rootPath)
-  for (const name of isPresent(folder) ? readdirSync(folder) : []) {
-    const path = join(folder, name)
-    ignoringFailure(() => {
-      if (TEMPORARY_ANCHOR.test(name) || isStrayAnchor(rootPath, path, openIds)) removeExactFile(path)
-    })
-  }
+  const names = isPresent(folder) ? readdirSync(folder) : []
+  if (names.length === 0) return
+  withRootLease(rootPath, 'managed-canvas-recovery', null, () => {
+    for (const name of names) {
+      const path = join(folder, name)
+      ignoringFailure(() => {
+        if (TEMPORARY_ANCHOR.test(name) || isStrayAnchor(store, rootPath, path, openIds)) removeExactFile(path)
+      })
+    }
+  })
 }
 
 export function removeLeftovers(store: PersonalStore): void {
   const parent = store.personalParentPath
   const openIds = new Set(readLedgerRecords(store.userDataPath).map(({ transactionId }) => transactionId))
-  for (const rootPath of candidateRoots(parent)) {
-    ignoringFailure(() => withRootLease(rootPath, 'managed-canvas-recovery', null, () => sweepRoot(rootPath, openIds)))
-  }
+  for (const rootPath of candidateRoots(parent)) ignoringFailure(() => sweepRoot(store, rootPath, openIds))
   for (const name of isPresent(parent) ? readdirSync(parent) : []) {
     const transactionId = STAGING_NAME.exec(name)?.[2]
     // Without a record the folder is still empty, and only an empty one is removed.

@@ -54,7 +54,7 @@ function settleFiles(store: PersonalStore, record: ManagedCanvasLedgerRecord, ro
   const stat = linkStatusIfPresent(anchorPath)
   if (!stat) {
     demand(record.phase === 'marker-committed', '画布保存恢复锚点缺失。')
-    const canvas = recordFromRoot(rootPath)
+    const canvas = recordFromRoot(store, rootPath)
     const isSaved = canvas.canvasId === canvasId && canvas.primaryDigest === primaryDigest
     demand(isSaved, '画布保存最终身份与中央恢复记录不匹配。')
     return canvas.primaryDigest
@@ -74,7 +74,7 @@ function settleFiles(store: PersonalStore, record: ManagedCanvasLedgerRecord, ro
     demand(digest === primaryDigest, '画布保存恢复主文件摘要矛盾。')
     rollMarkerForward(store, rootPath, anchor)
   }
-  return recordFromRoot(rootPath).primaryDigest
+  return recordFromRoot(store, rootPath).primaryDigest
 }
 
 /** The caller holds the root's lease. Throws, and changes nothing, when records and disk contradict each other. */

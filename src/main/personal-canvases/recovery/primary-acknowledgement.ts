@@ -34,8 +34,8 @@ export function recoveryStep<Outcome>(
   }
 }
 
-function assertShown(rootPath: string, receipt: unknown): void {
-  const canvas = recordFromRoot(rootPath)
+function assertShown(store: PersonalStore, rootPath: string, receipt: unknown): void {
+  const canvas = recordFromRoot(store, rootPath)
   const { canvasId, primaryDigest } = asRecord(receipt)
   demand(canvas.canvasId === canvasId && canvas.primaryDigest === primaryDigest, '恢复后的渲染确认身份不匹配。')
 }
@@ -44,7 +44,7 @@ function assertShown(rootPath: string, receipt: unknown): void {
  * The recovery's record is what lets its copy be acknowledged, so it must outlive the copy's create. The copy's
  * content is not compared: by then it is an ordinary canvas, and working on it must not lock the original.
  */
-export function assertCopySettled(store: PersonalStore, link: RecoveryCopyRecord): void {
+function assertCopySettled(store: PersonalStore, link: RecoveryCopyRecord): void {
   const { userDataPath } = store
   const isOpen =
     readUniqueCanonicalLedger(userDataPath, link.transactionId) ??
@@ -53,7 +53,7 @@ export function assertCopySettled(store: PersonalStore, link: RecoveryCopyRecord
   const copyRoot = join(store.personalParentPath, link.canvasId)
   if (!isPresent(copyRoot)) return
   demand(!isPresent(getRootAnchorPath(copyRoot, link.transactionId)), '恢复副本根确认锚点尚未清理。')
-  const found = copyLinkOf(link.transactionId, recordFromRoot(copyRoot))
+  const found = copyLinkOf(link.transactionId, recordFromRoot(store, copyRoot))
   const isSame = (['canvasId', 'workflowFileName', 'rootIdentityKey'] as const).every((key) => found[key] === link[key])
   demand(isSame, '恢复副本最终身份与原画布映射不匹配。')
 }
@@ -67,7 +67,7 @@ export function prepareAcknowledge(
     const recovery = validateRecovery(store, record.transactionId)
     const { phase } = recovery.record
     demand(isOneOf(phase, ['main-registered', AUTHORIZED]), '恢复事务尚未完成主进程持久登记。')
-    assertShown(recovery.rootPath, receipt)
+    assertShown(store, recovery.rootPath, receipt)
     if (phase !== AUTHORIZED) writeRecoveryPhase(store, recovery, AUTHORIZED)
     return { ok: true, status: AUTHORIZED } as const
   })
@@ -83,7 +83,7 @@ export function completeAcknowledge(
     const recovery = validateRecovery(store, transactionId)
     const { phase } = recovery.record
     demand(isOneOf(phase, [AUTHORIZED, 'renderer-committed']), '恢复事务尚未收到存储提交授权。')
-    assertShown(recovery.rootPath, receipt)
+    assertShown(store, recovery.rootPath, receipt)
     const { recoveryCopy } = targetOf(recovery.record)
     if (recoveryCopy) assertCopySettled(store, recoveryCopy)
     if (phase === AUTHORIZED) {

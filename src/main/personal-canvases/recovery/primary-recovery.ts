@@ -32,8 +32,9 @@ import {
   PRIMARY_RECOVERY_KIND,
   targetOf,
 } from '../journal/record-shapes.ts'
+import { blockedCreateCanvasIds } from '../journal/staging-recovery.ts'
 import { located, type LocatedCanvas, managedCanvasTitle } from '../lifecycle/canvas-record.ts'
-import { candidateRoots, recordFromRoot } from '../lifecycle/canvas-roots.ts'
+import { candidateRoots, recordFromRoot, standingRead } from '../lifecycle/canvas-roots.ts'
 import { type PersonalStore, withRootLease } from '../store.ts'
 import { recoveryCopyIdentity } from './copy-identity.ts'
 import { copyLinkOf } from './copy-links.ts'
@@ -90,8 +91,7 @@ function linkCommittedCopy(store: PersonalStore, { transactionId }: ManagedCanva
   if (isUserPhase(recovery.record.phase) && !targetOf(recovery.record).recoveryCopy) saveCopy(store, recovery)
 }
 
-function discoverAt(store: PersonalStore, rootPath: string): void {
-  const metadata = readManagedCanvasMarkerMetadata(rootPath)
+function discoverAt(store: PersonalStore, metadata: ManagedCanvasMetadata): void {
   const [owner] = ledgersOfCanvas(store.userDataPath, metadata.marker.canvasId, [
     ...MUTATION_KINDS,
     PRIMARY_RECOVERY_KIND,
@@ -104,8 +104,13 @@ function discoverAt(store: PersonalStore, rootPath: string): void {
 
 /** A canvas that is busy, unreadable or without a verified backup is passed over. */
 export function discoverDamagedPrimaries(store: PersonalStore): void {
+  const inRecovery = blockedCreateCanvasIds(store.userDataPath)
   for (const rootPath of candidateRoots(store.personalParentPath)) {
-    ignoringFailure(() => withRootLease(rootPath, 'managed-canvas-recovery', null, () => discoverAt(store, rootPath)))
+    ignoringFailure(() => {
+      const metadata = readManagedCanvasMarkerMetadata(rootPath)
+      if (standingRead(store, metadata) && !inRecovery.has(metadata.marker.canvasId)) return
+      withRootLease(rootPath, 'managed-canvas-recovery', null, () => discoverAt(store, metadata))
+    })
   }
 }
 
@@ -150,7 +155,7 @@ function restoreBackup(store: PersonalStore, recovery: VerifiedRecovery): Resolu
   const restoredMarker = { ...marker, primaryDigest: backup.digest, title, updatedAt: store.now() }
   writeJsonDurable(managedMarkerPath(rootPath), restoredMarker)
   writeRecoveryPhase(store, { ...recovery, marker: restoredMarker }, 'main-registered')
-  return restored(recordFromRoot(rootPath))
+  return restored(recordFromRoot(store, rootPath))
 }
 
 const CHOICES: Partial<Record<RecoveryChoice, typeof saveCopy>> = {
@@ -167,6 +172,8 @@ export function resolvePrimaryRecovery(store: PersonalStore, recoveryId: string,
   if (record?.kind !== PRIMARY_RECOVERY_KIND) return refusal('blocked', '恢复事务不存在。', recoveryId)
   return recoveryStep(store, record, '主文件恢复失败。', () => {
     const recovery = validateRecovery(store, recoveryId, { repairAnchor: true })
-    return isUserPhase(recovery.record.phase) ? act(store, recovery) : restored(recordFromRoot(recovery.rootPath))
+    return isUserPhase(recovery.record.phase)
+      ? act(store, recovery)
+      : restored(recordFromRoot(store, recovery.rootPath))
   })
 }

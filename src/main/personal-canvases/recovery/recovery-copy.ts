@@ -77,7 +77,7 @@ function resumeCreate(store: PersonalStore, found: ManagedCanvasLedgerRecord, ca
 
 function resumeCreatedCanvas(store: PersonalStore, plan: CopyPlan, linked?: RecoveryCopyRecord): CopiedCanvas {
   const { transactionId, canvasId, workflowId } = plan.identity
-  const canvas = recordFromRoot(plan.copyRoot)
+  const canvas = recordFromRoot(store, plan.copyRoot)
   const isLinkedRoot = linked?.rootIdentityKey === canonicalObjectIdentity(plan.copyRoot).identityKey
   demand(!linked || isLinkedRoot, '恢复副本根身份与原建立事务不匹配。')
   demand(

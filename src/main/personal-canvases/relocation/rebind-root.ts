@@ -4,6 +4,7 @@ import { asList, asText, type UnknownRecord } from '../../../shared/values.ts'
 import {
   type ManagedCanvasMetadata,
   managedMarkerPath,
+  readManagedCanvasMarker,
   readManagedCanvasMarkerMetadata,
 } from '../../canvas-storage/identity/personal-marker.ts'
 import { samePath } from '../../files/paths.ts'
@@ -11,7 +12,8 @@ import { readJsonObjectOrThrow, strictReadWorkflowFile } from '../../projects/ca
 import { writeWorkflowPayloadDurable } from '../../projects/canvases/verified-write.ts'
 import { getProjectMemoryLayout } from '../../projects/layout.ts'
 import { writeJsonDurable } from '../journal/durable-json.ts'
-import { recordFromRoot, writeIndex } from '../lifecycle/canvas-roots.ts'
+import { managedCanvasRecordFromVerifiedRoot } from '../lifecycle/canvas-record.ts'
+import { writeIndex } from '../lifecycle/canvas-roots.ts'
 import type { AssistantDataPort } from './assistant-business.ts'
 import { rewriteOwnedReferences } from './references.ts'
 import { assertNoPendingWork, canvasFolderNames, ensure, ordinaryFolder } from './root-canvases.ts'
@@ -64,7 +66,7 @@ export async function preparePersonalRootForTarget(published: PublishedRoot): Pr
   for (const name of canvasFolderNames(targetRoot, 'published personal root')) {
     ensure(sourceNames.has(name), 'CANVAS_SET', 'published personal root contains an unknown Canvas')
     await rebindCanvas(readManagedCanvasMarkerMetadata(join(sourceRoot, name)), join(targetRoot, name))
-    rebound.push(recordFromRoot(join(targetRoot, name)))
+    rebound.push(managedCanvasRecordFromVerifiedRoot(readManagedCanvasMarker(join(targetRoot, name))))
     await nextTurn()
   }
   ensure(rebound.length === sourceNames.size, 'CANVAS_SET', 'published personal Canvas set is incomplete')

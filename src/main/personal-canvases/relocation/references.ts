@@ -31,6 +31,20 @@ export function placelessPayload(payload: WorkflowPayload, canvasRoot: string): 
   return rootedAt(placeless, ROOT_PLACEHOLDER)
 }
 
+const assertOwnedFile = (canvasRoot: string, path: string) =>
+  assertOrdinaryFilePath(ownedPath(canvasRoot, path).sourcePath)
+
+/** Whether a file that the canvas cannot do without is gone, or lies outside its folder. */
+export function namesUnmovableFile(payload: WorkflowPayload, canvasRoot: string): boolean {
+  let isFound = false
+  mapFileReferences(payload, ({ reference, field }) => {
+    const isRequired = REQUIRED_FIELDS.includes(field) && namesFile(reference)
+    isFound ||= isRequired && !orNull(() => assertOwnedFile(canvasRoot, reference))
+    return reference
+  })
+  return isFound
+}
+
 /** The payload as it has to be in the copied folder, each file that it names proven to have arrived there. */
 export async function rewriteOwnedReferences(payload: WorkflowPayload, source: string, target: string) {
   const belongsToSource = samePath(asText(payload.draft.projectRoot), source)
@@ -47,8 +61,7 @@ export async function rewriteOwnedReferences(payload: WorkflowPayload, source: s
       return reference
     }
     const relativePath = relative(source, path)
-    if (attempt(() => assertOrdinaryFilePath(ownedPath(source, path).sourcePath)))
-      jsonPathByFile.set(relativePath, jsonPath)
+    if (attempt(() => assertOwnedFile(source, path))) jsonPathByFile.set(relativePath, jsonPath)
     if (isFileAddress(reference)) return pathToFileURL(join(target, relativePath)).href
     return isAbsolute(reference) ? join(target, relativePath) : reference
   }

@@ -4,7 +4,6 @@ import { pathToFileURL } from 'node:url'
 import { expect, it } from 'vitest'
 import { temporaryFolder } from '../../files/testing.ts'
 import { jsonOf, putFile, textOf } from '../../projects/testing.ts'
-import { recordFromRoot } from '../lifecycle/canvas-roots.ts'
 import { createTestStorage, draftWith, primaryOf, succeeded } from '../testing.ts'
 import type { AssistantDataPort, OwnedCanvasDescriptor } from './assistant-business.ts'
 import { preparePersonalRootForTarget } from './rebind-root.ts'
@@ -36,7 +35,7 @@ it('rebinds a copy and its backup to the new place, keeping the form of each ref
   const { canvas, roots, copy } = await copiedRoot()
   const source = await snapshotPersonalRootBusiness(roots.sourceRoot)
   expect(await preparePersonalRootForTarget(roots)).toEqual(source)
-  const primary = primaryOf(recordFromRoot(copy))
+  const primary = primaryOf({ ...canvas, rootPath: copy })
   expect(jsonOf(primary)).toMatchObject({ draft: { ...referencesIn(copy), projectRoot: copy, note: canvas.rootPath } })
   expect(textOf(join(copy, '.tessary/backups/workflows', `${canvas.workflowFileName}.bak`))).toBe(textOf(primary))
 })

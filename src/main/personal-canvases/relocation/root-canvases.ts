@@ -6,7 +6,7 @@ import { UUID_V4_SHAPE } from '../../canvas-storage/identity/personal-marker.ts'
 import { linkStatus, linkStatusIfPresent } from '../../files/paths.ts'
 import { readGenerationWork } from '../../generation-delivery/journal/generation-work.ts'
 import { METADATA_FOLDER } from '../../projects/layout.ts'
-import { LIFECYCLE_FOLDER } from '../journal/verified-folders.ts'
+import { getDeleteTombstoneDirectory } from '../journal/tombstone-format.ts'
 
 type Fault =
   | 'ROOT_INVALID'
@@ -49,7 +49,7 @@ export function canvasFolderNames(root: string, label = 'personal root'): string
 
 /** Only what is on disk counts; the caller's lease keeps new work from starting. */
 export function assertNoPendingWork(root: string): void {
-  const isDeleting = hasEntries(join(root, LIFECYCLE_FOLDER, 'delete-tombstones'))
+  const isDeleting = hasEntries(getDeleteTombstoneDirectory(root))
   ensure(!isDeleting, 'ACTIVE_WORK', 'personal Canvas deletion is not settled')
   for (const name of canvasFolderNames(root)) {
     const isSaving = hasEntries(join(root, name, METADATA_FOLDER, 'transactions'))

@@ -26,8 +26,9 @@ export type RequestNeeds = OpeningNeeds &
   }
 
 /** Listing also advances every recovery that needs no user. */
-function listPersonalCanvases(lifecycle: ManagedCanvasLifecycle) {
+async function listPersonalCanvases(lifecycle: ManagedCanvasLifecycle) {
   try {
+    await lifecycle.readChangedCanvases()
     const recoveries = recoveryNotices(lifecycle.recoverTransactions(), lifecycle.recoverDeleteTransactions())
     return { ok: true, canvases: lifecycle.listCanvases(), recoveries, recovery: recoveries[0] ?? null } as const
   } catch {

@@ -1,4 +1,5 @@
-import { lstat, readdir } from 'node:fs/promises'
+import { lstatSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
 import { isAbsolute, join, normalize, sep } from 'node:path'
 import { sha256 } from '#primitives'
 import { errorCode } from '../../../shared/errors.ts'
@@ -36,7 +37,7 @@ export async function inventory(root: string, options: InventoryOptions = {}): P
   const entries: StorageInventoryEntry[] = []
 
   async function addEntry(relativePath: string): Promise<void> {
-    const stat = await lstat(join(root, relativePath))
+    const stat = lstatSync(join(root, relativePath))
     ensure(!stat.isSymbolicLink(), 'SOURCE_INVALID', 'links are not allowed in owned storage')
     if (excluded.has(relativePath)) return
     if (stat.isDirectory()) {

@@ -3,6 +3,7 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { basename, dirname, join, resolve } from 'node:path'
 import { sha256, utf8Length } from '#primitives'
 import { orNull } from '../../../shared/records.ts'
+import { isOneOf } from '../../../shared/values.ts'
 import { renameAtomicSync } from '../../files/atomic-publish.ts'
 import { ignoringFailure } from '../../files/failures.ts'
 import { isSingleLinkFile, linkStatusIfPresent } from '../../files/paths.ts'
@@ -145,8 +146,8 @@ export const readCleanupRecord = (cleanupRoot: string, transactionId: string): C
   withManifest(readCleanupReceipt(cleanupRoot, transactionId))
 
 function listed(receipt: CleanupReceipt): ListedProof {
-  // The manifest of a retained copy was set aside with it.
-  if (receipt.state === 'retained-before-restart') return receipt
+  // These moves are over, and their manifests go with folders that the user, or a later release, may remove.
+  if (isOneOf(receipt.state, ['retained-before-restart', 'rolled-back', 'cleaned'])) return receipt
   return orNull(() => withManifest(receipt)) ?? { ...receipt, invalid: true }
 }
 

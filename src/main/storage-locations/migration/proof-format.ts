@@ -10,7 +10,7 @@ import { ensure, pathHash, rootsOverlap } from './roots.ts'
 
 export const RECEIPT_SCHEMA = 'tessary-storage-cleanup-proof-v1'
 export const MANIFEST_SCHEMA = 'tessary-storage-cleanup-manifest-v1'
-export const MANIFEST_FOLDER = '.tessary-storage-proofs'
+const MANIFEST_FOLDER = '.tessary-storage-proofs'
 export const TRANSACTION_ID_PATTERN = /^[0-9a-f-]{36}$/i
 
 const MAX_BUSINESS_BYTES = 1_000_000

@@ -22,7 +22,7 @@ export interface MigrationContext {
   readonly processId: number
 }
 
-export const migrationFault = (family: FaultFamily, text: string) => codedError(`STORAGE_MIGRATION_${family}`, text)
+const migrationFault = (family: FaultFamily, text: string) => codedError(`STORAGE_MIGRATION_${family}`, text)
 
 export function ensure(condition: unknown, family: FaultFamily, text: string): asserts condition {
   if (!condition) throw migrationFault(family, text)

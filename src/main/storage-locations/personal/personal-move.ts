@@ -3,6 +3,7 @@ import type { Result } from '../../../shared/bridge/channel.ts'
 import type { Release } from '../../../shared/disposal.ts'
 import type { ManagedCanvasLifecycle } from '../../personal-canvases/lifecycle/lifecycle.ts'
 import type { AssistantDataPort } from '../../personal-canvases/relocation/assistant-business.ts'
+import { findRelocationObstacle, type RelocationObstacle } from '../../personal-canvases/relocation/obstacles.ts'
 import { preparePersonalRootForTarget } from '../../personal-canvases/relocation/rebind-root.ts'
 import { snapshotPersonalRootBusiness } from '../../personal-canvases/relocation/root-snapshot.ts'
 import type { CopyResult } from '../migration/personal-copy.ts'
@@ -28,6 +29,14 @@ export type MovePersonalStorage = (
   targetRoot: string,
   keepLease?: (release: Release) => void,
 ) => Promise<PersonalMoveAnswer>
+
+function adviceFor(obstacle: RelocationObstacle): string {
+  if (obstacle.kind === 'pending-work') return '“我的画布”还有没有完成的保存、删除、恢复或生成，请完成后重试。'
+  const canvas = obstacle.title ? `画布“${obstacle.title}”` : '有一张画布'
+  return obstacle.kind === 'damaged-canvas'
+    ? `${canvas}的文件已损坏，请先恢复它，或把文件夹“${obstacle.folderName}”移出原位置。`
+    : `${canvas}有素材文件丢失或不在画布文件夹内，请先放回文件，或删除用到它的节点。`
+}
 
 /** No personal canvas is saved, renamed or deleted from the first look at the source to the end of the move. */
 export function createPersonalStorageMigration(needs: PersonalMoveNeeds): MovePersonalStorage {
@@ -61,6 +70,8 @@ export function createPersonalStorageMigration(needs: PersonalMoveNeeds): MovePe
     const progress = needs.startProgress(page, 'personal', randomUUID())
     let hasMoved = false
     try {
+      const obstacle = await findRelocationObstacle(sourceRoot)
+      if (obstacle) return { ok: false, status: 'rolled-back', error: MOVE_FAILED + adviceFor(obstacle) }
       const result = await copy(sourceRoot, targetRoot, progress)
       if (!result.ok) return { ...result, error: MOVE_FAILED }
       needs.notify(page, 'personal-restart-required')

@@ -62,9 +62,6 @@ async function moveCache(needs: StorageRequestNeeds, page: Page, targetRoot: str
 
 /** The checks of a restart speak to the user; faults with a code do not. */
 function restartRefusal(error: unknown): string {
-  if (errorCode(error) === 'PERSONAL_STORAGE_BUSINESS_ACTIVE_WORK') {
-    return '“我的画布”还有没有完成的保存、删除或生成，请完成后再重启。'
-  }
   const fallback = '迁移到新位置的副本无法确认，没有重启。请在“存储”中重新选择位置。'
   return errorCode(error) ? fallback : errorMessage(error, fallback)
 }

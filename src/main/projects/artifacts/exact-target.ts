@@ -52,7 +52,8 @@ function holdFolder(directory: string): HeldFolder {
   const { canonicalPath: path, stat: proven } = prove(directory)
   if (canonicalDiffers(path, directory)) throw new Error('画布产物目录身份无效。')
   const descriptor = openSync(path, 'r')
-  const isFolder = (stat: BigIntStats) => stat.isDirectory() && sameObject(stat, proven) && stat.nlink === proven.nlink
+  // Not by its link count: some file systems raise that with every entry, the new file included.
+  const isFolder = (stat: BigIntStats) => stat.isDirectory() && sameObject(stat, proven)
   if (!orNull(() => isFolder(descriptorStatus(descriptor)))) {
     closeSync(descriptor)
     throw new Error('画布产物目录打开时身份发生变化。')

@@ -4,7 +4,9 @@ import { asRecord } from '../../../shared/values.ts'
 import type { PageEvent } from '../../shell/trusted-ipc.ts'
 import { runLockedProjectFileOperation } from '../file-gate.ts'
 import { hasArchivedCanvases } from '../lifecycle/archive-migration.ts'
+import { getProjectMemoryLayout } from '../layout.ts'
 import { assertLifecycleManagedLayout, pathEntryExists } from '../managed-paths.ts'
+import { updateProjectFile } from '../metadata-folder.ts'
 import { projectRelocatedPayload } from '../roots/relocated-payload.ts'
 import type { SafePathGuard } from '../roots/safe-path-guard.ts'
 import { PROJECT_BUSY } from '../sentences.ts'
@@ -20,7 +22,7 @@ export interface NavigationHandle {
 }
 
 export interface PageReadNeeds {
-  readonly guard: Pick<SafePathGuard, 'assertSafeFolder' | 'projectRootAliases'>
+  readonly guard: Pick<SafePathGuard, 'assertSafeFolder' | 'assertVerifiedProjectRoot' | 'projectRootAliases'>
   readonly storage: Pick<CanvasStorageNeeds, 'prepareProjectActivation'>
   readonly worker: Pick<CanvasWorker, 'jobsFor'>
   readonly reconcilePendingResults?: (root: string) => Promise<unknown>
@@ -63,6 +65,12 @@ function readInsideGate(root: string, filePath: string, read: () => LoadedCanvas
   return runLockedProjectFileOperation(root, readIfPresent, whenBusy, { wait: true })
 }
 
+/** Canvas files alone make a folder a project, as after a copy without hidden folders; a grant needs its record. */
+function ensureProjectRecord({ guard }: PageReadNeeds, root: string): void {
+  if (pathEntryExists(getProjectMemoryLayout(root).projectFilePath)) return
+  updateProjectFile(guard.assertVerifiedProjectRoot(root))
+}
+
 export async function loadProjectCanvas(
   needs: PageReadNeeds,
   event: PageEvent,
@@ -80,6 +88,7 @@ export async function loadProjectCanvas(
   let loaded: LoadedCanvas | null = null
   try {
     loaded = await readInsideGate(root, filePath, () => {
+      ensureProjectRecord(needs, root)
       const { payload, storageActivationId } = needs.storage.prepareProjectActivation(event, root, fileName)
       navigation?.prepared(storageActivationId)
       return { ...projectRelocatedPayload(payload, root, needs.guard.projectRootAliases(root)), storageActivationId }

@@ -39,7 +39,10 @@ export function mountEngine(
     getMultiSelectionOutlineElement: () => toolbarRefs.selectionOutline.current,
     prepareSelectionDeleteNodeUpserts: (plan) => resyncDependentNodes(plan, session.adapter),
     onRemoveReferenceEdges: (edgeIds) => removeReferenceEdges({ edgeIds, bridge: session }),
-    onNodePrimaryAction: slots.onNodePrimaryAction,
+    onNodePrimaryAction(nodeId) {
+      engine?.materialNodeLayer.retryNodeTexture(nodeId)
+      slots.onNodePrimaryAction(nodeId)
+    },
     onPresentedGenerationFrame: workspace.presentationReports.onPresentedGenerationFrame,
     onRendererFailure,
   })

@@ -11,7 +11,16 @@ import { boundsBetween, zoomAround, type Camera, type SpatialBounds } from '../f
 import { followView, type ViewWindow } from '../frame/view-window.ts'
 import { COLORS, createDrawing } from '../painters/look.ts'
 import { BASE_RENDERER_OPTIONS, stopHousekeepingClock } from '../renderer/scene-graph.ts'
-import { addStage, dragAt, panAt, ZOOM_ANCHOR, zoomAt, type GestureKind } from './bench-scene.ts'
+import {
+  addStage,
+  dragAt,
+  draggedNodeOf,
+  panAt,
+  ZOOM_ANCHOR,
+  zoomAt,
+  type Gesture,
+  type GestureKind,
+} from './bench-scene.ts'
 
 interface Card extends SpatialBounds {
   readonly node: RuntimeNode
@@ -103,28 +112,31 @@ export async function mountBareCanvas(scene: SceneSnapshot, pictures: readonly s
     return start
   }
 
-  const cameraAt: Record<GestureKind, (step: number, nodeId: string) => Camera> = {
+  const cameraAt: Record<GestureKind, (step: number) => Camera> = {
     pan: (step) => ({ ...start, x: start.x + panAt(step).x, y: start.y + panAt(step).y }),
     zoom: (step) => zoomAround(start, zoomAt(step, start.zoom), ZOOM_ANCHOR),
-    drag: (step, nodeId) => drag(cards.get(nodeId)!, dragAt(step)),
+    drag: (step) => drag(cards.get(draggedNodeOf(scene))!, dragAt(step)),
   }
 
   draw(start)
   // Reading a pixel waits until the picture is really there.
   renderer.gl.readPixels(0, 0, 1, 1, renderer.gl.RGBA, renderer.gl.UNSIGNED_BYTE, new Uint8Array(4))
-  return {
-    /** The script time of one frame. */
-    step: (kind: GestureKind, step: number, nodeId: string) =>
-      new Promise<number>((resolve) =>
+  const beginGesture = (kind: GestureKind): Gesture => ({
+    step: (step) =>
+      new Promise((resolve) =>
         requestAnimationFrame(() => {
           const startedAt = performance.now()
-          draw(cameraAt[kind](step, nodeId))
+          draw(cameraAt[kind](step))
           resolve(performance.now() - startedAt)
         }),
       ),
-    dispose() {
-      renderer.destroy()
-      stage.remove()
-    },
+    cancel: () => draw(start),
+  })
+
+  function dispose(): void {
+    renderer.destroy()
+    stage.remove()
   }
+
+  return { stage, beginGesture, dispose }
 }

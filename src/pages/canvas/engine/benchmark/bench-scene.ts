@@ -1,4 +1,5 @@
-import { testDraft, testEdge, testNode } from '../../../../shared/canvas/testing.ts'
+import type { SceneSnapshot } from '../../../../shared/canvas/scene/types.ts'
+import { testDraft, testEdge, testNode, testSession } from '../../../../shared/canvas/testing.ts'
 import type { CanvasDraft, CanvasDraftNode } from '../../../../shared/canvas/types.ts'
 import type { Camera } from '../frame/boxes.ts'
 
@@ -14,8 +15,8 @@ export const zoomAt = (step: number, from: number) => from * (1 + 0.2 * Math.sin
 export const dragAt = (step: number) => ({ x: 9 * step, y: 4 * step })
 export const ZOOM_ANCHOR = Object.freeze({ x: 750, y: 460 })
 
-export async function makePicture(hue: number): Promise<string> {
-  const canvas = new OffscreenCanvas(1024, 576)
+export async function makePicture(hue: number, width = 1024): Promise<string> {
+  const canvas = new OffscreenCanvas(width, (width * 9) / 16)
   const context = canvas.getContext('2d')!
   const sky = context.createLinearGradient(0, 0, 0, canvas.height)
   sky.addColorStop(0, `hsl(${hue} 60% 30%)`)
@@ -63,10 +64,40 @@ export function pictureDraft(count: number, columns: number, address: string): C
   })
 }
 
+export const sessionAt = (draft: CanvasDraft, { x, y, zoom }: Camera = CROWDED_CAMERA) =>
+  testSession({ ...draft, viewport: { x, y, scale: zoom } }).session
+
 export function addStage(): HTMLElement {
   const stage = document.body.appendChild(document.createElement('div'))
   stage.style.cssText = 'position:fixed;inset:0'
   return stage
 }
+
+/**
+ * Without a graphics card the processor paints every pixel, which takes a thousand times as long as a frame's script
+ * and keeps interrupting it. From here on the same calls are made, but no pixel is painted or shown.
+ */
+export function stopPaintingPixels(stage: HTMLElement): void {
+  stage.style.visibility = 'hidden'
+  for (const canvas of stage.querySelectorAll('canvas')) {
+    const gl = canvas.getContext('webgl2')
+    gl?.enable(gl.RASTERIZER_DISCARD)
+  }
+}
+
+export interface Gesture {
+  /** Answers the script time of one frame. */
+  readonly step: (step: number) => Promise<number>
+  readonly cancel: () => unknown
+}
+
+export interface BenchCanvas {
+  readonly stage: HTMLElement
+  readonly beginGesture: (kind: GestureKind) => Gesture
+  readonly dispose: () => void
+}
+
+/** A node in the middle of the crowded view. */
+export const draggedNodeOf = (scene: SceneSnapshot) => `n${Math.ceil(Math.sqrt(scene.nodesById.size)) * 10 + 16}`
 
 export const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds))

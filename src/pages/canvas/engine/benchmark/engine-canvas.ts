@@ -1,26 +1,40 @@
 import type { CanvasSceneSession } from '../../../../shared/canvas/scene/session/scene-session.ts'
 import { createMaterialNodeLayer, type MaterialNodeLayerNeeds } from '../painters/material-node-layer.ts'
 import { mountCanvasRuntime } from '../runtime/mount-canvas-runtime.ts'
-import { addStage, dragAt, panAt, ZOOM_ANCHOR, zoomAt, type GestureKind } from './bench-scene.ts'
+import {
+  addStage,
+  dragAt,
+  draggedNodeOf,
+  panAt,
+  ZOOM_ANCHOR,
+  zoomAt,
+  type Gesture,
+  type GestureKind,
+} from './bench-scene.ts'
+
+/** The work of a frame begins before any callback of ours, with the steps of running generations. */
+export function watchFrameStarts(): () => number {
+  const requestFrame = window.requestAnimationFrame
+  let startedAt = 0
+  window.requestAnimationFrame = (deliver) =>
+    requestFrame((time) => {
+      startedAt = performance.now()
+      deliver(time)
+    })
+  return () => startedAt
+}
 
 /** The real engine with all its painters, driven through the intents that the pointer sends. */
 export async function mountEngineCanvas(
   session: CanvasSceneSession,
+  getFrameStart: () => number,
   options: Pick<MaterialNodeLayerNeeds, 'loadTexture'> = {},
 ) {
-  const root = addStage()
+  const stage = addStage()
   let frameCount = 0
   let onFrameEnd = () => {}
-  let frameStartedAt = 0
-  const requestFrame = window.requestAnimationFrame
-  // The work of a frame begins before any callback of ours, with the steps of running generations.
-  window.requestAnimationFrame = (deliver) =>
-    requestFrame((time) => {
-      frameStartedAt = performance.now()
-      deliver(time)
-    })
   const runtime = mountCanvasRuntime({
-    root,
+    root: stage,
     session,
     createMaterialLayer: (needs) => createMaterialNodeLayer({ ...needs, ...options }),
     performanceInstrumentation: {
@@ -33,8 +47,9 @@ export async function mountEngineCanvas(
   const { dispatchIntent } = runtime.interactionController
   await runtime.ready
 
-  function beginGesture(kind: GestureKind, nodeId: string) {
-    const { zoom } = session.sceneStore.getSnapshot().viewport
+  function beginGesture(kind: GestureKind): Gesture {
+    const scene = session.sceneStore.getSnapshot()
+    const { zoom } = scene.viewport
     const gestureId = kind
     const pan = { type: 'viewport.pan', gestureId } as const
     const zooming = { type: 'viewport.zoom', gestureId } as const
@@ -45,15 +60,14 @@ export async function mountEngineCanvas(
         dispatchIntent({ ...zooming, phase: 'update', zoom: zoomAt(step, zoom), anchorScreen: ZOOM_ANCHOR }),
       drag: (step: number) => dispatchIntent({ ...drag, phase: 'update', deltaWorld: dragAt(step) }),
     }
-    if (kind === 'drag') dispatchIntent({ ...drag, phase: 'begin', nodeIds: [nodeId] })
+    if (kind === 'drag') dispatchIntent({ ...drag, phase: 'begin', nodeIds: [draggedNodeOf(scene)] })
     else dispatchIntent({ ...(kind === 'pan' ? pan : zooming), phase: 'begin' })
     return {
-      /** The script time of one frame. */
-      step: (step: number) =>
-        new Promise<number>((resolve) => {
+      step: (step) =>
+        new Promise((resolve) => {
           runtime.scheduleBeforeFrame(() => {
             updates[kind](step)
-            onFrameEnd = () => resolve(performance.now() - frameStartedAt)
+            onFrameEnd = () => resolve(performance.now() - getFrameStart())
           })
         }),
       cancel: () => dispatchIntent({ ...{ pan, zoom: zooming, drag }[kind], phase: 'cancel' }),
@@ -62,9 +76,8 @@ export async function mountEngineCanvas(
 
   function dispose(): void {
     runtime.dispose()
-    root.remove()
-    window.requestAnimationFrame = requestFrame
+    stage.remove()
   }
 
-  return { runtime, beginGesture, getFrameCount: () => frameCount, dispose }
+  return { stage, runtime, beginGesture, getFrameCount: () => frameCount, dispose }
 }

@@ -128,7 +128,11 @@ export function resolveAxisSnap(
         candidate = { ...line, correction, distance }
     }
   }
-  if (candidate) return { candidate, delta: rawDelta + candidate.correction, source: 'alignment' }
+  if (candidate) {
+    // From the line itself: the raw offset plus its correction would leave a rounding error in the saved position.
+    const delta = candidate.position - positionOf(prepared.movingBounds, axis, candidate.kind)
+    return { candidate, delta, source: 'alignment' }
+  }
   const start = prepared.movingBounds[axis]
   return { candidate, delta: Math.round((start + rawDelta) / GRID_SIZE) * GRID_SIZE - start, source: 'grid' }
 }

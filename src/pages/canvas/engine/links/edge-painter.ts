@@ -13,7 +13,7 @@ interface LineStyle {
   readonly color: string
 }
 
-/** In paint order. However many links there are, each bucket costs one stroke. */
+/** In paint order. However many links there are, each bucket costs at most two strokes. */
 const BUCKET_STYLES = {
   unrelated: { alpha: 0.62, width: 0.72, color: EDGE_PALETTE.edgeUnrelated },
   idle: { alpha: 0.62, width: 0.72, color: EDGE_PALETTE.edgeIdle },
@@ -29,28 +29,23 @@ function styleOf({ selected, related, relationshipState }: EdgeView): LineStyle 
   return relationshipState === 'unrelated' ? BUCKET_STYLES.unrelated : BUCKET_STYLES.idle
 }
 
-function pathOf(geometries: Iterable<EdgeGeometry>, start?: Path2D): Path2D {
-  const path = new Path2D(start)
+function pathOf(geometries: Iterable<EdgeGeometry>): Path2D {
+  const path = new Path2D()
   for (const { bezier } of geometries) traceBezier(path, bezier)
   return path
 }
 
-/** The path of one bucket. The links that stood still are kept traced, so a drag traces only those that it moves. */
-function createBucketTracer(): (geometries: readonly EdgeGeometry[]) => Path2D {
+/** The paths of one bucket. Rerouted links come last in a frame, so a drag traces only those that it moves. */
+function createBucketTracer(): (geometries: readonly EdgeGeometry[]) => Path2D[] {
   let last: readonly EdgeGeometry[] = []
-  let still = new Set<EdgeGeometry>()
-  let stillPath: Path2D | undefined
-
+  let still = { count: 0, paths: [] as Path2D[] }
+  const pathsOf = (geometries: readonly EdgeGeometry[]) => (geometries.length > 0 ? [pathOf(geometries)] : [])
   return (geometries) => {
-    let moved = geometries.filter((geometry) => !still.has(geometry))
-    if (geometries.length - moved.length !== still.size || moved.length > still.size) {
-      const before = new Set(last)
-      still = new Set(geometries.filter((geometry) => before.has(geometry)))
-      stillPath = still.size > 0 ? pathOf(still) : undefined
-      moved = geometries.filter((geometry) => !still.has(geometry))
-    }
+    let count = 0
+    while (count < geometries.length && geometries[count] === last[count]) count += 1
+    if (count !== still.count) still = { count, paths: pathsOf(geometries.slice(0, count)) }
     last = geometries
-    return pathOf(moved, stillPath)
+    return [...still.paths, ...pathsOf(geometries.slice(count))]
   }
 }
 
@@ -88,7 +83,7 @@ export function createEdgePainter(canvas: HTMLCanvasElement, context: CanvasRend
     for (const view of edges) members.get(styleOf(view))?.push(view.geometry)
     return tracers.flatMap(({ style, trace }) => {
       const geometries = members.get(style)
-      return geometries?.length ? [{ style, path: trace(geometries) }] : []
+      return geometries?.length ? trace(geometries).map((path) => ({ style, path })) : []
     })
   }
 

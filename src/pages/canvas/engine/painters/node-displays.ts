@@ -16,6 +16,7 @@ import {
   type NodeDisplayState,
 } from './cards/node-display-state.ts'
 import { applyPresentedSlice } from './cards/slice-painting.ts'
+import { createDraggedNodes } from './dragged-nodes.ts'
 import { FAR_ZOOM } from './look.ts'
 import type { createNodePainter } from './node-painter.ts'
 import { createNodeResidency } from './node-residency.ts'
@@ -54,6 +55,7 @@ const cardInputOf = ({ source, selected }: NodeInput): CardInput => ({
 export function createNodeDisplays(needs: NodeDisplayNeeds) {
   const { getView, getPresentedSlice, isCompatibility } = needs
   const displays = new Map<string, NodeDisplay>()
+  const dragged = createDraggedNodes()
   const residency = createNodeResidency({ evict })
   const isVisible = (nodeId: string) => getView().visibleNodeIds.has(nodeId)
   const resolveState = (nodeId: string) => displays.get(nodeId)?.state ?? null
@@ -113,7 +115,10 @@ export function createNodeDisplays(needs: NodeDisplayNeeds) {
     if (!display) return
     const { input: previous, state } = display
     const input = (display.input = cardInputOf(item))
-    if (!equalFrames(previous.frame, input.frame)) needs.onFramesChanged()
+    const moved = !equalFrames(previous.frame, input.frame)
+    if (moved) needs.onFramesChanged()
+    if (needs.getSnapshot().interaction.kind !== 'dragging') dragged.putBack()
+    else if (moved && isVisible(item.id) && !isCompatibility()) dragged.lift(display.container)
     const mayMove = state && !display.stale && !isCompatibility() && !getPresentedSlice(item.id)
     if (mayMove && tryMoveNodeDisplay(state, previous, input)) return
     const runChanged = previous.source.content !== input.source.content && productionNodeKind(input.source)

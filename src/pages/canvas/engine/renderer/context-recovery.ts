@@ -34,8 +34,9 @@ export function createContextRecovery(timeoutMs: number, initialStatus: 'stable'
   return Object.freeze<ContextRecovery>({
     lost(at, reason = 'webgl-context-lost') {
       if (status === 'fallback') return advance(at)
+      // A frame and the event tell of the same loss: the first of them sets the deadline.
+      if (status !== 'recovering') deadline = at + timeoutMs
       status = 'recovering'
-      deadline = at + timeoutMs
       recoveredFrameId = null
       return { at, reason, recoveryDeadline: deadline, status }
     },

@@ -20,6 +20,7 @@ function setUp({ ready, context = new WebGL2RenderingContext() }: { ready?: Prom
   const backendCapability = probeWebgl2Capability(context)
   const renderer = createWorldRenderer({
     sceneAuthority: { authorityId: 'scene', getSnapshot: session.sceneStore.getSnapshot },
+    now: () => 1000,
     nodeLayer: createRetainedNodeLayer(),
     edgeLayer: { renderFrame() {}, dispose() {} },
     compatibilityRenderer: { renderFrame: () => ({ drawn: drawn.push('canvas2d') > 0 }), dispose() {} },
@@ -31,7 +32,7 @@ function setUp({ ready, context = new WebGL2RenderingContext() }: { ready?: Prom
         drawn.push(`webgl ${frameId}`)
         return { backendCapability, frameId, status: 'presented' }
       },
-      probeBackendCapability: () => backendCapability,
+      probeBackendCapability: () => probeWebgl2Capability(context),
       resizeSurfaceForViewport() {},
       setContextLifecycleHandlers() {},
       handleContextRestored() {},
@@ -61,6 +62,15 @@ describe('world renderer', () => {
     expect(drawn).toEqual(['webgl 0', drawing])
     render(9000)
     expect(renderer.getRendererReceipt().recoveryStatus).toBe(recoveryStatus)
+  })
+
+  it('fails no frame that meets a lost context ahead of its event, and counts the deadline from that frame', () => {
+    const context = new WebGL2RenderingContext()
+    const { renderer, render } = setUp({ context })
+    render(0)
+    Object.assign(context, { isContextLost: () => true })
+    expect(render(1000).status).toBe('context-lost')
+    expect(renderer.handleContextLost({ at: 1040 }).recoveryDeadline).toBe(3000)
   })
 
   it('renders only the latest frame of its start, even when the scene has moved on', async () => {

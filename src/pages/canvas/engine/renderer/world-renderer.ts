@@ -142,7 +142,14 @@ export function createWorldRenderer(needs: WorldRendererNeeds): WorldRenderer {
       return { backend: 'canvas2d-compat', status: 'presented', compatibilityResult }
     }
     if (recovery.getStatus() === 'recovering') return { backend, status: 'context-lost' }
-    backendCapability = presentVerified(driver, input.frameReceipt)
+    try {
+      backendCapability = presentVerified(driver, input.frameReceipt)
+    } catch (error) {
+      // A context is gone some frames before the event that says so, and a lost context fails no frame.
+      if (!driver.probeBackendCapability().contextLost) throw error
+      handleContextLost()
+      return { backend, status: 'context-lost' }
+    }
     lastPresentedFrameId = input.frameReceipt.frameId
     recovery.presented(lastPresentedFrameId)
     return { backend, status: 'presented', backendCapability }

@@ -25,7 +25,7 @@ const GLYPHS: Readonly<Record<MediaKind, (drawing: Graphics, box: GlyphBox) => v
   video(drawing, box) {
     const { at, line } = box
     strokeFrame(drawing, box)
-    drawing.poly([...at(0.4, 0.3), ...at(0.66, 0.5), ...at(0.4, 0.7)]).stroke({ ...line, join: 'round' })
+    drawing.poly([...at(0.4, 0.3), ...at(0.66, 0.5), ...at(0.4, 0.7)], true).stroke({ ...line, join: 'round' })
   },
   audio(drawing, { at, height, color }) {
     for (const [index, share] of [0.22, 0.56, 1, 0.66, 0.84, 0.44, 0.2].entries()) {

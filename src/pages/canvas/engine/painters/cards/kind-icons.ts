@@ -22,7 +22,7 @@ const ICONS: Readonly<Record<IconKind, (icon: Graphics) => void>> = {
     icon.poly([6.3, -2.8, 10.9, 0, 6.3, 2.8]).fill(LINE.color).roundRect(1, -6, 14, 12, 2.5).stroke(LINE)
   },
   document(icon) {
-    icon.poly([2.8, -6.5, 9.5, -6.5, 13.2, -2.8, 13.2, 6.5, 2.8, 6.5])
+    icon.poly([2.8, -6.5, 9.5, -6.5, 13.2, -2.8, 13.2, 6.5, 2.8, 6.5], true)
     strokeSegments(icon, [
       [9.3, -6.3, 9.3, -2.6, 13, -2.6],
       [5.5, 0.6, 10.5, 0.6],

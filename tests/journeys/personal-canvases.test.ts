@@ -2,8 +2,10 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, it } from 'vitest'
 import { summarizeCanvasDraft } from '../../src/shared/canvas/nodes/node-summary.ts'
+import type { CanvasDraftNode } from '../../src/shared/canvas/types.ts'
 import type { WorkflowPayload } from '../../src/shared/workflow-payload.ts'
 import { type Application, startApplication } from '../support/application.ts'
+import { clickNode, createNode, readSavedCanvas } from '../support/canvas.ts'
 import { until } from '../support/until.ts'
 import {
   addProject,
@@ -36,6 +38,13 @@ async function chooseInRowMenu({ page }: Application, title: string, item: strin
   await page.getByRole('menuitem', { name: item }).click()
 }
 
+async function rename(app: Application, title: string, newTitle: string): Promise<void> {
+  await chooseInRowMenu(app, title, '重命名')
+  await app.page.getByLabel('画布名称').fill(newTitle)
+  await app.page.keyboard.press('Enter')
+  await app.page.getByRole('dialog').waitFor({ state: 'detached' })
+}
+
 async function restart(app: Application): Promise<void> {
   await app.kill()
   await app.launch()
@@ -53,10 +62,7 @@ it('creates, renames, reopens and deletes a personal canvas beside a project', a
 
   const root = await createPersonalCanvas(app)
   await addImageNode(app, root)
-  await chooseInRowMenu(app, '画布 1', '重命名')
-  await app.page.getByLabel('画布名称').fill('海港')
-  await app.page.keyboard.press('Enter')
-  await app.page.getByRole('dialog').waitFor({ state: 'detached' })
+  await rename(app, '画布 1', '海港')
   await addImageNode(app, root)
   await app.screenshot('personal-renamed')
 
@@ -79,6 +85,44 @@ it('creates, renames, reopens and deletes a personal canvas beside a project', a
   expect(readdirSync(path.join(personalParent(app), '.tessary-lifecycle-v1', 'delete-tombstones'))).toEqual([])
   expect(app.pageErrors).toEqual([])
 })
+
+it('keeps unsaved work in its own canvas through switches between personal and project canvases and a kill', async () => {
+  const app = await startApplication()
+  await signIn(app)
+  const canvases = []
+  for (const [title, create] of [
+    ['海港', createPersonalCanvas],
+    ['山谷', createPersonalCanvas],
+    ['夜航', addProject],
+  ] as const) {
+    const root = await create(app)
+    await rename(app, '画布 1', title)
+    canvases.push({ title, root, node: await createNode(app, root, '文本') })
+  }
+  async function editorOn(title: string, node: CanvasDraftNode) {
+    await openCanvas(app, title)
+    await clickNode(app, node)
+    await app.page.keyboard.press('Enter')
+    return app.page.getByLabel('文本正文')
+  }
+
+  // Each canvas is left with its editor still open.
+  for (const round of ['一', '二']) {
+    for (const { title, node } of canvases) {
+      await (await editorOn(title, node)).press('Control+End')
+      await app.page.keyboard.insertText(title + round)
+    }
+  }
+  await openCanvas(app, '海港')
+  await restart(app)
+
+  for (const { title, root, node } of canvases) {
+    const text = `${title}一${title}二`
+    expect(readSavedCanvas(root).nodes).toMatchObject([{ id: node.id, data: { text } }])
+    expect(await (await editorOn(title, node)).inputValue()).toBe(text)
+  }
+  expect(app.pageErrors).toEqual([])
+}, 360_000)
 
 it('offers the backup of a damaged canvas, as a copy or in its place', async () => {
   const app = await startApplication()

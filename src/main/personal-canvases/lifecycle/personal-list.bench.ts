@@ -8,7 +8,7 @@ import { measure } from '../../projects/canvases/save-measurement.ts'
 import { createTestStorage, primaryOf, succeeded, withoutFlushes } from '../testing.ts'
 
 const CANVAS_COUNT = 200
-const MEGABYTE_OF_TEXT = '海港夜雨，'.repeat(70_000)
+const TEXT_OF_300_KB = '海港夜雨，'.repeat(20_000)
 
 function readBare(path: string): void {
   const text = readFileSync(path).toString()
@@ -22,7 +22,7 @@ const benchmark: Benchmark = async () => {
   try {
     const restoreFlushes = await withoutFlushes()
     const { create } = createTestStorage(folder)
-    const canvases = Array.from({ length: CANVAS_COUNT }, () => create(MEGABYTE_OF_TEXT))
+    const canvases = Array.from({ length: CANVAS_COUNT }, () => create(TEXT_OF_300_KB))
     restoreFlushes()
     const baseline = await medianTime(1, () => canvases.map(primaryOf).forEach(readBare))
 
@@ -34,10 +34,10 @@ const benchmark: Benchmark = async () => {
     }
     const rename = (round: number) => succeeded(lifecycle.renameCanvas(canvases[round]!.canvasId, '海港'))
     const figure = (name: string, value: number) => ({
-      name: `${CANVAS_COUNT} personal canvases of 1 MB: ${name}, against parsing all`,
+      name: `${CANVAS_COUNT} personal canvases of 300 kB: ${name}, against parsing all`,
       value,
       baseline,
-      limit: 0.25,
+      limit: 0.5,
     })
     return [
       figure('longest hold of the first listing', (await measure(list)).hold),

@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest'
+import { HOST_UNAVAILABLE } from '../../../desktop/host.ts'
 import { createFakeHost } from '../../../desktop/testing/fake-host.ts'
 import { codedError } from '../../../shared/errors.ts'
 import { readLaunch } from './launch.ts'
@@ -26,7 +27,10 @@ it.each<[string[], object]>([
   expect(readLaunch(args)).toMatchObject(launch)
 })
 
-it('ends with one line and status 1, and opens no window, when the start-up fails', async () => {
+it.each([
+  [codedError('STORE_DAMAGED', 'a private path'), 'Canvas performance source initialization failed (STORE_DAMAGED).'],
+  [codedError(HOST_UNAVAILABLE, 'Install a browser.'), `${HOST_UNAVAILABLE}: Install a browser.`],
+])('ends with one line and status 1, and opens no window, when the start-up fails with %s', async (error, line) => {
   const host = createFakeHost()
   const written = vi.spyOn(process.stderr, 'write').mockReturnValue(true)
   const createMainWindow = vi.fn()
@@ -37,8 +41,8 @@ it('ends with one line and status 1, and opens no window, when the start-up fail
     createMainWindow,
     focusMainWindow() {},
     askToReopen: () => Promise.resolve(false),
-    registerIpc: () => Promise.reject(codedError('STORE_DAMAGED', 'a private path')),
+    registerIpc: () => Promise.reject(error),
   })
-  expect(written.mock.calls).toEqual([['Canvas performance source initialization failed (STORE_DAMAGED).\n']])
+  expect(written.mock.calls).toEqual([[`${line}\n`]])
   expect([host.machine.exitStatus, createMainWindow.mock.calls]).toEqual([1, []])
 })

@@ -1,5 +1,5 @@
-import type { HostApplication, HostWindows } from '../../../desktop/host.ts'
-import { errorCode } from '../../../shared/errors.ts'
+import { HOST_UNAVAILABLE, type HostApplication, type HostWindows } from '../../../desktop/host.ts'
+import { errorCode, errorMessage } from '../../../shared/errors.ts'
 import type { AppTray } from '../window/tray.ts'
 import type { Launch } from './launch.ts'
 
@@ -28,10 +28,16 @@ export async function registerPrimaryAppLifecycle(needs: LifecycleNeeds): Promis
   try {
     await startUp(needs)
   } catch (error) {
-    const code = errorCode(error)
-    process.stderr.write(`Canvas performance source initialization failed${code ? ` (${code})` : ''}.\n`)
+    process.stderr.write(`${failureLine(error)}\n`)
     application.exit(1)
   }
+}
+
+function failureLine(error: unknown): string {
+  const code = errorCode(error)
+  // The host's own sentence says what to install.
+  if (code === HOST_UNAVAILABLE) return errorMessage(error)
+  return `Canvas performance source initialization failed${code ? ` (${code})` : ''}.`
 }
 
 async function startUp(needs: LifecycleNeeds): Promise<void> {

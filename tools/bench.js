@@ -3,7 +3,7 @@ import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { ensureBuild, filesBelow } from './setup/build.js'
 import { ensurePackages } from './setup/packages.js'
-import { PROJECT_ROOT } from './setup/project.js'
+import { OUT, PROJECT_ROOT } from './setup/project.js'
 import { toolBrowser } from './setup/system.js'
 import { withTestDesktop } from './setup/test-desktop.js'
 
@@ -19,7 +19,7 @@ if (benchmarks.some((file) => isBelow(file, 'tests'))) await ensureBuild()
 const { build } = await import('vite')
 
 await withTestDesktop(async (env) => {
-  Object.assign(process.env, env)
+  Object.assign(process.env, env, { TESSARY_OUT: OUT })
   // Inside the project, so that a benchmark finds the native packages.
   mkdirSync(path.join(PROJECT_ROOT, 'out'), { recursive: true })
   for (const file of benchmarks) {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { wire } from './browser/document-link.ts'
 
 function travel(message: unknown): { pieces: string[]; arrived: unknown } {
-  const pieces = [...wire.encode(message)]
+  const pieces = [...wire.asTexts(wire.encode(message))]
   return { pieces, arrived: pieces.map(wire.createReader()).at(-1)?.message }
 }
 
@@ -18,7 +18,7 @@ test.each<[string, unknown]>([
 })
 
 test('long texts and bytes travel beside the JSON in pieces under 1 MB, never cut inside a character', () => {
-  const [text, bytes] = [`a${'😀'.repeat(300_000)}`, Buffer.alloc(1_500_001, 'abc')]
+  const [text, bytes] = [`a${'😀'.repeat(300_000)}`, Buffer.alloc(2_500_001, 'abc')]
   const message = Object.freeze({ canvas: Object.freeze({ text, id: 1 }), bytes })
   const { pieces, arrived } = travel(message)
 

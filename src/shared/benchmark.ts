@@ -27,3 +27,15 @@ export async function medianTime(rounds: number, work: (round: number) => unknow
   }
   return median(samples)
 }
+
+/** The longest time for which the event loop does not turn while the work runs, in milliseconds. */
+export async function longestStall(work: () => Promise<unknown>): Promise<number> {
+  let longest = 0
+  let lastTick = performance.now()
+  const ticker = setInterval(() => {
+    longest = Math.max(longest, performance.now() - lastTick)
+    lastTick = performance.now()
+  }, 1)
+  await work().finally(() => clearInterval(ticker))
+  return longest
+}

@@ -33,12 +33,12 @@ export function isPlainObject(value: unknown): value is UnknownRecord {
 /** A plain object whose members are all own, enumerable data properties with text keys. No getter is ever run. */
 export function plainRecord(value: unknown, fail: Fail): UnknownRecord {
   if (!isPlainObject(value)) return fail('not a plain object')
-  for (const key of Reflect.ownKeys(value)) {
-    if (typeof key === 'symbol') return fail('symbol key')
+  // Names and symbols apart: asking for both at once takes twice as long.
+  for (const key of Object.getOwnPropertyNames(value)) {
     const descriptor = Object.getOwnPropertyDescriptor(value, key)!
     if (!descriptor.enumerable || !('value' in descriptor)) return fail('not a data property')
   }
-  return value
+  return Object.getOwnPropertySymbols(value).length === 0 ? value : fail('symbol key')
 }
 
 /** A plain record with all of `keys`, any of `optionalKeys` and nothing else. */

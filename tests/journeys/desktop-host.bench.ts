@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
 import sharp from 'sharp'
 import { findBrowser } from '../../src/desktop/browser/find-browser.ts'
-import { median, medianTime, type Benchmark } from '../../src/shared/benchmark.ts'
+import { longestStall, median, medianTime, type Benchmark } from '../../src/shared/benchmark.ts'
 import { REMOTE_CONTROL, startBareHost, type BareHost } from '../support/bare-host.ts'
 
 const medianInPage = (rounds: number, work: string) => `const times = [], text = 'x'.repeat(1024)
@@ -44,17 +44,6 @@ async function timeToFirstFrame(bare: BareHost): Promise<number> {
   })
   await new Promise<void>((resolve) => window.on('first-frame', resolve))
   return performance.now() - start
-}
-
-/** The longest time for which the main loop does not turn while the work runs. */
-async function longestStall(work: () => Promise<unknown>): Promise<number> {
-  let [longest, last] = [0, performance.now()]
-  const ticker = setInterval(() => {
-    longest = Math.max(longest, performance.now() - last)
-    last = performance.now()
-  }, 1)
-  await work().finally(() => clearInterval(ticker))
-  return longest
 }
 
 const benchmark: Benchmark = async () => {

@@ -1,15 +1,18 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, rmdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest'
 import type { HostWindow } from '../../src/desktop/host.ts'
 import { codedError } from '../../src/shared/errors.ts'
-import { processesUsing, REMOTE_CONTROL, startBareHost, type BareHost } from '../support/bare-host.ts'
+import { REMOTE_CONTROL, startBareHost, type BareHost } from '../support/bare-host.ts'
+import { processesUsing } from '../support/processes.ts'
 
 const nextEvent = <Name extends string>(source: { on: (name: Name, listener: () => void) => unknown }, name: Name) =>
   new Promise<void>((resolve) => void source.on(name, resolve))
+
+const hiddenProfiles = (bare: BareHost) => readdirSync(join(bare.folder, 'browsing-data', 'hidden-pages'))
 
 describe('in one running host', () => {
   let bare: BareHost
@@ -72,6 +75,26 @@ describe('in one running host', () => {
       return [back.text === text, back.bytes.length, back.bytes.every((byte, index) => byte === bytes[index])]`,
     )
     expect(outcome).toEqual([true, 3_000_001, true])
+  })
+
+  test('large bytes reach a page that may load nothing, in their order, with or without room for their file', async () => {
+    const url = bare.page(`<meta http-equiv="Content-Security-Policy" content="default-src 'none'">`)
+    const bridgeScript = `hostTransport.subscribe('bytes', (list) => hostTransport.send('got', list.map((each) => [each.length, each.at(-1)])))`
+    const { page, loaded, destroy } = bare.host.windows.openHidden({ url, bridgeScript })
+    onTestFinished(destroy)
+    const arrived: unknown[] = []
+    onTestFinished(bare.host.messages.listen('got', (_event, value) => arrived.push(...(value as unknown[]))))
+    await loaded
+    page.send('bytes', [Buffer.alloc(9_000_000, 1), Buffer.of(2), Buffer.alloc(3_000_000, 3)])
+    page.send('bytes', [Buffer.of(4)])
+    await expect.poll(() => arrived.join(' ')).toBe('9000000,1 1,2 3000000,3 1,4')
+
+    const folder = join(bare.folder, 'browsing-data', 'hidden-pages', hiddenProfiles(bare)[0]!, 'hand-over')
+    expect(readdirSync(folder)).toEqual([])
+    rmdirSync(folder)
+    writeFileSync(folder, 'in the way')
+    page.send('bytes', [Buffer.alloc(3_000_000, 5)])
+    await expect.poll(() => arrived[4]).toEqual([3_000_000, 5])
   })
 
   test('a child frame loads only where the policy allows, and has no way to the main process', async () => {
@@ -226,8 +249,6 @@ describe('in one running host', () => {
 })
 
 describe.runIf(process.platform === 'linux')('from start to end', () => {
-  const hiddenProfiles = (bare: BareHost) => readdirSync(join(bare.folder, 'browsing-data', 'hidden-pages'))
-
   function start(): BareHost {
     const bare = startBareHost()
     onTestFinished(bare.dispose)

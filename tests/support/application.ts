@@ -154,6 +154,7 @@ export async function startApplication(options: ApplicationOptions = {}) {
     firstAccount,
     home,
     userData,
+    serviceData: folder('service'),
     temporaryFolder: folder('tmp'),
     display: screen?.env.DISPLAY,
     recycleBin: folder('automation', 'trash'),

@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -70,16 +70,4 @@ export function startBareHost({ scripted = false } = {}): BareHost {
       rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
     },
   }
-}
-
-/** The processes whose command line names this folder (Linux only). */
-export function processesUsing(folder: string): { pid: number; command: string }[] {
-  return readdirSync('/proc').flatMap((name) => {
-    try {
-      const command = readFileSync(`/proc/${name}/cmdline`, 'utf8')
-      return /^\d+$/.test(name) && command.includes(folder) ? [{ pid: Number(name), command }] : []
-    } catch {
-      return []
-    }
-  })
 }

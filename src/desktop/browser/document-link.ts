@@ -1,10 +1,11 @@
-import { errorCode, errorMessage } from '../../shared/errors.ts'
+import { codedError, errorCode, errorMessage } from '../../shared/errors.ts'
 import { asRecord, isOneOf } from '../../shared/values.ts'
 import type { HostFrame } from '../host.ts'
 import type { HostMessage, PageMessage } from '../page-side/contract.ts'
-import { createWire } from '../page-side/wire.ts'
+import { createWire, type Piece } from '../page-side/wire.ts'
 import { createQueue, defer, type Deferred } from '../waiting.ts'
 import type { Session } from './connection.ts'
+import { handOverFolder, withHandOverFile } from './hand-over.ts'
 
 export const wire = createWire({
   encode: (bytes) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString('base64'),
@@ -39,6 +40,7 @@ export function createSyncAnswers(): SyncAnswers {
 export interface DocumentLinkNeeds {
   readonly session: Session
   readonly context: { readonly id: number; readonly uniqueId: string }
+  readonly profileFolder: string
   readonly entranceName: string
   readonly syncAnswers: SyncAnswers
   /** Its result or failure is the answer, where the message wants one. */
@@ -62,7 +64,7 @@ function isPageMessage(value: unknown): value is PageMessage {
   return isAddressed && typeof id === 'string' && typeof name === 'string' && Array.isArray(args)
 }
 
-async function encodeOutcome(id: string, work: () => unknown): Promise<Iterable<string>> {
+async function encodeOutcome(id: string, work: () => unknown): Promise<Iterable<Piece>> {
   try {
     return wire.encode({ kind: 'answer', id, value: await work() } satisfies HostMessage)
   } catch (error) {
@@ -78,28 +80,42 @@ export function createDocumentLink(needs: DocumentLinkNeeds): DocumentLink {
   let url = ''
   let detached = false
 
-  const enter = (method: 'receive' | 'heldFile', value: unknown) =>
+  const enter = (method: 'receive' | 'heldFile' | 'fileInput' | 'receiveFile', value?: unknown) =>
     session.send('Runtime.callFunctionOn', {
       functionDeclaration: `function (value) { 'use strict'; return ${entranceName}.${method}(value) }`,
       uniqueContextId: context.uniqueId,
       arguments: [{ value }],
+      awaitPromise: method === 'receiveFile',
     })
 
-  // Each piece of a long message waits for the one before, so that the main loop turns in between.
-  function push(pieces: Iterable<string>): void {
-    void inOrder(async () => {
-      for (const piece of pieces) {
-        if (detached) return
-        const taken = enter('receive', piece).catch(() => {})
-        if (!piece.startsWith('M')) await taken
-      }
-    })
+  async function handOver(file: string): Promise<void> {
+    const { objectId = '' } = (await enter('fileInput')).result
+    await session.send('DOM.setFileInputFiles', { objectId, files: [file] })
+    session.tell('Runtime.releaseObject', { objectId })
+    if ((await enter('receiveFile')).exceptionDetails) throw codedError('DESKTOP_HAND_OVER_UNREAD')
   }
+
+  /** Through a file, which is many times faster than the pipe; when that fails (a full disk), through the pipe. */
+  const sendLargeBytes = (bytes: Uint8Array) =>
+    withHandOverFile(handOverFolder(needs.profileFolder), bytes, handOver).catch(() =>
+      sendPieces(wire.asTexts([bytes])),
+    )
+
+  // Each piece of a long message waits for the one before, so that the main loop turns in between.
+  async function sendPieces(pieces: Iterable<Piece>): Promise<void> {
+    for (const piece of pieces) {
+      if (detached) return
+      const taken = typeof piece === 'string' ? enter('receive', piece).catch(() => {}) : sendLargeBytes(piece)
+      if (typeof piece !== 'string' || !piece.startsWith('M')) await taken
+    }
+  }
+
+  const push = (pieces: Iterable<Piece>) => void inOrder(() => sendPieces(pieces))
 
   async function answer(message: PageMessage): Promise<void> {
     const pieces = await encodeOutcome(message.id, () => needs.deliver(message, link))
     if (message.kind === 'request') push(pieces)
-    if (message.kind === 'sync') syncAnswers.put(message.id, pieces)
+    if (message.kind === 'sync') syncAnswers.put(message.id, wire.asTexts(pieces))
   }
 
   async function pathOfHeldFile(index: number): Promise<string> {

@@ -9,6 +9,7 @@ import { HOST_UNAVAILABLE, type EngineSettings } from '../host.ts'
 import { within } from '../waiting.ts'
 import { createConnection, type Connection } from './connection.ts'
 import { findBrowser } from './find-browser.ts'
+import { handOverFolder } from './hand-over.ts'
 
 export interface LaunchOptions {
   readonly profileFolder: string
@@ -21,6 +22,7 @@ export interface LaunchOptions {
 
 export interface BrowserProcess extends Connection {
   readonly pid: number
+  readonly profileFolder: string
   readonly version: { readonly product: string; readonly jsVersion: string }
   /** Makes the running browser open a window without tabs and address bar; no protocol command can. */
   readonly requestWindow: (url: string) => void
@@ -176,7 +178,14 @@ async function startOnce(program: string, options: LaunchOptions): Promise<Brows
   }
   removeSocketAfter(exited, options.profileFolder).catch(() => {})
   if (options.hidden) removeProfileAfter(child, options.profileFolder)
-  return Object.freeze({ ...connection, pid: child.pid, version, requestWindow, stop })
+  return Object.freeze({
+    ...connection,
+    pid: child.pid,
+    profileFolder: options.profileFolder,
+    version,
+    requestWindow,
+    stop,
+  })
 }
 
 export async function launchBrowser(options: LaunchOptions): Promise<BrowserProcess> {
@@ -184,6 +193,7 @@ export async function launchBrowser(options: LaunchOptions): Promise<BrowserProc
   if (!program) throw codedError(HOST_UNAVAILABLE, 'Install Chrome, Chromium or Edge, or name one in TESSARY_BROWSER.')
   const profileFolder = options.hidden ? await throwawayProfile(options.profileFolder) : options.profileFolder
   await rm(debuggingPortFile(profileFolder), { force: true })
+  await removeFolder(handOverFolder(profileFolder))
   await writePreferences(profileFolder)
   // The browser of a process that was just killed may still hold the profile for a moment.
   for (let attempt = 1; ; attempt += 1) {

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import type { PageSettings } from '../page-side/contract.ts'
 import { watchFilePaths } from '../page-side/file-paths.ts'
 import { guardBrowserGestures, guardNavigation } from '../page-side/guards.ts'
+import { createHandOver } from '../page-side/hand-over.ts'
 import { createPageLink } from '../page-side/link.ts'
 import { reportWindow, standInForFrame } from '../page-side/window-chrome.ts'
 import { createPageBase64, createWire } from '../page-side/wire.ts'
@@ -30,6 +31,7 @@ export function buildPageScript(settings: PageSettings, bridgeScript = ''): Page
     const wire = (${String(createWire)})((${String(createPageBase64)})())
     const { transport, host, receive } = (${String(createPageLink)})(post, wire, settings)
     const { pathOfFile, heldFile } = (${String(watchFilePaths)})(host)
+    const { fileInput, receiveFile } = (${String(createHandOver)})(receive)
     ;(${String(guardNavigation)})(host)
     ;(${String(reportWindow)})(host, settings)
     ;(${String(standInForFrame)})(host, settings)
@@ -39,7 +41,7 @@ export function buildPageScript(settings: PageSettings, bridgeScript = ''): Page
     } catch (error) {
       console.error(error)
     }
-    return { receive, heldFile }
+    return { receive, heldFile, fileInput, receiveFile }
   })(function (hostTransport) {
     'use strict';
 ${bridgeScript}

@@ -94,11 +94,18 @@ export function createBrowserPage({ id, options, registry, mayClose }: BrowserPa
     return delivery({ sender: page, frame: from.frame }, message.name, message.args)
   }
 
-  function watchDocuments({ session, targetId }: PageTarget): void {
+  function watchDocuments({ engine, session, targetId }: PageTarget): void {
     session.on('Runtime.executionContextCreated', ({ context }) => {
       if (destroyed || !context.auxData?.isDefault || context.auxData.frameId !== targetId) return
       dropDocument()
-      link = createDocumentLink({ session, context, entranceName: script.entranceName, syncAnswers, deliver })
+      link = createDocumentLink({
+        session,
+        context,
+        profileFolder: engine.profileFolder,
+        entranceName: script.entranceName,
+        syncAnswers,
+        deliver,
+      })
     })
     // Only the main frame's own document is heard, whoever else should get hold of the binding.
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {

@@ -54,6 +54,7 @@ export interface Commands {
   'Browser.setDownloadBehavior': [{ behavior: 'deny'; browserContextId?: string }, unknown]
   'Browser.setWindowBounds': [{ windowId: number; bounds: Partial<WindowBounds> }, unknown]
   'DOM.getFileInfo': [{ objectId: string }, { path: string }]
+  'DOM.setFileInputFiles': [{ objectId: string; files: string[] }, unknown]
   'Emulation.getScreenInfos': [Nothing, { screenInfos: ScreenInfo[] }]
   'Emulation.setDefaultBackgroundColorOverride': [{ color: { r: number; g: number; b: number } }, unknown]
   'Emulation.setDeviceMetricsOverride': [
@@ -83,7 +84,7 @@ export interface Commands {
   'Page.reload': [Nothing, unknown]
   'Runtime.addBinding': [{ name: string }, unknown]
   'Runtime.callFunctionOn': [
-    { functionDeclaration: string; uniqueContextId: string; arguments: { value: unknown }[] },
+    { functionDeclaration: string; uniqueContextId: string; arguments: { value: unknown }[]; awaitPromise: boolean },
     Evaluation,
   ]
   'Runtime.enable': [Nothing, unknown]

@@ -1,11 +1,11 @@
 import type { PageTransport } from '../../shared/bridge/transport.ts'
 import type { CallKind, FrameState, HostLine, HostMessage, PageMessage, PageSettings } from './contract.ts'
-import type { Wire } from './wire.ts'
+import type { Piece, Wire } from './wire.ts'
 
 export interface PageLink {
   readonly transport: Omit<PageTransport, 'pathOfFile'>
   readonly host: HostLine
-  readonly receive: (piece: string) => void
+  readonly receive: (piece: Piece) => void
 }
 
 export function createPageLink(post: (piece: string) => void, wire: Wire, settings: PageSettings): PageLink {
@@ -37,7 +37,7 @@ export function createPageLink(post: (piece: string) => void, wire: Wire, settin
 
   function call(kind: CallKind, to: PageMessage['to'], name: string, args: readonly unknown[]): unknown {
     const id = `${idPrefix}-${(lastId += 1)}`
-    for (const piece of wire.encode({ kind, to, id, name, args } satisfies PageMessage)) post(piece)
+    for (const piece of wire.asTexts(wire.encode({ kind, to, id, name, args } satisfies PageMessage))) post(piece)
     if (kind === 'sync') return valueOf(fetchAnswer(id))
     return kind === 'request' ? new Promise<Answer>((resolve) => waiting.set(id, resolve)).then(valueOf) : undefined
   }
@@ -49,7 +49,7 @@ export function createPageLink(post: (piece: string) => void, wire: Wire, settin
     return () => void others.delete(subscription)
   }
 
-  function receive(piece: string): void {
+  function receive(piece: Piece): void {
     const message = read(piece)?.message as HostMessage | undefined
     if (message?.kind === 'answer') {
       waiting.get(message.id)?.(message)

@@ -3,11 +3,16 @@ export interface Base64 {
   readonly decode: (text: string) => Uint8Array
 }
 
+/** A text, or a whole byte array that is too large to travel well as texts. */
+export type Piece = string | Uint8Array
+
 export interface Wire {
-  /** The pieces of a message, each under 1 MB once escaped. The value is read at once, the pieces are made lazily. */
-  readonly encode: (message: unknown) => Iterable<string>
+  /** The pieces of a message, each text under 1 MB once escaped. The value is read at once, the texts are made lazily. */
+  readonly encode: (message: unknown) => Iterable<Piece>
+  /** The same pieces for a way that carries only texts. */
+  readonly asTexts: (pieces: Iterable<Piece>) => Iterable<string>
   /** A reader for one stream of pieces: it gives the message with its last piece. Throws on nonsense. */
-  readonly createReader: () => (piece: string) => { readonly message: unknown } | undefined
+  readonly createReader: () => (piece: Piece) => { readonly message: unknown } | undefined
 }
 
 /**
@@ -19,6 +24,7 @@ export function createWire(base64: Base64): Wire {
   const LONG_TEXT = 32_768
   const TEXT_PIECE = 160_000
   const BYTES_PIECE = 720_000
+  const LARGE_BYTES = 2_000_000
   const MAX_COPIED_BYTES = 8_000_000
   const { stringify, parse } = JSON
   type Part = string | Uint8Array
@@ -75,12 +81,19 @@ export function createWire(base64: Base64): Wire {
     yield `B${base64.encode(bytes.subarray(start))}`
   }
 
-  function* pieces(parts: Part[], json: string): Generator<string> {
-    for (const part of parts) yield* typeof part === 'string' ? textPieces(part, 'T') : bytePieces(part)
+  function* pieces(parts: Part[], json: string): Generator<Piece> {
+    for (const part of parts) {
+      if (typeof part === 'string') yield* textPieces(part, 'T')
+      else yield* part.length >= LARGE_BYTES ? [part] : bytePieces(part)
+    }
     yield* textPieces(json, 'M')
   }
 
-  function encode(message: unknown): Iterable<string> {
+  function* asTexts(mixed: Iterable<Piece>): Generator<string> {
+    for (const piece of mixed) yield* typeof piece === 'string' ? [piece] : bytePieces(piece)
+  }
+
+  function encode(message: unknown): Iterable<Piece> {
     const patches: Patch[] = []
     const parts: Part[] = []
     return pieces(parts, stringify([hollow(message, ['0'], patches, parts), patches]))
@@ -115,6 +128,7 @@ export function createWire(base64: Base64): Wire {
     const chunks: Uint8Array[] = []
     const parts: Part[] = []
     return (piece) => {
+      if (typeof piece !== 'string') return void parts.push(piece)
       const mark = piece[0]
       if (mark === 'b' || mark === 'B') chunks.push(base64.decode(piece.slice(1)))
       else texts.push(piece.slice(1))
@@ -124,7 +138,7 @@ export function createWire(base64: Base64): Wire {
     }
   }
 
-  return { encode, createReader }
+  return { encode, asTexts, createReader }
 }
 
 export function createPageBase64(): Base64 {

@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { sha256 } from '#primitives'
-import { type Benchmark, median, medianTime } from '../../shared/benchmark.ts'
+import { longestStall, type Benchmark, median, medianTime } from '../../shared/benchmark.ts'
 import { CANVAS_STORAGE_CHANNELS } from '../../shared/bridge/canvas-storage.ts'
 import { GENERATION_CHANNELS } from '../../shared/bridge/generation.ts'
 import { NODE_TYPES } from '../../shared/canvas/constants.ts'
@@ -117,17 +117,6 @@ async function deliverBare(folder: string, url: string): Promise<void> {
   fsyncDirectory(folder)
   for (const name of ['journal', 'backup', 'verified', 'canvas', 'journal'])
     publishJsonAtomic(join(folder, name), { digest })
-}
-
-async function longestStall(work: () => Promise<unknown>): Promise<number> {
-  let longest = 0
-  let lastTick = performance.now()
-  const timer = setInterval(() => {
-    longest = Math.max(longest, performance.now() - lastTick)
-    lastTick = performance.now()
-  }, 1)
-  await work().finally(() => clearInterval(timer))
-  return longest
 }
 
 const benchmark: Benchmark = async () => {

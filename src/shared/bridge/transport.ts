@@ -10,7 +10,8 @@
 export interface PageTransport {
   /**
    * Values travel as JSON does, and besides keep `undefined`, numbers that are not finite and bytes (any typed
-   * array or `ArrayBuffer` arrives as a `Uint8Array`). A failure arrives as an `Error` with its message and `code`.
+   * array or `ArrayBuffer` arrives as a `Uint8Array`, in the page with a buffer of its own). A failure arrives as an
+   * `Error` with its message and `code`.
    */
   readonly request: (name: string, ...args: unknown[]) => Promise<unknown>
   readonly send: (name: string, ...args: unknown[]) => void

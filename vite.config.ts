@@ -70,15 +70,14 @@ function nodeProgram(name: string): EnvironmentOptions {
   }
 }
 
-const programs = ['main', 'service'].filter((name) => 'start' in programEntries(`src/${name}`))
-
 export default defineConfig({
   base: toVirtualAddress(`${ORIGIN}/`),
   publicDir: false,
   plugins: [builtPages(path.join(out, 'dist'))],
   environments: {
     client: pages,
-    ...Object.fromEntries(programs.map((name) => [name, nodeProgram(name)])),
+    main: nodeProgram('main'),
+    service: nodeProgram('service'),
     ...Object.fromEntries(
       Object.entries(STANDALONE_SCRIPTS).map(([name, entry]) => [
         `standalone_${name.replaceAll(/\W/g, '_')}`,

@@ -1,5 +1,5 @@
-// What the build makes from which source. Paths are relative to the project; a missing source is left out.
-import { existsSync, readdirSync } from 'node:fs'
+// What the build makes from which source. Paths are relative to the project.
+import { readdirSync } from 'node:fs'
 import path from 'node:path'
 import { rendererCsp } from '../../src/shared/renderer-resources.ts'
 
@@ -18,22 +18,22 @@ export const BUILT_PAGES: readonly BuiltPage[] = [
     markup: 'src/pages/index.html',
     document: 'index.html',
     policy: rendererCsp(false),
-    scripts: existing({
+    scripts: {
       'tessary-login-experience': 'src/pages/decoration/login-experience.ts',
       'tessary-welcome-polish': 'src/pages/decoration/welcome-polish.ts',
       interface: 'src/pages/app/main.tsx',
-    }),
+    },
   },
 ]
 
 /** Each becomes one self-contained `standalone/NAME.js`, with `NAME.css` when it has styles. */
-export const STANDALONE_SCRIPTS: Readonly<Record<string, string>> = existing({
+export const STANDALONE_SCRIPTS: Readonly<Record<string, string>> = {
   bridge: 'src/pages/bridge/main.ts',
   'view-bridge': 'src/pages/decoding/view-bridge.ts',
   'square-model': 'src/pages/squares/model/main.tsx',
   'square-skill': 'src/pages/squares/skill/main.tsx',
   ...Object.fromEntries(hiddenViews().map((markup) => [path.parse(markup).name, markup.replace(/html$/, 'ts')])),
-})
+}
 
 /** `NAME.html` is copied to `standalone`, where it loads `NAME.js`, built from the `NAME.ts` beside it. */
 export function hiddenViews(): string[] {
@@ -43,14 +43,10 @@ export function hiddenViews(): string[] {
 /** The entries of a Node program: `start.js` and, beside it, one `NAME.worker.js` for each worker. */
 export function programEntries(folder: string): Record<string, string> {
   const workers = filesEndingIn(folder, '.worker.ts').map((file) => [path.parse(file).name, file])
-  return existing({ start: `${folder}/start.ts`, ...Object.fromEntries(workers) })
-}
-
-function existing(entries: Record<string, string>): Record<string, string> {
-  return Object.fromEntries(Object.entries(entries).filter(([, source]) => existsSync(source)))
+  return { start: `${folder}/start.ts`, ...Object.fromEntries(workers) }
 }
 
 function filesEndingIn(folder: string, ending: string): string[] {
-  const names = existsSync(folder) ? readdirSync(folder, { recursive: true, encoding: 'utf8' }) : []
+  const names = readdirSync(folder, { recursive: true, encoding: 'utf8' })
   return names.filter((name) => name.endsWith(ending)).map((name) => path.join(folder, name))
 }

@@ -1,5 +1,8 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
 import { createInterface } from 'node:readline'
 
 // The shell waits on a pipe from this process and ends the program when the pipe closes, even after a kill.
@@ -18,6 +21,26 @@ export function startCompanion(command, args, { env = process.env, input = '' } 
     firstLine: () => firstLine(child.stdout, command),
     async stop() {
       child.stdin.end()
+      await ended
+    },
+  }
+}
+
+// Programs that end at the same moment may still write there, so a kill is followed by a pause.
+const REMOVED_WITH_PARENT = 'read _ || sleep 2; rm -rf -- "$0"'
+
+/** A temporary folder that never outlives this process for long, even after a kill. */
+export function createCompanionFolder(prefix) {
+  const folder = mkdtempSync(path.join(tmpdir(), prefix))
+  const child = spawn('sh', ['-c', REMOVED_WITH_PARENT, folder], {
+    stdio: ['pipe', 'ignore', 'ignore'],
+    detached: true,
+  })
+  const ended = once(child, 'exit')
+  return {
+    path: folder,
+    async remove() {
+      child.stdin.end('\n')
       await ended
     },
   }

@@ -1,10 +1,9 @@
 import { spawnSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import { startCompanion } from './companion.js'
+import { createCompanionFolder, startCompanion } from './companion.js'
 
 const SECRET_SERVICE = 'org.freedesktop.secrets'
 
@@ -23,7 +22,7 @@ export function hasKeyring() {
 
 /** A message bus of its own with an unlocked keyring: kept in `keptFolder`, or thrown away afterwards. */
 export async function startKeyring(keptFolder) {
-  const runtime = mkdtempSync(path.join(tmpdir(), 'tessary-keyring-'))
+  const { path: runtime, remove } = createCompanionFolder('tessary-keyring-')
   const folder = keptFolder ?? runtime
   const own = { ...process.env, XDG_DATA_HOME: folder, XDG_RUNTIME_DIR: runtime }
   const bus = startCompanion(
@@ -42,7 +41,7 @@ export async function startKeyring(keptFolder) {
     async stop() {
       await daemon.stop()
       await bus.stop()
-      rmSync(runtime, { recursive: true, force: true })
+      await remove()
     },
   }
 }

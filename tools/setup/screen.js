@@ -1,7 +1,6 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readFileSync } from 'node:fs'
 import path from 'node:path'
-import { startCompanion } from './companion.js'
+import { createCompanionFolder, startCompanion } from './companion.js'
 
 export function hasScreen() {
   return process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
@@ -9,7 +8,7 @@ export function hasScreen() {
 
 /** A virtual screen of its own with a window manager, so that windows have focus and states. */
 export async function startVirtualScreen({ width = 1600, height = 1000 } = {}) {
-  const folder = mkdtempSync(path.join(tmpdir(), 'tessary-screen-'))
+  const { path: folder, remove } = createCompanionFolder('tessary-screen-')
   const size = `${width}x${height}x24`
   const server = startCompanion('Xvfb', [
     '-displayfd',
@@ -34,7 +33,7 @@ export async function startVirtualScreen({ width = 1600, height = 1000 } = {}) {
     async stop() {
       await manager.stop()
       await server.stop()
-      rmSync(folder, { recursive: true, force: true })
+      await remove()
     },
   }
 }

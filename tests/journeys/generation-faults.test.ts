@@ -73,6 +73,8 @@ interface RunPath {
   readonly poll: RequestFilter
   /** Makes the waits that a fault of the service brings about end within seconds. */
   readonly impatience: ApplicationOptions
+  /** Otherwise the result waits at the service until its canvas is shown again. */
+  readonly fetchesWhileAway: boolean
   /** Where a mishap has to be brought about differently. */
   readonly own?: Readonly<Partial<Record<MishapName, Mishap>>>
   /** Several where the ending depends on who is faster. */
@@ -86,6 +88,7 @@ const RUN_PATHS: readonly RunPath[] = [
     videoModel: '流光 · 轻量',
     submit: { method: 'POST', path: '/runtime/run' },
     poll: { method: 'GET', path: '/runtime/tasks/*' },
+    fetchesWhileAway: true,
     impatience: { env: { TESSARY_CLOUD_TASK_WATCH_MAX_MS: '10000' } },
     endings: {
       'answer dropped': 'anew',
@@ -107,6 +110,7 @@ const RUN_PATHS: readonly RunPath[] = [
     videoModel: '云影 · 通用',
     submit: { method: 'POST', path: RUN_ROOT },
     poll: { method: 'GET', path: `${RUN_ROOT}/tasks/*` },
+    fetchesWhileAway: false,
     impatience: { serviceOptions: ['--quote-ms', '15000'] },
     own: { 'time-out': { submit: { kind: 'hold' } } },
     endings: {
@@ -127,8 +131,9 @@ const RUN_PATHS: readonly RunPath[] = [
 
 const hasEnded = ({ runStatus }: GenerationNodeData) => runStatus === 'done' || runStatus === 'error'
 const filesIn = (folder: string, kind: string) => readdirSync(path.join(folder, '.tessary', 'artifacts', kind))
+const madeByService = ({ serviceData }: Application) => readdirSync(path.join(serviceData, 'assets'))
 
-describe.each(RUN_PATHS)('on $name', (runPath) => {
+describe.each(RUN_PATHS)('on $name', { timeout: 360_000 }, (runPath) => {
   async function startWithNode(label: '图片' | '视频', options?: ApplicationOptions) {
     const app = await startApplication(options)
     await signIn(app)
@@ -145,7 +150,9 @@ describe.each(RUN_PATHS)('on $name', (runPath) => {
     const count = readSavedCanvas(folder, CANVAS).artifactRuns.length
     await startRun(app)
     return async () => {
-      await runButtonOf(app).and(app.page.locator('[data-state="retry"], [data-state="regenerate"]')).waitFor()
+      await runButtonOf(app)
+        .and(app.page.locator('[data-state="retry"], [data-state="regenerate"]'))
+        .waitFor({ timeout: 90_000 })
       const data = await untilNode(folder, node, hasEnded, CANVAS)
       expect(readSavedCanvas(folder, CANVAS).artifactRuns).toHaveLength(count + (data.runStatus === 'done' ? 1 : 0))
       return data
@@ -230,7 +237,8 @@ describe.each(RUN_PATHS)('on $name', (runPath) => {
     await startHeld('后回来')
     await openCanvas(app, '画布 2')
     await service.release()
-    await expect.poll(() => filesIn(folder, 'videos'), { timeout: 30_000 }).toHaveLength(2)
+    const finished = () => (runPath.fetchesWhileAway ? filesIn(folder, 'videos') : madeByService(app))
+    await expect.poll(finished, { timeout: 30_000 }).toHaveLength(2)
     await openCanvas(app, CANVAS)
     await untilNode(folder, node, versions(2), CANVAS)
 

@@ -14,7 +14,7 @@ import {
 } from './bench-scene.ts'
 import { mountEngineCanvas, watchFrameStarts } from './engine-canvas.ts'
 
-const STEPS = 76
+const STEPS = 75
 const MOUNTS = 3
 const LIMITS: Readonly<Record<GestureKind, number>> = { pan: 2, zoom: 2, drag: 1.5 }
 
@@ -25,10 +25,13 @@ const figure = (name: string, value: number, baseline: number, limit: number): F
   limit,
 })
 
-/** The page's clock counts in tenths of a millisecond, so the usual frame is the mean of the middle half. */
-function usualOf(times: readonly number[]): number {
-  const middle = times.toSorted((a, b) => a - b).slice(STEPS / 4, -STEPS / 4)
-  return middle.reduce((sum, time) => sum + time) / middle.length
+/**
+ * The mean of the fastest third. A busy machine only ever adds time, and to a longer frame more often; a single frame
+ * would not do, since the page's clock counts in tenths of a millisecond.
+ */
+function undisturbedOf(times: readonly number[]): number {
+  const fastest = times.toSorted((a, b) => a - b).slice(0, STEPS / 3)
+  return fastest.reduce((sum, time) => sum + time) / fastest.length
 }
 
 /** The canvases take turns frame by frame, so that whatever else the machine does slows them all alike. */
@@ -40,7 +43,7 @@ async function timeFrames(kind: GestureKind, canvases: readonly BenchCanvas[]) {
   }
   for (const { gesture } of runs) gesture.cancel()
   await pause(300)
-  return runs.map(({ times }) => usualOf(times))
+  return runs.map(({ times }) => undisturbedOf(times))
 }
 
 async function withoutPixels<Canvas extends BenchCanvas>(mounting: Promise<Canvas>): Promise<Canvas> {

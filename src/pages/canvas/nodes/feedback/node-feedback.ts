@@ -27,7 +27,10 @@ interface OutcomeTemplate {
 
 const FAILED_WITH_PREVIOUS = '图片生成没有完成，已保留上一张图片。'
 const FAILED_WITHOUT_PREVIOUS = '图片生成没有完成，请稍后重试。'
-const PREVIEW_FAILED: OutcomeTemplate = { tone: 'error', message: '图片文件暂时无法显示，请确认它仍在原来的位置。' }
+const PREVIEW_FAILED: OutcomeTemplate = {
+  tone: 'error',
+  message: '图片文件暂时无法显示，请确认它仍在原来的位置，再点击节点重试。',
+}
 
 const TEMPLATES: Record<RunOutcomeCode, OutcomeTemplate> = {
   'content-updated': { tone: 'success', message: '图片已更新。' },

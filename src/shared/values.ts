@@ -17,6 +17,8 @@ export const isFiniteNumber = (value: unknown): value is number => typeof value 
 export const finiteOr = <Fallback>(value: unknown, fallback: Fallback): number | Fallback =>
   isFiniteNumber(value) ? value : fallback
 export const clamp = (value: number, min: number, max: number): number => Math.min(max, Math.max(min, value))
+export const atLeast = (minimum: number, value: unknown, fallback = minimum): number =>
+  Math.max(minimum, finiteOr(value, fallback))
 export const unique = <Item>(items: Iterable<Item>): Item[] => [...new Set(items)]
 
 export function isOneOf<const Choice>(value: unknown, choices: readonly Choice[]): value is Choice {
@@ -53,4 +55,9 @@ export const compareCodeUnits = (a: string, b: string): number => (a < b ? -1 : 
 /** The order of texts inside digests and stored records: it must never depend on the system's language. */
 export function compareTexts(a: string, b: string, locale: keyof typeof COLLATORS = 'en-US'): number {
   return COLLATORS[locale].compare(a, b) || compareCodeUnits(a, b)
+}
+
+/** Exactly these members, in the order of the keys; one that the source lacks is there without a value. */
+export function pickMembers<Source, const Key extends keyof Source>(source: Source, keys: readonly Key[]) {
+  return Object.fromEntries(keys.map((key) => [key, source[key]])) as Pick<Source, Key>
 }

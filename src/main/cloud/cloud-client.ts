@@ -7,7 +7,16 @@ import {
   normalizeCloudSettings,
 } from '../../shared/cloud/cloud-settings.ts'
 import { scalarText } from '../../shared/cloud/texts.ts'
-import { asList, asRecord, asText, finiteOr, isRecord, trimmedText, type UnknownRecord } from '../../shared/values.ts'
+import {
+  asList,
+  asRecord,
+  asText,
+  finiteOr,
+  isRecord,
+  pickMembers,
+  trimmedText,
+  type UnknownRecord,
+} from '../../shared/values.ts'
 import { friendlyCloudRuntimeError } from '../cloud-runtime/runtime-error-texts.ts'
 import { type CloudFetch, sendCloudRequest, withQuery } from './cloud-request.ts'
 import { bindCloudSession, withoutCloudCredentials } from './credential-boundary.ts'
@@ -57,11 +66,7 @@ export interface CloudClient {
   readonly cancelCloudRuntimeTask: Call<Result>
 }
 
-function fieldsOf(answer: unknown, fields: readonly string[]): UnknownRecord {
-  return Object.fromEntries(fields.map((field) => [field, asRecord(answer)[field]]))
-}
-
-export const tokensOf = (holder: unknown): UnknownRecord => fieldsOf(holder, TOKEN_FIELDS)
+export const tokensOf = (holder: unknown): UnknownRecord => pickMembers(asRecord(holder), TOKEN_FIELDS)
 
 function normalizeBillingDetail(entry: unknown): BillingDetail[] {
   if (!isRecord(entry) || typeof entry.id !== 'string') return []
@@ -116,7 +121,12 @@ export function createCloudClient({ defaultBaseUrl, device, readCloudQuery }: Cl
   async function enter(block: CloudSettings, path: string, fields: object): Promise<CloudSettings> {
     const body = { ...fields, device }
     const answer = await cloudFetch(block, path, { method: 'POST', body, timeoutMs: AUTH_REQUEST_TIMEOUT_MS })
-    return normalize({ ...block, ...tokensOf(answer), ...fieldsOf(answer, PROFILE_FIELDS), connectedAt: Date.now() })
+    return normalize({
+      ...block,
+      ...tokensOf(answer),
+      ...pickMembers(asRecord(answer), PROFILE_FIELDS),
+      connectedAt: Date.now(),
+    })
   }
 
   async function loginCloud(cloud: CloudSettings, input?: unknown): Promise<CloudSettings> {

@@ -11,6 +11,9 @@ export interface DialogProps {
   readonly description?: ReactNode
   /** Without it the dialog cannot be dismissed: while work runs, or where a choice must be made. */
   readonly onClose?: () => void
+  readonly closeLabel?: string
+  /** The close button stays, but neither it nor Escape acts. */
+  readonly busy?: boolean
   /** The buttons, the main one last. Give `data-autofocus` to what should have the focus first. */
   readonly actions?: ReactNode
   readonly width?: number
@@ -19,7 +22,8 @@ export interface DialogProps {
 }
 
 /** A modal dialog. A click beside it does not close it, so nothing typed is lost by accident. */
-export function Dialog({ title, description, onClose, actions, width = 440, className, children }: DialogProps) {
+export function Dialog(props: DialogProps) {
+  const { title, description, onClose, closeLabel = '关闭', busy, actions, width = 440, className, children } = props
   const panel = useRef<HTMLDivElement>(null)
   const titleId = useId()
   useFocusWhileOpen(panel)
@@ -27,7 +31,7 @@ export function Dialog({ title, description, onClose, actions, width = 440, clas
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
     // The canvas's shortcuts must not act behind the dialog.
     event.stopPropagation()
-    if (event.key === 'Escape' && !event.nativeEvent.isComposing) onClose?.()
+    if (event.key === 'Escape' && !busy && !event.nativeEvent.isComposing) onClose?.()
     keepTabInside(event)
   }
 
@@ -44,12 +48,13 @@ export function Dialog({ title, description, onClose, actions, width = 440, clas
         role="dialog"
         aria-modal
         aria-labelledby={titleId}
+        aria-busy={busy}
         tabIndex={-1}
         onKeyDown={onKeyDown}
       >
         <header>
           <h2 id={titleId}>{title}</h2>
-          {onClose && <IconButton icon={X} label="关闭" size="small" onClick={onClose} />}
+          {onClose && <IconButton icon={X} label={closeLabel} size="small" disabled={busy} onClick={onClose} />}
         </header>
         <div className="ui-dialog-body">
           {description && <p className="ui-dialog-description">{description}</p>}

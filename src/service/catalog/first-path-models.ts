@@ -1,4 +1,4 @@
-import { type Model, slot } from './model.ts'
+import { FRAME_AND_REFERENCE_SLOTS, type Model, slot } from './model.ts'
 import { IMAGE_TASKS, perSecondVideoSpec, pictureSpec, SPEECH_CONTROLS, VIDEO_TASKS, videoSpec } from './specs.ts'
 
 const IMAGE_MODELS: readonly Model[] = [
@@ -50,13 +50,7 @@ const VIDEO_MODELS: readonly Model[] = [
     specs: [perSecondVideoSpec('720p', 2.4), perSecondVideoSpec('480p', 1.2), perSecondVideoSpec('1080p', 4.8)],
     capabilityProfile: {
       features: ['first_last_frame', 'smart_storyboard', 'extend_video', 'audio_output'],
-      inputSlots: [
-        slot('first_frame', 'image', 1),
-        slot('last_frame', 'image', 1),
-        slot('image_reference', 'image', 4),
-        slot('video_reference', 'video', 1),
-        slot('audio_reference', 'audio', 1),
-      ],
+      inputSlots: FRAME_AND_REFERENCE_SLOTS,
       constraints: [
         { type: 'mutually_exclusive', features: ['first_last_frame', 'audio_reference'] },
         { type: 'mutually_exclusive', features: ['video_reference', 'audio_output'] },

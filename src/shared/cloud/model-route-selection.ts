@@ -39,7 +39,8 @@ export function sortedPublicModelLines(model: RoutedModel | null | undefined): C
 const withId = <Entry extends { readonly id: string }>(entries: readonly Entry[], id: unknown) =>
   entries.find((entry) => entry.id === trimmedText(id))
 
-const hasExplicitDefaults = (model: RoutedModel) => Object.hasOwn(model, 'legacyDefaultSpecId')
+/** Such a model never falls back to another spec than the one asked for. */
+export const hasExplicitDefaults = (model: RoutedModel): boolean => Object.hasOwn(model, 'legacyDefaultSpecId')
 
 function chooseLine(model: RoutedModel, requestedId: unknown): CloudModelLine | null {
   const lines = sortedPublicModelLines(model)

@@ -1,5 +1,5 @@
 import type { CloudModelLine } from '../../cloud/model-binding.ts'
-import type { ModelRouteSelection } from '../../cloud/model-route-selection.ts'
+import { hasExplicitDefaults, type ModelRouteSelection } from '../../cloud/model-route-selection.ts'
 import type { CloudModelSpec } from '../../cloud/model-specs.ts'
 import { trimmedText } from '../../values.ts'
 import { isMidjourneyModel, midjourneyImagineSpecs } from './midjourney-specs.ts'
@@ -13,9 +13,6 @@ export interface RoutedCatalogModel extends PageCatalogModel {
 export function viewModelThroughRoute(model: PageCatalogModel, route: ModelRouteSelection): RoutedCatalogModel {
   return { ...model, activeLine: route.line, specs: route.specs, defaultSpecId: route.specId || null }
 }
-
-/** Such a model never falls back to another spec than the one asked for. */
-export const hasExplicitDefaults = (model: PageCatalogModel): boolean => Object.hasOwn(model, 'legacyDefaultSpecId')
 
 export const namedSpecs = (model: PageCatalogModel): CloudModelSpec[] => model.specs.filter(({ id }) => id.trim())
 

@@ -6,6 +6,7 @@ import type {
   GenerationDraftNode,
   GenerationNodeData,
 } from '../../canvas/types.ts'
+import { pickMembers } from '../../values.ts'
 import { FIELDS as CONTROL_FIELDS } from '../midjourney/image-controls.ts'
 import { buildExecutionGraph, graphIntoNode, toExecutionNode } from './execution-graph.ts'
 import { collectIncomingReferences } from './incoming-references.ts'
@@ -71,14 +72,11 @@ const AUDIO_KEYS = [
   'voiceDescription',
 ] as const
 
-const inOrder = <Source>(source: Source, keys: readonly (keyof Source)[]) =>
-  Object.fromEntries(keys.map((key) => [key, source[key]]))
-
 function signedSettings(data: GenerationNodeData) {
-  if (data.kind === 'video') return inOrder(data, VIDEO_KEYS)
-  if (data.kind === 'audio') return inOrder(data, AUDIO_KEYS)
+  if (data.kind === 'video') return pickMembers(data, VIDEO_KEYS)
+  if (data.kind === 'audio') return pickMembers(data, AUDIO_KEYS)
   const prompt = data.mjActionJson === undefined ? presetAppliedPrompt(data.prompt, data.generationPreset) : data.prompt
-  return inOrder({ ...data, prompt }, IMAGE_KEYS)
+  return pickMembers({ ...data, prompt }, IMAGE_KEYS)
 }
 
 function signedReference(reference: IncomingReference) {
@@ -93,7 +91,7 @@ function signedReference(reference: IncomingReference) {
     text = '',
     title,
   } = reference
-  const assetFacts = asset ? inOrder(asset, ASSET_KEYS) : null
+  const assetFacts = asset ? pickMembers(asset, ASSET_KEYS) : null
   return { asset: assetFacts, id, issue, kind, referenceName, referenceNote, sourceNodeId, text, title }
 }
 

@@ -1,16 +1,15 @@
 import type { MediaAsset } from '../../canvas/types.ts'
 import { unique } from '../../values.ts'
+import { cleanMentionLabel, findMentionTokens } from './mention-tokens.ts'
 import type { LabelledReference, MentionedSources } from './types.ts'
 
 // The block after the prompt that tells the model which reference is which.
 
 const KIND_NAMES = { text: '文本', image: '图片', video: '视频', audio: '音频' } as const
-const MENTION = /@(?:「([^」]*)」|([^\s@「」]+))/g
 const MAX_MENTION_LINES = 12
 const MAX_TEXT_LENGTH = 520
 
 const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim()
-const cleanLabel = (label: string) => oneLine(label.replace(/[「」@]/g, ''))
 const cleanNote = (note: string) => oneLine(note).replace(/^[，,。；;：:、\s]+|[，,；;、\s]+$/g, '')
 const quoted = (name: string, text: string | undefined) => (text ? `${name}「${text}」` : '')
 
@@ -30,7 +29,7 @@ function assetParameters({ type, width, height, durationMs }: MediaAsset): strin
 /** A number wins over a name, and a name over a title, whichever reference carries it. */
 function findMentioned(label: string, references: readonly LabelledReference[]): LabelledReference | undefined {
   const withName = (nameOf: (reference: LabelledReference) => string | undefined) =>
-    references.find((reference) => cleanLabel(nameOf(reference) ?? '') === label)
+    references.find((reference) => cleanMentionLabel(nameOf(reference) ?? '') === label)
   return (
     withName(({ referenceLabel }) => referenceLabel) ??
     withName(({ referenceName }) => referenceName) ??
@@ -51,13 +50,7 @@ export function buildReferenceMentionNotes(
   references: readonly LabelledReference[],
   picked?: MentionedSources,
 ): string[] {
-  const mentions = [...prompt.matchAll(MENTION)]
-    .map(({ 0: token, 1: bracketed, 2: bare, index }) => ({
-      label: cleanLabel(bracketed ?? bare ?? ''),
-      start: index,
-      end: index + token.length,
-    }))
-    .filter(({ label }) => label !== '')
+  const mentions = findMentionTokens(prompt)
   const lines = mentions.flatMap(({ label, end }, index) => {
     const labels = labelsMentioned(label, references, picked)
     if (!labels) return []

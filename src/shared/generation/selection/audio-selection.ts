@@ -1,4 +1,5 @@
 import {
+  hasExplicitDefaults,
   resolveModelRouteSelection,
   type ModelRouteSelection,
   type RouteIntent,
@@ -16,13 +17,7 @@ import {
   type AudioControlValues,
 } from '../capabilities/audio-rules.ts'
 import type { PageCatalogModel } from '../catalog/page-catalog.ts'
-import {
-  defaultSpecOf,
-  findSelectedSpec,
-  hasExplicitDefaults,
-  namedSpecs,
-  type RoutedCatalogModel,
-} from '../catalog/routed-model.ts'
+import { defaultSpecOf, findSelectedSpec, namedSpecs, type RoutedCatalogModel } from '../catalog/routed-model.ts'
 import {
   chooseRoute,
   isVisibilityManaged,

@@ -1,6 +1,7 @@
 import type { ReferenceItem } from '../../../../shared/canvas/resources/reference-items.ts'
 import type { CanvasResourceItem } from '../../../../shared/canvas/resources/resource-item.ts'
 import type { CanvasDraftEdge, CanvasDraftGroup } from '../../../../shared/canvas/types.ts'
+import { cleanMentionLabel } from '../../../../shared/generation/requests/mention-tokens.ts'
 import { unique } from '../../../../shared/values.ts'
 import {
   displayNameOf,
@@ -54,13 +55,6 @@ export interface MentionSources {
   readonly edges: readonly CanvasDraftEdge[]
   readonly targetNodeId: string
 }
-
-/** Corner brackets would end the token early, and the run request reads labels without them and without at signs. */
-export const cleanMentionLabel = (label: string): string =>
-  label
-    .replace(/[「」@]/g, '')
-    .replace(/\s+/g, ' ')
-    .trim()
 
 export const mentionLabelOf = (item: Partial<Pick<MentionItem, 'mentionText' | 'title' | 'sourceFileName'>>): string =>
   cleanMentionLabel(item.mentionText || item.title || item.sourceFileName || '')

@@ -1,6 +1,7 @@
 import { WandSparkles } from 'lucide-react'
 import type { Size } from '../../../../../shared/canvas/types.ts'
-import { cleanMentionLabel, mentionDisplayText } from '../../references/mention-items.ts'
+import { cleanMentionLabel } from '../../../../../shared/generation/requests/mention-tokens.ts'
+import { mentionDisplayText } from '../../references/mention-items.ts'
 import { PreviewCard, referencePreviewSize, useHoverPosition } from '../../references/views/hover-preview.tsx'
 import { ReferenceThumbnail } from '../../references/views/reference-media.tsx'
 import { clampFrom, clientArea, type AnchorBox, type PreviewPlacement } from '../frame/placements.ts'

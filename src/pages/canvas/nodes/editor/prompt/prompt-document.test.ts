@@ -1,10 +1,11 @@
 import { expect, it } from 'vitest'
+import { referenceToken } from '../../../../../shared/generation/requests/mention-tokens.ts'
 import { createReferenceItem } from '../../../../../shared/canvas/resources/reference-items.ts'
 import { testNode } from '../../../../../shared/canvas/testing.ts'
 import { currentMentionItem } from '../../references/mention-items.ts'
 import { numberReferences } from '../../references/reference-views.ts'
 import { placeMentionMenu } from './mention-trigger.ts'
-import { promptDocumentToText, promptTextToDocument, referenceToken } from './prompt-document.ts'
+import { promptDocumentToText, promptTextToDocument } from './prompt-document.ts'
 
 const items = numberReferences([
   createReferenceItem(testNode('material', 'a', { data: { displayName: '「主角」 @家' } }), 'image'),

@@ -1,6 +1,11 @@
 import { Schema, type Node } from 'prosemirror-model'
+import {
+  cleanMentionLabel,
+  findMentionTokens,
+  referenceToken,
+} from '../../../../../shared/generation/requests/mention-tokens.ts'
 import { asText } from '../../../../../shared/values.ts'
-import { cleanMentionLabel, type MentionItem } from '../../references/mention-items.ts'
+import type { MentionItem } from '../../references/mention-items.ts'
 import {
   displayNameOf,
   mediaOf,
@@ -33,7 +38,6 @@ export interface PromptReferences {
   readonly hints?: Readonly<Record<string, string>>
 }
 
-const TOKEN = /@(?:「([^」]*)」|([^\s@「」]+))/g
 const MENTION_MARK = 'data-v2-prompt-mention'
 const TEXT_ATTRIBUTES = {
   id: '',
@@ -51,8 +55,6 @@ const MENTION_DEFAULTS = {
   isCollection: false,
   previewAspectRatio: null,
 }
-
-export const referenceToken = (label: string): string => `@「${cleanMentionLabel(label)}」`
 
 const attributeName = (key: string) => `data-${key.replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`)}`
 
@@ -164,13 +166,12 @@ function inlineNodesOf(line: string, references: PromptReferences): Node[] {
   const nodes: Node[] = []
   let read = 0
   const takeTextUpTo = (end: number) => end > read && nodes.push(promptSchema.text(line.slice(read, end)))
-  for (const { 0: token, 1: bracketed, 2: bare, index } of line.matchAll(TOKEN)) {
-    const label = cleanMentionLabel(bracketed ?? bare ?? '')
-    const mention = label && resolveMention(label, references)
+  for (const { label, start, end } of findMentionTokens(line)) {
+    const mention = resolveMention(label, references)
     if (!mention) continue
-    takeTextUpTo(index)
+    takeTextUpTo(start)
     nodes.push(promptSchema.nodes.promptMention.create(mention))
-    read = index + token.length
+    read = end
   }
   takeTextUpTo(line.length)
   return nodes

@@ -22,9 +22,24 @@ export interface DirectOutcome {
   readonly diagnostic: UnknownRecord
 }
 
+/** A paid task whose result is still to be fetched. A node that keeps `output` takes it up at its next run. */
+export interface OpenTask {
+  readonly taskId: string
+  readonly output: string
+}
+
+export class UnfetchedResult extends Error {
+  readonly task: OpenTask
+
+  constructor(cause: unknown, task: OpenTask) {
+    super(errorMessage(cause), { cause })
+    this.task = task
+  }
+}
+
 export type DirectModelResult =
   | (DirectOutcome & { readonly ok: true; readonly provider: string; readonly model: string })
-  | { readonly ok: false; readonly error: string }
+  | (Partial<OpenTask> & { readonly ok: false; readonly error: string })
 
 /** A pattern of a service's failure text, and what the user is told instead. The sentence gets the pattern's groups. */
 export type ErrorRow = readonly [RegExp, (text: string, ...groups: string[]) => string]
@@ -48,7 +63,7 @@ export function requiredPrompt(request: DirectRunRequest, refusal: string): stri
   return prompt
 }
 
-export function humanizeError({ noun, errorRows }: DirectClient, failureText: string): string {
+function humanizeError({ noun, errorRows }: DirectClient, failureText: string): string {
   const text = failureText.trim()
   for (const [pattern, sentence] of errorRows) {
     const match = pattern.exec(text)
@@ -76,6 +91,7 @@ export async function runDirectModel(
   try {
     return { ok: true, provider: config.provider, model: config.model, ...(await generate(config)) }
   } catch (failure) {
-    return { ok: false, error: humanizeError(client, hideSecret(errorMessage(failure), config.apiKey)) }
+    const error = humanizeError(client, hideSecret(errorMessage(failure), config.apiKey))
+    return { ok: false, error, ...(failure instanceof UnfetchedResult && failure.task) }
   }
 }

@@ -31,8 +31,8 @@ export interface DirectAnswer {
 
 export class EndpointNotFound extends Error {}
 
-/** No answer came, though the request may have arrived and be paid for. */
-export class UnansweredRequest extends Error {}
+/** The work may be paid for: its request got no answer, or its result could not be fetched. */
+export class PossiblyPaid extends Error {}
 
 export const answerFailure = ({ status }: DirectAnswer, text: string): Error =>
   status === 404 ? new EndpointNotFound(text) : new Error(text)
@@ -79,12 +79,12 @@ function neverConnected(cause: unknown): boolean {
 }
 
 function transportFailure(failure: unknown, signal: AbortSignal): unknown {
-  if (signal.aborted) return new UnansweredRequest('This operation was aborted')
+  if (signal.aborted) return new PossiblyPaid('This operation was aborted')
   const { cause } = asRecord(failure)
   if (cause === undefined) return failure
   return neverConnected(cause)
     ? new Error('无法连接到模型接口，请检查接口地址和网络。', { cause })
-    : new UnansweredRequest('与模型接口的连接中断了。请求可能已经送达，为避免重复计费没有再次发送。', { cause })
+    : new PossiblyPaid('与模型接口的连接中断了。请求可能已经送达，为避免重复计费没有再次发送。', { cause })
 }
 
 export async function exchange(request: DirectRequest): Promise<DirectAnswer> {

@@ -1,5 +1,5 @@
 import { unique } from '../../shared/values.ts'
-import { EndpointNotFound, UnansweredRequest } from './http.ts'
+import { EndpointNotFound, PossiblyPaid } from './http.ts'
 
 export interface SweepPlan<Payload, Answer> {
   readonly endpoints: readonly string[]
@@ -16,7 +16,7 @@ export interface Accepted<Payload, Answer> {
   readonly answer: Answer
 }
 
-/** Tries the candidates in order. Paid work is never sent twice, so a request without an answer ends the sweep. */
+/** Tries the candidates in order. Paid work is never sent twice, so a failure that may have cost ends the sweep. */
 export async function sweep<Payload, Answer>(plan: SweepPlan<Payload, Answer>): Promise<Accepted<Payload, Answer>> {
   const missing: string[] = []
   let lastFailure: unknown
@@ -25,7 +25,7 @@ export async function sweep<Payload, Answer>(plan: SweepPlan<Payload, Answer>): 
       try {
         return { endpoint, payload, answer: await plan.send(endpoint, payload) }
       } catch (failure) {
-        if (failure instanceof UnansweredRequest) throw failure
+        if (failure instanceof PossiblyPaid) throw failure
         if (failure instanceof EndpointNotFound) missing.push(endpoint)
         else lastFailure = failure
       }

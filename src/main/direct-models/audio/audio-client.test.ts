@@ -45,6 +45,14 @@ it('follows addresses, and shows the key only to the configured origin', async (
   ])
 })
 
+it('does not ask for the sound again when its download fails', async () => {
+  const { origin, seen } = await startRelay(({ method, headers }) =>
+    method === 'POST' ? { body: { audio_url: `http://${headers.host}/gone.mp3` } } : undefined,
+  )
+  expect(await run(origin)).toEqual({ ok: false, error: 'HTTP 404' })
+  expect(seen.map(({ method }) => method)).toEqual(['POST', 'GET'])
+})
+
 it.each<[Reply | 'loop', string]>([
   [{ body: '<!DOCTYPE html>' }, '音频接口返回的是网页'],
   [{ body: '额度不足', headers: { 'content-type': 'audio/mpeg' } }, '音频接口返回的是文本'],

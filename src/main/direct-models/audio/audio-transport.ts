@@ -1,3 +1,4 @@
+import { errorMessage } from '../../../shared/errors.ts'
 import type { MediaBytes } from '../../cloud-runtime/mime-types.ts'
 import type { DirectConfig } from '../direct-run.ts'
 import {
@@ -8,6 +9,7 @@ import {
   isJsonAnswer,
   type JsonWording,
   parseJsonResponse,
+  PossiblyPaid,
   refusalOf,
   serviceMessage,
 } from '../http.ts'
@@ -64,7 +66,9 @@ async function requestAudio(
   if (!isHttpAddress(value)) return decodeAudioPayload(value)
   if (addressesFollowed === MAX_ADDRESSES_FOLLOWED) throw new Error(NO_FILE_YET)
   const download = { url: value, apiKey: keyFor(value, config), timeoutMs: DOWNLOAD_TIMEOUT_MS }
-  return requestAudio(config, download, addressesFollowed + 1)
+  return requestAudio(config, download, addressesFollowed + 1).catch((cause: unknown) => {
+    throw new PossiblyPaid(errorMessage(cause), { cause })
+  })
 }
 
 export function postAudio(config: DirectConfig, url: string, body: AudioPayload): Promise<MediaBytes> {

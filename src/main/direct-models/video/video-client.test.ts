@@ -60,10 +60,25 @@ describe('a run', () => {
   it.each([
     [{ status: 'failed', error: { message: '内容不合规' } }, '内容不合规'],
     [{ status: 'canceled' }, '视频任务已取消。'],
-    [{ status: 'success' }, '视频内容接口还没有返回视频文件。'],
   ])('fails when its task says %j', async (body, error) => {
     const { origin } = await startRelay(({ method }) => (method === 'POST' ? TASK : { body }))
     expect(await run(`${origin}/videos`)).toEqual({ ok: false, error })
+  })
+
+  it('keeps the task of a video that could not be fetched, and fetches it without a second submission', async () => {
+    const replies: Record<string, Reply> = {
+      '/videos': TASK,
+      '/videos/job%2F1': { body: { status: 'success' } },
+      '/videos/job%2F1/content': { body: {} },
+    }
+    const { origin, seen } = await startRelay(({ path }) => replies[path])
+    const failed = await run(`${origin}/videos`)
+    expect(failed).toMatchObject({ ok: false, error: '视频内容接口还没有返回视频文件。', taskId: 'job/1' })
+
+    replies['/videos/job%2F1/content'] = { body: mp4 }
+    const again = await run(`${origin}/videos`, requestWith({}, { node: { output: failed.output } }))
+    expect(again).toMatchObject({ assets: [{ mimeType: 'video/mp4' }] })
+    expect(seen.filter(({ method }) => method === 'POST')).toHaveLength(1)
   })
 
   it('sends nothing when the first frame is gone', async () => {

@@ -11,6 +11,7 @@ import {
   runDirectModel,
   settingsOf,
   TIMED_OUT,
+  UnfetchedResult,
 } from '../direct-run.ts'
 import { isHttpAddress } from '../http.ts'
 import { decodeDataUrl } from '../reference-images.ts'
@@ -103,7 +104,7 @@ function buildPendingTaskResult(
       `模型：${model}`,
       taskId && `任务：${taskId}`,
       taskId && `运行指纹：${inputSignature}`,
-      pass ? '任务还在排队或生成中，请稍后再查这个任务。' : '接口没有返回可播放的视频地址。',
+      pass?.form === 'open' ? '任务还在排队或生成中，请稍后再查这个任务。' : '接口没有返回可播放的视频地址。',
     ),
     diagnostic: withoutAbsent({
       endpoint: submission?.endpoint,
@@ -126,20 +127,24 @@ function buildStaleRecoveryResult(model: string, earlier: EarlierTask, currentSi
 }
 
 /** An address in an answer may be anyone's and is read without the key; the content endpoint is the user's own. */
+async function readVideo(pass: Exclude<StatusPass, { form: 'open' }>, apiKey: string): Promise<MediaBytes> {
+  if (pass.form === 'completed') return getBinary(pass.contentEndpoint, apiKey)
+  const { videoPayload } = pass
+  return isHttpAddress(videoPayload) ? getBinary(videoPayload) : decodeDataUrl(videoPayload, 'video/mp4')
+}
+
 async function collectVideo(run: VideoRun, pass: StatusPass | undefined): Promise<DirectOutcome> {
-  if (pass?.form === 'video') {
-    const value = pass.videoPayload
-    return buildVideoAssetResult(
-      run,
-      pass,
-      isHttpAddress(value) ? await getBinary(value) : decodeDataUrl(value, 'video/mp4'),
-    )
+  if (!pass || pass.form === 'open') {
+    const failure = taskFailureText(pass?.data ?? run.submission?.answer)
+    if (failure) throw new Error(failure)
+    return buildPendingTaskResult(run, pass)
   }
-  if (pass?.form === 'completed')
-    return buildVideoAssetResult(run, pass, await getBinary(pass.contentEndpoint, run.config.apiKey))
-  const failure = taskFailureText(pass?.data ?? run.submission?.answer)
-  if (failure) throw new Error(failure)
-  return buildPendingTaskResult(run, pass)
+  try {
+    return buildVideoAssetResult(run, pass, await readVideo(pass, run.config.apiKey))
+  } catch (failure) {
+    if (!run.taskId) throw failure
+    throw new UnfetchedResult(failure, { taskId: run.taskId, output: buildPendingTaskResult(run, pass).output })
+  }
 }
 
 async function generateVideo(config: DirectConfig, request: DirectRunRequest): Promise<DirectOutcome> {

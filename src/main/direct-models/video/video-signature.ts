@@ -1,5 +1,5 @@
 import { sha256 } from '#primitives'
-import { asText, finiteOr, isRecord, trimmedText } from '../../../shared/values.ts'
+import { asText, finiteOr, isRecord, pickMembers, trimmedText } from '../../../shared/values.ts'
 import { type DirectRunRequest, promptOf, settingsOf } from '../direct-run.ts'
 
 // A submitted task is remembered in the node's output text, with a signature of the inputs that it was made from.
@@ -36,15 +36,12 @@ function stableNormalize(value: unknown): unknown {
   return typeof value === 'boolean' ? value : finiteOr(value, null)
 }
 
-const pick = <Source>(source: Source, fields: readonly (keyof Source)[]) =>
-  Object.fromEntries(fields.map((field) => [field, source[field]]))
-
 export function videoTaskSignature(model: string, request: DirectRunRequest): string {
   const record = {
     model,
     prompt: promptOf(request),
-    references: (request.referenceAssets ?? []).map((asset) => pick(asset, REFERENCE_FIELDS)),
-    settings: pick(settingsOf(request), SETTINGS_FIELDS),
+    references: (request.referenceAssets ?? []).map((asset) => pickMembers(asset, REFERENCE_FIELDS)),
+    settings: pickMembers(settingsOf(request), SETTINGS_FIELDS),
   }
   return `tessary-video-v1-${sha256(JSON.stringify(stableNormalize(record))).slice(0, HASH_LENGTH)}`
 }

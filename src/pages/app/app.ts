@@ -12,6 +12,7 @@ import { createShownCanvas } from './stage/shown-canvas.ts'
 import { createStage } from './stage/stage.ts'
 import { createAccount } from './state/account.ts'
 import { createModelCatalog } from './state/model-catalog.ts'
+import { reconnectWhenBehind } from './state/reconnection.ts'
 import { createRemembered } from './state/remembered.ts'
 import { createSettings } from './state/settings.ts'
 
@@ -63,6 +64,7 @@ export function createApp(bridge: DesktopBridge, storage: Storage, initialSettin
     if (phase === 'signed-out') dialog.set(null)
   }
 
+  reconnectWhenBehind(account, modelCatalog)
   account.subscribe(followAccount)
   followAccount()
 

@@ -29,7 +29,7 @@ export function LoginPage() {
   }
 
   return (
-    <div className="login-shell">
+    <div className="login-shell" data-skip-intro={notice && ''}>
       <div className="login-brand">
         <BrandGhost data-approved-brand-ghost />
         <p className="login-wordmark">TESSARY</p>

@@ -1,4 +1,5 @@
 import { LogOut, Receipt, RefreshCw } from 'lucide-react'
+import { useEffect } from 'react'
 import type { BillingDetail } from '../../../shared/bridge/account.ts'
 import { Button, IconButton } from '../../ui/button.tsx'
 import { EmptyState, Notice } from '../../ui/notice.tsx'
@@ -26,6 +27,8 @@ export function AccountPage() {
   const { settings, account } = useApp()
   const { user, wallet, role, appAccess } = useStore(settings).cloud
   const { value: rows, loading, error, reload } = useLoaded(readBilling, '账单读取失败，请检查网络后重试。')
+  const { reachable } = account
+  useEffect(() => reachable.subscribe(() => reachable.getSnapshot() && reload()), [reachable, reload])
   const access = appAccess?.expiresAt ? `使用期限至 ${new Date(appAccess.expiresAt).toLocaleDateString('zh-CN')}` : ''
   return (
     <div className="settings-page">

@@ -57,7 +57,8 @@ export function Sidebar() {
 }
 
 function SidebarFooter() {
-  const { settings, openSettings } = useApp()
+  const { account, settings, openSettings } = useApp()
+  const reachable = useStore(account.reachable)
   const { user, wallet } = useStore(settings).cloud
   const name = nameOf(user)
   return (
@@ -65,7 +66,7 @@ function SidebarFooter() {
       <Button variant="quiet" className="sidebar-account" title="账号与账单" onClick={() => openSettings('account')}>
         <i aria-hidden>{[...name][0]?.toUpperCase()}</i>
         <strong className="ui-ellipsis">{name}</strong>
-        <small>{describeBalance(wallet)}</small>
+        <small>{reachable ? describeBalance(wallet) : '正在重新连接…'}</small>
       </Button>
       <IconButton icon={Settings} label="设置" onClick={() => openSettings('general')} />
     </footer>

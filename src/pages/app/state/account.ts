@@ -19,6 +19,8 @@ export interface Account extends ReadableStore<AccountState> {
   readonly signOut: () => Promise<void>
   /** Reads name and balance again; answers whether the service could be reached. */
   readonly refresh: () => Promise<boolean>
+  /** False while the last read or renewal has failed: name and balance are then the ones that were stored. */
+  readonly reachable: ReadableStore<boolean>
 }
 
 export interface AccountNeeds {
@@ -43,15 +45,17 @@ export function createAccount({ bridge, settings, leaveCanvas }: AccountNeeds): 
   const { getSnapshot, subscribe, set } = createStore<AccountState>({
     phase: session().autoLoginEnabled && hasCredential(session()) ? 'signed-in' : 'signed-out',
   })
+  const reachable = createStore(true)
   let signingOut = false
 
   function adopt(cloud: PublicCloudSession | undefined): void {
     if (!cloud) return
     settings.adoptSession(cloud)
-    if (!hasCredential(cloud) && getSnapshot().phase === 'signed-in' && !signingOut) void endExpiredSession()
+    if (!hasCredential(cloud)) void endExpiredSession()
   }
 
   async function endExpiredSession(): Promise<void> {
+    if (getSnapshot().phase !== 'signed-in' || signingOut) return
     set({ phase: 'expired' })
     if (await leaveCanvas()) set({ phase: 'signed-out', notice: SESSION_ENDED })
   }
@@ -59,6 +63,7 @@ export function createAccount({ bridge, settings, leaveCanvas }: AccountNeeds): 
   function enter(answer: SessionAnswer): void {
     if (!answer.ok && answer.superseded) return
     adopt(succeeded(answer).cloud)
+    reachable.set(true)
     set({ phase: 'signed-in' })
   }
 
@@ -70,21 +75,18 @@ export function createAccount({ bridge, settings, leaveCanvas }: AccountNeeds): 
     signingOut = false
   }
 
-  async function refresh(): Promise<boolean> {
-    const ask = session().session.hasAccessCredential ? bridge.getProfile : bridge.refreshSession
-    const answer = await ask().catch(() => null)
+  async function ask(request: () => Promise<SessionAnswer>): Promise<boolean> {
+    const answer = await request().catch(() => null)
     adopt(answer?.cloud)
+    const failure = answer?.ok === false ? answer : undefined
+    if (failure?.authExpired) void endExpiredSession()
+    else if (!failure?.superseded) reachable.set(answer?.ok === true)
     return answer?.ok === true
   }
 
   function renewWhenDue(): void {
     const remainingMs = Date.parse(session().accessTokenExpiresAt) - Date.now()
-    if (getSnapshot().phase !== 'signed-in' || !(remainingMs < RENEW_AHEAD_MS)) return
-    // A renewal that cannot reach the service is simply tried again at the next look.
-    bridge.refreshSession().then(
-      ({ cloud }) => adopt(cloud),
-      () => {},
-    )
+    if (getSnapshot().phase === 'signed-in' && remainingMs < RENEW_AHEAD_MS) void ask(bridge.refreshSession)
   }
 
   bridge.onCloudSessionChanged(adopt)
@@ -97,6 +99,7 @@ export function createAccount({ bridge, settings, leaveCanvas }: AccountNeeds): 
     signIn: (request) => bridge.signIn(request).then(enter),
     register: (request) => bridge.register(request).then(enter),
     signOut,
-    refresh,
+    refresh: () => ask(session().session.hasAccessCredential ? bridge.getProfile : bridge.refreshSession),
+    reachable,
   })
 }

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { userSentence } from '../../ui/user-sentence.ts'
 import { useApp } from '../app-context.ts'
 import type { App } from '../app.ts'
@@ -29,6 +29,6 @@ export function useLoaded<Value>(read: (app: App) => Promise<Value>, fallback: s
     value: loaded.value,
     error: loaded.error,
     loading: loaded.round !== round,
-    reload: () => setRound((last) => last + 1),
+    reload: useCallback(() => setRound((last) => last + 1), []),
   }
 }

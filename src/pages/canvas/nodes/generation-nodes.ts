@@ -47,6 +47,7 @@ export function createGenerationNodes(core: WorkspaceCore, bridge: DesktopBridge
     isCanvasShown: core.isCurrent,
     persist: () => runtime.persistCanvasArtifacts(runtime.activeWorkflowScopeKey),
     onRunSettled: host.refreshBalance,
+    onQuoteRefused: host.refreshBalance,
   }
   const image = owned.own(createImageNodeController(needs))
   const video = owned.own(createVideoNodeController(needs))

@@ -47,8 +47,9 @@ export function createTransitionController(
   const reducedMotion = reducedMotionQuery()
   const { transform, opacity, pointerEvents } = loginShell.style
   let progress = 0
-  let target: 0 | 1 = 0
-  let focusOnArrival = false
+  // Someone whose session was ended has to see why, not the intro.
+  let focusOnArrival = loginShell.hasAttribute('data-skip-intro')
+  let target: 0 | 1 = focusOnArrival ? 1 : 0
   let previousFrame = 0
   let lastWheel = -Infinity
   let drag: Drag | null = null
@@ -161,7 +162,7 @@ export function createTransitionController(
 
   if (document.activeElement instanceof HTMLElement && loginShell.contains(document.activeElement))
     document.activeElement.blur()
-  applyProgress(0)
+  finishArrival()
 
   return {
     get progress() {

@@ -34,6 +34,8 @@ export interface NodeControllerNeeds {
   readonly isCanvasShown: () => boolean
   readonly persist: () => Promise<boolean>
   readonly onRunSettled: () => void
+  /** A quote is never sent twice, so only a read of the account can renew a refused session, or end it. */
+  readonly onQuoteRefused?: () => void
 }
 
 /** What the controllers of image, video and audio nodes have in common. */
@@ -158,7 +160,14 @@ export function createNodeController<Kind extends MediaKind>(
       if (!previewOnly && !(await needs.persist())) throw new Error('画布还没有保存，本次没有提交生成。请保存后重试。')
       const subject = readSubject(nodeId, patch)
       if (!subject) throw new Error(`${label}节点已经不可用。`)
-      return requestNodeExecutionQuote(bridge, buildRunInput(subject, {}, previewOnly), requestId, previewOnly)
+      const answer = await requestNodeExecutionQuote(
+        bridge,
+        buildRunInput(subject, {}, previewOnly),
+        requestId,
+        previewOnly,
+      )
+      if (!answer.ok && !previewOnly) needs.onQuoteRefused?.()
+      return answer
     },
     getQuoteOwner: preparations.get,
     isRecoverOnly,

@@ -117,7 +117,7 @@ function registerCapabilities(): void {
     quoteDesktopNodeExecution: cloudRuntime.quoteDesktopNodeExecution.bind(undefined, settings.readSettingsFromDisk),
   })
   const { reconcileGenerationRoot } = delivery.results
-  registerVideoFrames({ ...shell, storage, captureVideoFrames: createFrameCapture({ host, installation }) })
+  registerVideoFrames({ ...shell, storage, guard, captureVideoFrames: createFrameCapture({ host, installation }) })
 
   const canvasWorker = createCanvasWorker({ workerPath: BUILT_WORKER_PATH })
   const personal = registerPersonalCanvases({

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import sharp from 'sharp'
 import { expect, it } from 'vitest'
@@ -10,6 +10,7 @@ import { asRecord, asText } from '../../src/shared/values.ts'
 import { type Application, startApplication } from '../support/application.ts'
 import {
   canvasPoint,
+  clickNode,
   createNode,
   dropFiles,
   nodeAddedBy,
@@ -88,7 +89,7 @@ it('takes both frames of an imported video on a personal canvas', async () => {
   await app.screenshot('frames-first-and-last')
 })
 
-it('puts a frame that was extracted but never saved on the canvas when that is opened again', async () => {
+it('brings home a frame that was extracted but never saved, and extracts again, after the folder was renamed', async () => {
   const app = await startApplication()
   await signIn(app)
   const folder = await addProject(app)
@@ -106,8 +107,20 @@ it('puts a frame that was extracted but never saved on the canvas when that is o
   const localFrames = [{ ...committed, state: 'materialized', revision: 3, savedDigest: null }]
   writeFileSync(journalOf(folder), JSON.stringify({ ...readJournal(folder), localFrames }))
   writeFileSync(canvasFile, withoutFrame)
+  const renamed = `${folder}（终稿）`
+  renameSync(folder, renamed)
   await app.launch()
   await openCanvas(app, '画布 1')
-  await untilCommitted(folder)
-  expect(readSavedCanvas(folder).nodes.slice(1)).toMatchObject([{ id: frame.id, data: { filePath: fileOf(frame) } }])
+  await untilCommitted(renamed)
+  const [clip, ...frames] = readSavedCanvas(renamed).nodes
+  expect(frames).toMatchObject([{ id: frame.id, data: { filePath: fileOf(frame).replace(folder, renamed) } }])
+
+  // Nothing is saved between this rename and the extraction.
+  await clickNode(app, clip!)
+  await app.quit()
+  renameSync(renamed, folder)
+  await app.launch()
+  await openCanvas(app, '画布 1')
+  if (!(await app.page.getByRole('button', { name: '抽帧' }).isVisible())) await clickNode(app, clip!)
+  await nodeAddedBy(folder, () => chooseInFrameMenu(app, '提取尾帧'))
 })

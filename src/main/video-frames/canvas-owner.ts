@@ -11,18 +11,25 @@ import type { CanvasStorageContext, StorageGrantContext } from '../canvas-storag
 import { samePath } from '../files/paths.ts'
 import { findCanvas, recordsOf } from '../generation-delivery/results/saved-canvas.ts'
 import { getWorkflowFilePath, strictReadWorkflowFile } from '../projects/canvases/canvas-file.ts'
+import { projectRelocatedPayload } from '../projects/roots/relocated-payload.ts'
+import type { SafePathGuard } from '../projects/roots/safe-path-guard.ts'
 import type { PageEvent } from '../shell/trusted-ipc.ts'
 import { fail } from './failures.ts'
 import { createFrameStore, type LocalFrameStore } from './frame-store.ts'
 import { cleanTarget, isSameValue } from './operation-record.ts'
 
-export type FrameStorage = Pick<
+type FrameStorage = Pick<
   CanvasStorageRuntime,
   | 'resolveGrantedCanvasContext'
   | 'currentCanvasScope'
   | 'prepareGrantedExecutionRoot'
   | 'assertGenerationPreparationContext'
 >
+
+export interface FrameOwnerNeeds {
+  readonly storage: FrameStorage
+  readonly guard: Pick<SafePathGuard, 'projectRootAliases'>
+}
 
 export interface FrameSource {
   readonly node: UnknownRecord
@@ -34,6 +41,7 @@ export interface FrameRootContext {
   readonly request: OwnedRequest
   readonly target: LocalFrameTarget
   readonly rootPath: string
+  readonly earlierRoots: readonly string[]
   /** Throws once the page has left the canvas; called before every write. */
   readonly guard: () => true
   /** Absent when the step names no operation. */
@@ -72,13 +80,24 @@ function findSource(payload: WorkflowPayload, nodeId: string): FrameSource {
 }
 
 /** Binds frame work to the canvas that the page shows under this grant. */
-export function createFrameCanvasOwner(storage: FrameStorage, event: PageEvent, rootGrantId: string): FrameCanvasOwner {
+export function createFrameCanvasOwner(
+  needs: FrameOwnerNeeds,
+  event: PageEvent,
+  rootGrantId: string,
+): FrameCanvasOwner {
+  const { storage } = needs
   if (!isFromMainFrame(event)) fail('SENDER')
   const granted = storage.resolveGrantedCanvasContext({ rootGrantId }, event)
   if (!storage.currentCanvasScope(event)) fail('SCOPE')
   const { rootPath } = granted
   const target = targetOf(granted)
-  const read = () => strictReadWorkflowFile(getWorkflowFilePath(rootPath, target.workflowFileName)).payload
+  const earlierRoots = target.storageKind === 'project' ? needs.guard.projectRootAliases(rootPath) : []
+
+  /** As the page was given it: after a rename of the folder, the file names the old place until its next save. */
+  function read(): WorkflowPayload {
+    const { payload } = strictReadWorkflowFile(getWorkflowFilePath(rootPath, target.workflowFileName))
+    return projectRelocatedPayload(payload, rootPath, earlierRoots)
+  }
 
   function contextOf(operationId: string, request: OwnedRequest, prepared: CanvasStorageContext): FrameRootContext {
     if (!isSameValue(targetOf(prepared), target) || !samePath(prepared.rootPath, rootPath)) fail('SCOPE')
@@ -87,8 +106,9 @@ export function createFrameCanvasOwner(storage: FrameStorage, event: PageEvent, 
       const now = storage.resolveGrantedCanvasContext({ rootGrantId }, event, { holdsGate: true })
       return (now.epoch === prepared.epoch && now.locatorKey === prepared.locatorKey) || fail('SCOPE')
     }
-    const store = operationId ? createFrameStore({ request, target, operationId, guard }) : undefined
-    return { request, target, rootPath, guard, store, read, readSource: (nodeId) => findSource(read(), nodeId) }
+    const access = { request, target, guard, earlierRoots }
+    const store = operationId ? createFrameStore({ ...access, operationId }) : undefined
+    return { ...access, rootPath, store, read, readSource: (nodeId) => findSource(read(), nodeId) }
   }
 
   return Object.freeze<FrameCanvasOwner>({

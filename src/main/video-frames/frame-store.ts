@@ -7,6 +7,7 @@ import {
 import { matching } from '../../shared/records.ts'
 import { MAX_DOCUMENT_BYTES, readDocument, writeSection } from '../generation-delivery/journal/pending-document.ts'
 import { projectRoot, readStorageIdentity, type StagingRequest } from '../generation-delivery/staging/staging-paths.ts'
+import { relocateReference } from '../projects/roots/relocated-payload.ts'
 import { fail } from './failures.ts'
 import {
   advance,
@@ -25,6 +26,8 @@ import {
 export interface JournalAccess {
   readonly request: StagingRequest
   readonly target: LocalFrameTarget
+  /** Where the root lay before its folder was renamed. */
+  readonly earlierRoots: readonly string[]
   /** Refuses a step by throwing, by answering false or by answering later. */
   readonly guard: (kind: 'read' | 'write', record?: LocalFrameOperation) => unknown
 }
@@ -53,11 +56,20 @@ function checkRoot({ request, target, guard }: JournalAccess, kind: 'read' | 'wr
   if (verdict === false || verdict instanceof Promise) fail('OWNER')
 }
 
+/** The files went along with a renamed folder, while a record from before still names the old place. */
+function relocated(record: LocalFrameOperation, { request, earlierRoots }: JournalAccess): LocalFrameOperation {
+  if (earlierRoots.length === 0) return record
+  const moved = (path: string) => relocateReference(path, projectRoot(request), earlierRoots)
+  const sourceSelection = { ...record.sourceSelection, path: moved(record.sourceSelection.path) }
+  const frames = record.result?.frames.map((frame) => ({ ...frame, filePath: moved(frame.filePath) }))
+  return clean({ ...record, sourceSelection, result: record.result && { ...record.result, sourceSelection, frames } })
+}
+
 function readRecords(access: JournalAccess) {
   cleanTarget(access.target)
   checkRoot(access, 'read')
   const document = readDocument(access.request, MAX_DOCUMENT_BYTES)
-  return { document, records: cleanList(document.value.localFrames ?? []) }
+  return { document, records: cleanList(document.value.localFrames ?? []).map((record) => relocated(record, access)) }
 }
 
 function takeSnapshot(access: OperationAccess) {

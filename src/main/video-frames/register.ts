@@ -3,14 +3,13 @@ import { isFrameMode } from '../../shared/decoding/jobs.ts'
 import { asText } from '../../shared/values.ts'
 import { generationWorkflowScopeKey } from '../canvas-storage/identity/workflow-identity.ts'
 import type { PageEvent, Registrar } from '../shell/trusted-ipc.ts'
-import { createFrameCanvasOwner, type FrameStorage, isFromMainFrame } from './canvas-owner.ts'
+import { createFrameCanvasOwner, type FrameOwnerNeeds, isFromMainFrame } from './canvas-owner.ts'
 import { fail } from './failures.ts'
 import { createLocalFrameRuntime, type FrameRuntimeNeeds, type LocalFrameRuntime } from './frame-runtime.ts'
 import { failureAnswer, type FrameRequest, PAGE_OPERATION_ID, readFrameRequest } from './requests.ts'
 
-export interface VideoFrameNeeds extends FrameRuntimeNeeds {
+export interface VideoFrameNeeds extends FrameRuntimeNeeds, FrameOwnerNeeds {
   readonly registrar: Registrar
-  readonly storage: FrameStorage
 }
 
 interface RunningExtraction {
@@ -29,7 +28,7 @@ export function registerVideoFrames(needs: VideoFrameNeeds): { readonly runtime:
   function ownerInScope(event: PageEvent, { rootGrantId, workflowScopeKey }: FrameRequest) {
     const granted = storage.resolveGrantedCanvasContext({ rootGrantId }, event)
     if (generationWorkflowScopeKey(granted) !== workflowScopeKey) fail('SCOPE_CHANGED')
-    return createFrameCanvasOwner(storage, event, rootGrantId)
+    return createFrameCanvasOwner(needs, event, rootGrantId)
   }
 
   function cancelRunning(event: PageEvent, request: FrameRequest): void {

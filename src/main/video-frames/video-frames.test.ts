@@ -40,20 +40,25 @@ const framesOf = (mode: FrameMode) =>
 
 /** A project whose canvas "a" shows one imported video, with the decode view played by `view.capture`. */
 async function setUp({ video = MP4, data = {}, groups = [] as object[] } = {}) {
-  const { root, canvasPath, storage, registrar, page, open } = startStorage()
+  const { root, canvasPath, storage, guard, registrar, page, open } = startStorage()
   const filePath = join(root, '.tessary', 'artifacts', 'videos', 'clip.mp4')
   putFile(filePath, video)
   const nodes = [{ id: 'clip', type: NODE_TYPES.material, data: { kind: 'video', filePath, ...data } }]
   putFile(canvasPath('a'), testCanvas('a', { v2Canvas: { nodes, groups } }))
   const rootGrantId = await open('a')
   const view = { calls: 0, capture: ((_, mode) => framesOf(mode)) as CaptureVideoFrames }
-  registerVideoFrames({ registrar, storage, captureVideoFrames: (...job) => ((view.calls += 1), view.capture(...job)) })
+  registerVideoFrames({
+    registrar,
+    storage,
+    guard,
+    captureVideoFrames: (...job) => ((view.calls += 1), view.capture(...job)),
+  })
 
   const operationId = `manual-frame-${randomUUID()}`
   const send = (fields: object) =>
     page.request(VIDEO_FRAME_CHANNELS.localVideoFrames, { rootGrantId, workflowScopeKey: `${root}::a`, ...fields })
   const act = (action: string, fields?: object) => send({ action, operationId, ...fields })
-  const owner = createFrameCanvasOwner(storage, page.event(), rootGrantId)
+  const owner = createFrameCanvasOwner({ storage, guard }, page.event(), rootGrantId)
   const inRoot = <Value>(step: (context: OperationContext) => Value) =>
     owner.withRoot(operationId, (context) => step(context as OperationContext))
   const filesIn = (...folder: string[]) => {

@@ -22,7 +22,7 @@ export const REFERENCE_FIELDS = new Set([
 /** What runs and receipts recorded keeps naming the old location: digests are taken over it. */
 export const EXECUTION_FIELDS = new Set(['assistantTaskLedger', 'assistantActionLog', 'pendingGeneratedArtifact'])
 
-function relocateReference(reference: string, root: string, aliases: readonly string[]): string {
+export function relocateReference(reference: string, root: string, aliases: readonly string[]): string {
   const isAddress = /^file:/i.test(reference)
   const path = isAddress ? orNull(() => fileURLToPath(reference)) : reference
   if (!path || !isAbsolute(path)) return reference

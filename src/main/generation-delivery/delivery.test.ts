@@ -1,4 +1,4 @@
-import { renameSync, writeFileSync } from 'node:fs'
+import { cpSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, it, vi } from 'vitest'
 import { GENERATION_CHANNELS as CHANNELS } from '../../shared/bridge/generation.ts'
@@ -166,6 +166,21 @@ describe('a sealed result', () => {
     next.save(finishedCanvas('video', restored, { width: 640, height: 360, durationMs: 5_000 }))
     expect((await next.commit(restored)).status).toBe('disk-committed')
     expect(next.phases()).toEqual([])
+  })
+
+  it.each([
+    ['renamed', renameSync, { errorCode: 'MEDIA_RESULT_RECOVERY_REQUIRED' }],
+    ['copied', (from: string, to: string) => cpSync(from, to, { recursive: true }), { ok: true }],
+  ])('does not keep its node waiting once the folder is %s', async (_how, move, answer) => {
+    const project = projectWaitingFor('video')
+    const first = await project.opened()
+    await first.run()
+    first.save(waitingCanvas('video', { runAsyncTaskId: TASK }))
+    move(first.root, join(project.base, '别处'))
+
+    const next = await project.opened(join(project.base, '别处'))
+    expect(await next.resume()).toMatchObject(answer)
+    expect([await next.retained(), next.service.paidRequests]).toMatchObject([{ resources: { length: 2 } }, 0])
   })
 
   it('of a transcription has no files, and gives its text back after a restart', async () => {

@@ -4,8 +4,9 @@ import { matches } from '../../../shared/records.ts'
 import { asRecord, isOneOf, trimmedText, type UnknownRecord } from '../../../shared/values.ts'
 import type { CanvasStorageContext, StorageKind } from '../../canvas-storage/types.ts'
 import { assertOrdinaryAbsolutePath } from '../../files/owned-paths.ts'
+import { samePath } from '../../files/paths.ts'
 import { runLockedProjectFileOperation } from '../../projects/file-gate.ts'
-import { isPaidEntry, type PaidEntry } from '../journal/types.ts'
+import { type GenerationPendingEntry, isPaidEntry, type PaidEntry } from '../journal/types.ts'
 import { readTexts } from '../results/lease-checks.ts'
 import { HARNESS_ATTEMPT_PATTERN, isMediaResult } from '../results/result-policy.ts'
 import { outcomeApplied } from '../results/saved-canvas.ts'
@@ -47,6 +48,15 @@ function entriesOfAttempt({ rootPath }: RecoveryRoot, place: CanvasPlace, nodeId
     .filter((entry) => entry.nodeId === nodeId && entry.generationAttemptId === attemptId)
 }
 
+/** A seal from before the folder was renamed names the old place for good: its result stays among the retained ones. */
+function isInstallable(entry: GenerationPendingEntry, { rootPath }: RecoveryRoot): boolean {
+  return (
+    isPaidEntry(entry) &&
+    entry.phase === 'sealed-recoverable' &&
+    samePath(entry.recoveryEnvelope.lease.rootPath, rootPath)
+  )
+}
+
 /** For a recover-only run, whose preparation holds the gate. Null when the attempt has no entry. */
 export function readSealedMediaOutcome(
   needs: RecoveryNeeds,
@@ -61,9 +71,13 @@ export function readSealedMediaOutcome(
   if (!isOneOf(context.storageKind, STORAGE_KINDS)) throw codedError('MEDIA_RESULT_RECOVERY_SCOPE')
 
   const root = recoveryRoot(needs, context.storageKind, context)
-  const [entry, another] = entriesOfAttempt(root, context, trimmedText(binding.nodeId), identity.generationAttemptId)
+  const entries = entriesOfAttempt(root, context, trimmedText(binding.nodeId), identity.generationAttemptId)
+  // What a copied folder brought along can be neither installed nor listed here, so its task is fetched again.
+  const [entry, another] = entries.filter(
+    (each) => !isPaidEntry(each) || each.recoveryEnvelope.lease.storageIdentity === context.storageIdentity,
+  )
   if (!entry) return null
-  if (another || (entry.nodeType ?? 'image') !== binding.nodeType || entry.phase !== 'sealed-recoverable') {
+  if (another || (entry.nodeType ?? 'image') !== binding.nodeType || !isInstallable(entry, root)) {
     throw codedError('MEDIA_RESULT_RECOVERY_REQUIRED')
   }
   const sealed = normalizeSealedEntry(entry, root)

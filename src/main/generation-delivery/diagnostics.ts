@@ -53,6 +53,8 @@ export interface ResourceReadFacts {
 }
 
 export interface PresentationDiagnostics {
+  /** The token under which a page reports how it showed a picture. */
+  readonly issuePresentation: (sender: Sender, lease: EventLease, contentSha256: string) => string
   readonly bindingOf: (sender: Sender, token: unknown) => EventLease | undefined
   readonly report: (sender: Sender, token: unknown, report: unknown) => PresentationReceipt
   readonly revokeSender: (sender: Sender) => void

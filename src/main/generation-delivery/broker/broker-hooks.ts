@@ -80,6 +80,7 @@ export function createBrokerHooks(needs: BrokerHookNeeds): BrokerHooks {
     },
 
     generationDiagnostics: {
+      issuePresentation: diagnostics.presentation?.issuePresentation,
       recordEvent(lease, event) {
         if (isOneOf(event.stage, STAGES_THAT_CHANGE_RESOURCES)) {
           ignoringFailure(() => needs.notifyResourcesChanged(lease.senderId))

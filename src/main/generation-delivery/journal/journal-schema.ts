@@ -137,7 +137,7 @@ export function normalizeJournalDocument(value: unknown): GenerationPendingJourn
     throw invalidJournal('生成 pending journal 版本不受支持。')
   for (const { key, rules, refusal } of sections) {
     const list = value[key]
-    if (!Array.isArray(list) || orNull(() => RECORD_RULES[rules]?.cleanList(list)) === null) {
+    if (!Array.isArray(list) || orNull(() => RECORD_RULES[rules].cleanList(list)) === null) {
       throw invalidJournal(refusal)
     }
   }

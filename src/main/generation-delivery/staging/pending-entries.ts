@@ -105,7 +105,7 @@ function finalizeEntries(request: StagingRequest, journalIds: readonly string[])
   const rules = RECORD_RULES.manualRecords
   writeDocument(request, previous, {
     ...withEntries(previous.value, kept),
-    ...(rules && submissions && { submissions: completeSubmissions(rules, request, submissions, finalized) }),
+    ...(submissions && { submissions: completeSubmissions(rules, request, submissions, finalized) }),
   })
   return finalized.length
 }

@@ -10,7 +10,7 @@ import {
   retireUnsubmittedManualPreviews,
 } from '../journal/manual-submissions.ts'
 import type { ManualGenerationTarget } from '../journal/section-types.ts'
-import { requiredRules } from '../record-rules.ts'
+import { readExecutionObservation, RECORD_RULES } from '../record-rules.ts'
 import { retainedEntries, verifyAsset } from '../recovery/retained-files.ts'
 import { exactGeneratedImageRecord, exactGeneratedMediaRecord } from '../results/asset-verifiers.ts'
 import type { GenerationResultBinding, MaterializedAssetRecord } from '../results/types.ts'
@@ -140,7 +140,7 @@ function journal(
   ask: AskMain,
 ): unknown {
   assertMethod(input, JOURNAL_METHODS)
-  const store = createManualSubmissionStore(requiredRules('manualRecords'), { ...input, ...mainThread(input, ask) })
+  const store = createManualSubmissionStore(RECORD_RULES.manualRecords, { ...input, ...mainThread(input, ask) })
   return Reflect.apply(store[input.method], undefined, input.args)
 }
 
@@ -168,19 +168,19 @@ const FILE_JOBS = {
   ) => verifyAsset(input.rootPath, input.record, () => mainThread(input, ask).guard('read')),
 
   find: (input: OfRoot & { readonly generationAttemptId: string }, ask: AskMain) =>
-    findManualSubmission(requiredRules('manualRecords'), { ...input, ...mainThread(input, ask) }),
+    findManualSubmission(RECORD_RULES.manualRecords, { ...input, ...mainThread(input, ask) }),
 
   list: (input: OfRoot, ask: AskMain) =>
-    listManualSubmissions(requiredRules('manualRecords'), { ...input, ...mainThread(input, ask) }),
+    listManualSubmissions(RECORD_RULES.manualRecords, { ...input, ...mainThread(input, ask) }),
 
   'retire-preview': (input: OfRoot, ask: AskMain) =>
-    retireUnsubmittedManualPreviews(requiredRules('manualRecords'), { ...input, ...mainThread(input, ask) }),
+    retireUnsubmittedManualPreviews(RECORD_RULES.manualRecords, { ...input, ...mainThread(input, ask) }),
 
   'retire-resolved': (input: OfRoot, ask: AskMain) =>
-    retireResolvedManualSubmissions(requiredRules('manualRecords'), { ...input, ...mainThread(input, ask) }),
+    retireResolvedManualSubmissions(RECORD_RULES.manualRecords, { ...input, ...mainThread(input, ask) }),
 
   'execution-observation': (input: Observed & { readonly rootPath: string; readonly row: unknown }, ask: AskMain) =>
-    requiredRules('readExecutionObservation')(input.rootPath, input.row, mainThread(input, ask).guard),
+    readExecutionObservation(input.rootPath, input.row, mainThread(input, ask).guard),
 }
 
 export type JobName = keyof typeof FILE_JOBS

@@ -1,6 +1,7 @@
 import { isMediaKind } from '../../shared/canvas/nodes/node-types.ts'
 import type { CloudSettings } from '../../shared/cloud/cloud-settings.ts'
 import { isAudioTranscriptionTaskType } from '../../shared/generation/capabilities/audio-rules.ts'
+import { COPY } from '../../shared/generation/failures/failure-copy.ts'
 import type {
   GeneratedAsset,
   NodeExecutionFailure,
@@ -16,6 +17,7 @@ import {
   publicRuntimeModel,
   publicRuntimeRouteSnapshot,
 } from './results/public-projections.ts'
+import { isUnusableResult } from './results/whole-media.ts'
 import {
   DEFAULT_RUN_ENDPOINT,
   firstText,
@@ -145,6 +147,7 @@ async function follow({ services, cloud, request, hooks }: Run, task: StartedTas
     return successOf(task, finished, taskId, assets)
   } catch (failure) {
     const result = { ...cloudRuntimeFailureResult(failure), ...(taskId && { taskId }) }
+    if (isUnusableResult(failure)) return { ...result, error: COPY.LOCAL_GENERATION_MATERIALIZATION_FAILED.message }
     // Reading such a task again brings the same reply, and would keep its node waiting for ever.
     return result.errorCode === 'CLIENT_AMBIGUOUS_RESULT_ENVELOPE' ? { ...result, ...OVER } : result
   }

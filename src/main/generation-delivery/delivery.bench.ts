@@ -5,13 +5,14 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import sharp from 'sharp'
 import { sha256 } from '#primitives'
+import { images } from '../../desktop/images.ts'
 import { longestStall, type Benchmark, median, medianTime } from '../../shared/benchmark.ts'
 import { CANVAS_STORAGE_CHANNELS } from '../../shared/bridge/canvas-storage.ts'
 import { GENERATION_CHANNELS } from '../../shared/bridge/generation.ts'
 import { NODE_TYPES } from '../../shared/canvas/constants.ts'
 import { registerCanvasStorage } from '../canvas-storage/register.ts'
-import type { ImageCodec } from '../cloud-runtime/references/image-compaction.ts'
 import { materializeCloudAssets } from '../cloud-runtime/results/materialization.ts'
 import { publishJsonAtomic, renameAtomicSync, writeFileDurable } from '../files/atomic-publish.ts'
 import { fsyncDirectory } from '../files/scoped-directories.ts'
@@ -29,7 +30,16 @@ const STALL_LIMIT_MS = 50
 
 type Kind = 'image' | 'video'
 
-const padded = (head: string, size: number) => Buffer.concat([Buffer.from(head, 'latin1'), randomBytes(size)])
+/** Noise does not compress, so the file is as large as its pixels. */
+function noisePicture(side: number): Promise<Buffer> {
+  return sharp(randomBytes(side * side * 3), { raw: { width: side, height: side, channels: 3 } })
+    .png()
+    .toBuffer()
+}
+
+/** An empty index, and samples that run to the end of the file. */
+const paddedVideo = (size: number) =>
+  Buffer.concat([Buffer.from('\0\0\0\x0cftypisom\0\0\0\x08moov\0\0\0\0mdat', 'latin1'), randomBytes(size)])
 
 function canvasWith(kind: Kind, data: object, artifactRuns: readonly object[] = []) {
   const nodes = [{ id: 'node', type: NODE_TYPES[kind], data: { kind, ...data } }]
@@ -60,7 +70,7 @@ async function startDelivery(base: string, url: string) {
       const { kind } = request.node as { kind: Kind }
       const reply = { assets: [{ type: kind, url: `${url}/${kind}` }] }
       const options = { staging, expectedTaskId: 'task' }
-      const assets = await materializeCloudAssets({} as ImageCodec, reply, { model: 'model' }, request, options)
+      const assets = await materializeCloudAssets(images, reply, { model: 'model' }, request, options)
       return { ok: true, output: '', taskId: 'task', assets }
     },
   })
@@ -107,10 +117,11 @@ async function startDelivery(base: string, url: string) {
   return { deliver, dispose }
 }
 
-/** One download, one digest, the file written and moved, three journal writes, and the canvas with its backup. */
+/** One download, digest and decode, the file written and moved, three journal writes, and the canvas with its backup. */
 async function deliverBare(folder: string, url: string): Promise<void> {
   const bytes = Buffer.from(await (await fetch(`${url}/image`)).arrayBuffer())
   const digest = sha256(bytes)
+  await images.decodeCompletely(bytes)
   writeFileDurable(join(folder, 'staged'), bytes)
   publishJsonAtomic(join(folder, 'journal'), { digest })
   renameAtomicSync(join(folder, 'staged'), join(folder, 'promoted'))
@@ -121,8 +132,8 @@ async function deliverBare(folder: string, url: string): Promise<void> {
 
 const benchmark: Benchmark = async () => {
   const base = realpathSync(mkdtempSync(join(tmpdir(), 'tessary-bench-')))
-  const picture = padded('\x89PNG\r\n\x1a\n\0\0\0\rIHDR\0\0\x04\0\0\0\x04\0', 4_000_000)
-  const video = padded('\0\0\0\x18ftypisom', 100_000_000)
+  const picture = await noisePicture(1155)
+  const video = paddedVideo(100_000_000)
   const server = createServer((request, response) => response.end(request.url === '/video' ? video : picture))
   await once(server.listen(0, '127.0.0.1'), 'listening')
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`

@@ -7,7 +7,7 @@ const REFERENCE_IMAGE_TARGET_DATA_URL_BYTES = 3_670_016
 const REFERENCE_IMAGE_EDGE_STEPS = [1600, 1280, 1024, 768]
 const REFERENCE_IMAGE_QUALITY_STEPS = [88, 82, 76, 70]
 
-export type ImageCodec = Pick<HostImages, 'inspect' | 'convert'>
+export type ImageCodec = Pick<HostImages, 'inspect' | 'decodeCompletely' | 'convert'>
 
 export interface InlineImage {
   readonly dataUrl: string

@@ -9,7 +9,6 @@ import { asRecord, trimmedText, unique, withoutAbsent } from '../../../shared/va
 import { cloudFailure } from '../../cloud/failures.ts'
 import { joinInPieces } from '../../files/large-bytes.ts'
 import { extensionFromMimeType } from '../../generation-delivery/results/file-extension.ts'
-import { normalizeGeneratedMediaBuffer } from '../../generation-delivery/results/generated-media-validation.ts'
 import { isMediaResult } from '../../generation-delivery/results/result-policy.ts'
 import { stageGeneratedImage } from '../../generation-delivery/staging/staged-files.ts'
 import { writeGeneratedArtifact } from '../../projects/artifacts/artifact-writes.ts'
@@ -35,6 +34,7 @@ import type { RuntimeAsset } from './canonical-asset.ts'
 import { markMidjourneyGridAssets } from './grid-marks.ts'
 import { normalizeGeneratedImageAspect, pngHeaderSize, type AspectCorrection } from './image-aspect.ts'
 import { runtimePayloadAssets } from './result-envelopes.ts'
+import { wholeMedia } from './whole-media.ts'
 
 // The assets that a finished task names become files of the user's project.
 
@@ -110,12 +110,7 @@ async function writeFile(installation: Installation, type: MediaKind, { bytes, m
 
 async function installBytes(installation: Installation, type: MediaKind, received: MediaBytes): Promise<AssetContent> {
   const { images, item, request } = installation
-  const valid = normalizeGeneratedMediaBuffer(
-    received.bytes,
-    received.mimeType,
-    type,
-    `Nimbrel${CONTENT_KIND_LABELS[type]}产物`,
-  )
+  const valid = await wholeMedia(images, received, type, `Nimbrel${CONTENT_KIND_LABELS[type]}产物`)
   // A picture that comes with another kind of run, such as a cover, is never cropped.
   const output: AspectCorrection =
     item.capability === 'image' && type === 'image'

@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto'
 import sharp from 'sharp'
 import { describe, expect, it } from 'vitest'
 import { images } from '../../../desktop/images.ts'
@@ -42,6 +43,10 @@ it.each([
   expect(cropRectForAspect(width, height, ratio)).toMatchObject(crop),
 )
 
+const noise = () => sharp(randomBytes(64 * 36 * 3), { raw: { width: 64, height: 36, channels: 3 } })
+
+const clip = () => Buffer.from(`\0\0\0\x0cftypisom\0\0\0\x08moov\0\0\0\x48mdat${'\0'.repeat(64)}`, 'latin1')
+
 describe('installing', () => {
   const item = { capability: 'image', model: 'painter' } as const
   const node = { kind: 'image', generationSettings: { aspectRatio: '16:9' } }
@@ -73,6 +78,14 @@ describe('installing', () => {
       code: 'CLIENT_TASK_IDENTITY_MISMATCH',
     })
     await expect(install([{ b64Json: btoa('<html>error</html>') }])).rejects.toThrow('Nimbrel图片产物')
+  })
+
+  it.each(['png', 'jpeg', 'webp', 'mp4'] as const)('takes a whole %s file and refuses a cut one', async (format) => {
+    const bytes = format === 'mp4' ? clip() : await noise().toFormat(format).toBuffer()
+    const installed = (file: Buffer) =>
+      install([{ type: format === 'mp4' ? 'video' : 'image', b64Json: file.toString('base64') }])
+    expect(await installed(bytes)).toMatchObject([{ sizeBytes: bytes.length }])
+    await expect(installed(bytes.subarray(0, bytes.length * 0.8))).rejects.toThrow('不完整或已损坏')
   })
 
   it('leaves a video that cannot be fetched in the cloud, unless the run promised a local file', async () => {

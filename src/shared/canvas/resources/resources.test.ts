@@ -65,6 +65,29 @@ it('lists each resource once, newest first, and finds the node that now shows a 
   ])
 })
 
+it('names the model that made an earlier result, not the one its node ran last', () => {
+  const version = (name: string, createdAt: number) => ({
+    id: name,
+    createdAt,
+    modelTitle: name,
+    assets: [asset(name)],
+  })
+  const artifactVersions = [version('third', 30), version('second', 20), version('first', 10)]
+  const draft = normalizeCanvasDraft({
+    nodes: [
+      node('i', 'image', { generatedAsset: asset('third'), generatedAt: 30, runModelTitle: 'third', artifactVersions }),
+    ],
+    artifactRuns: [
+      { id: 'r', completedAt: 21, artifacts: [{ id: 'a', sourcePrimaryNodeId: 'i', assets: [asset('second')] }] },
+    ],
+  })
+  expect(buildCanvasResourceList(draft).map(({ itemSource, modelTitle }) => [itemSource, modelTitle])).toEqual([
+    ['current', 'third'],
+    ['run', 'second'],
+    ['version', 'first'],
+  ])
+})
+
 it('offers a group by its usable members, unless it holds or feeds the target', () => {
   const { nodes, edges, groups } = normalizeCanvasDraft({
     nodes: [

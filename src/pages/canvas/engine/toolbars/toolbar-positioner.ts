@@ -33,7 +33,8 @@ export function applyToolbarPlacement(
     interactive = true,
     visible = true,
     placement,
-  }: ToolbarState & { readonly placement: ToolbarPlacement | null },
+    canvasWidth,
+  }: ToolbarState & { readonly placement: ToolbarPlacement | null; readonly canvasWidth: number },
 ): void {
   const shown = visible ? placement : null
   writeData(element, {
@@ -45,8 +46,8 @@ export function applyToolbarPlacement(
   element.style.pointerEvents = 'none'
   element.style.visibility = shown ? 'visible' : 'hidden'
   if (!shown) return
-  // The style engine clamps against the live window width, so no layout is read inside the frame.
-  const x = `clamp(${SAFE_LEFT}, ${shown.left}px, calc(100vw - ${SAFE_RIGHT} - ${shown.width}px))`
+  // The style engine knows the insets, so no layout is read inside the frame. The canvas is narrower than the window.
+  const x = `clamp(${SAFE_LEFT}, ${shown.left}px, calc(${canvasWidth}px - ${SAFE_RIGHT} - ${shown.width}px))`
   element.style.transform = `translate3d(${x}, ${shown.top}px, 0)`
   element.style.setProperty('--canvas-v3-toolbar-width', `${shown.width}px`)
 }
@@ -69,7 +70,7 @@ export function createToolbarPositioner(element: HTMLElement): Positioner<Toolba
   function clear(): void {
     if (disposed) return
     last = null
-    applyToolbarPlacement(element, { placement: null })
+    applyToolbarPlacement(element, { placement: null, canvasWidth: 0 })
   }
 
   function render(request: ToolbarRequest): ToolbarPlacement | null {
@@ -80,7 +81,7 @@ export function createToolbarPositioner(element: HTMLElement): Positioner<Toolba
     }
     const placement = placeNodeToolbar({ ...request, previousSide: last?.anchorId === anchorId ? last.side : null })
     if (placement) last = { anchorId, side: placement.side }
-    applyToolbarPlacement(element, { ...request, placement })
+    applyToolbarPlacement(element, { ...request, placement, canvasWidth: request.boundary.width })
     return placement
   }
 

@@ -70,8 +70,9 @@ export function createFileUpload(needs: FileUploadNeeds): FileUpload {
     canUpload,
     importFiles,
     open(origin) {
+      if (!canUpload()) return false
       pickedOrigin = origin
-      return canUpload() && needs.showPicker()
+      return needs.showPicker()
     },
     onPicked(files) {
       if (pickedOrigin) importFiles(files, pickedOrigin)

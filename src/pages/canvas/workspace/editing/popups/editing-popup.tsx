@@ -3,23 +3,16 @@
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { IGNORE_CANVAS_GESTURE } from '../../../../ui/class-names.ts'
+import { keepInside } from '../../../../ui/events.ts'
 import { userSentence } from '../../../../ui/user-sentence.ts'
-import {
-  fitMenuBounds,
-  measureMenuBoundary,
-  placeMenuBesideTrigger,
-  type MenuSide,
-} from '../../menus/menu-placement.ts'
+import { fitMenuBounds } from '../../menus/menu-placement.ts'
+import { placeAtAnchor, type ToolbarAnchor } from '../../menus/popup-anchor.ts'
 import { ownedByEditorOf } from '../editor-exit.ts'
 import '../../../../ui/menu.css'
 import './editing-popup.css'
 
-export interface PopupAnchor {
+export interface PopupAnchor extends ToolbarAnchor {
   readonly nodeId: string
-  readonly trigger: HTMLElement | null
-  readonly workspaceElement: Element | null
-  readonly preferredSide: MenuSide
-  readonly onClose: (restoreFocus: boolean) => void
 }
 
 const PREFERRED_MAX_HEIGHT = 560
@@ -27,30 +20,21 @@ const PREFERRED_MAX_HEIGHT = 560
 const CLEARANCE = 16
 const CONTROLS = 'button:not(:disabled), select:not(:disabled)'
 
-/** Writes size and place to the element itself, so that placing never renders again. False when there is no room. */
+/** It scrolls rather than cover its trigger. */
 function placePopup(menu: HTMLElement, anchor: PopupAnchor, preferredWidth: number): boolean {
-  const { workspaceElement, preferredSide } = anchor
-  if (!anchor.trigger?.isConnected || !workspaceElement?.isConnected) return false
-  const [boundary, trigger] = [measureMenuBoundary(workspaceElement), anchor.trigger.getBoundingClientRect()]
-  const bounds = fitMenuBounds({ boundary, preferredWidth, preferredMaxHeight: PREFERRED_MAX_HEIGHT })
-  const room = Math.max(trigger.top - boundary.top, boundary.top + boundary.height - trigger.bottom) - CLEARANCE
-  if (!bounds || room <= 0) return false
-  const setLength = (name: string, length: number) =>
-    menu.style.setProperty(`--canvas-v3-table-toolbar-menu-${name}`, `${length}px`)
-  setLength('width', bounds.width)
-  setLength('max-height', Math.min(bounds.maxHeight, room))
-  menu.dataset.singleColumn = String(bounds.singleColumn)
-  const menuSize = { width: menu.offsetWidth, height: menu.offsetHeight }
-  const placement = placeMenuBesideTrigger({ boundary, trigger, menuSize, preferredSide })
-  if (!placement) return false
-  setLength('left', placement.left)
-  setLength('top', placement.top)
-  Object.assign(menu.dataset, { positioned: 'true', side: placement.side })
-  return true
+  return placeAtAnchor(menu, anchor, 'table-toolbar-menu', (boundary, trigger) => {
+    const bounds = fitMenuBounds({ boundary, preferredWidth, preferredMaxHeight: PREFERRED_MAX_HEIGHT })
+    const room = Math.max(trigger.top - boundary.top, boundary.top + boundary.height - trigger.bottom) - CLEARANCE
+    if (!bounds || room <= 0) return false
+    menu.style.setProperty('--canvas-v3-table-toolbar-menu-width', `${bounds.width}px`)
+    menu.style.setProperty('--canvas-v3-table-toolbar-menu-max-height', `${Math.min(bounds.maxHeight, room)}px`)
+    menu.dataset.singleColumn = String(bounds.singleColumn)
+    return true
+  })
 }
 
 /** The ends wrap around. */
-export function nextControlIndex(current: number, count: number, key: string, shift: boolean): number | null {
+function nextControlIndex(current: number, count: number, key: string, shift: boolean): number | null {
   const [next, previous] = [(current + 1) % count, (Math.max(current, 0) + count - 1) % count]
   const targets: Record<string, number> = { ArrowDown: next, ArrowUp: previous, Home: 0, End: count - 1 }
   return count === 0 ? null : key === 'Tab' ? (shift ? previous : next) : (targets[key] ?? null)
@@ -130,8 +114,8 @@ export function EditingPopup({ anchor, label, width, busy, message, children }: 
       {...IGNORE_CANVAS_GESTURE}
       {...ownedByEditorOf(anchor.nodeId)}
       onKeyDown={onKeyDown}
-      onClick={(event) => event.stopPropagation()}
-      onDoubleClick={(event) => event.stopPropagation()}
+      onClick={keepInside}
+      onDoubleClick={keepInside}
     >
       {children}
       {message && <p role="status">{message}</p>}

@@ -4,8 +4,9 @@ import type { ImageCandidate } from '../../../../../shared/canvas/presentation/g
 import { clamp } from '../../../../../shared/values.ts'
 import { desktop } from '../../../../bridge/desktop.ts'
 import type { MenuBounds } from '../../menus/menu-placement.ts'
+import type { ToolbarAnchor } from '../../menus/popup-anchor.ts'
 import { useWorkspace } from '../../workspace-context.ts'
-import { LEFT_AND_RIGHT, stepFocus, ToolbarPopup, UP_AND_DOWN, type ToolbarAnchor } from '../frame/toolbar-popup.tsx'
+import { LEFT_AND_RIGHT, stepFocus, ToolbarPopup, UP_AND_DOWN } from '../frame/toolbar-popup.tsx'
 import type { NodeToolbarModel } from '../node/node-toolbar-model.ts'
 import { MidjourneyActionPanel } from './midjourney-action-panel.tsx'
 import './candidate-popup.css'
@@ -112,9 +113,6 @@ export function CandidatePopup({
   const [mode, setMode] = useState<MidjourneyCandidateMenuProps['mode']>('actions')
   const hasSeveral = mjCandidates.length > 1
   const hasLocalEntries = hasSeveral || sourceId !== ''
-  // A result that records no cloud origin can never be followed up.
-  const showsFollowUps =
-    model.isMidjourney && (!hasLocalEntries || mjCandidates.some(({ originLocator }) => originLocator))
   const cannotSplit = !commands.canSplit(nodeId)
 
   function split(all: boolean): void {
@@ -130,7 +128,7 @@ export function CandidatePopup({
       selectedId={selectedMjCandidateId}
       onSelect={(candidateId) => slots.selectImageCandidate(nodeId, candidateId)}
     >
-      {showsFollowUps && (
+      {model.isMidjourney && (
         <MidjourneyActionPanel
           nodeId={nodeId}
           assetId={selectedMjCandidateId}
@@ -142,7 +140,7 @@ export function CandidatePopup({
           onClose={() => anchor.onClose(false)}
         />
       )}
-      {showsFollowUps && hasLocalEntries && <hr />}
+      {model.isMidjourney && hasLocalEntries && <hr />}
       {hasSeveral && (
         <>
           <Entry icon={Columns2} label="图片对比" onClick={() => setMode('compare')} />

@@ -2,16 +2,10 @@ import { type ComponentProps, type KeyboardEvent, useEffect, useEffectEvent, use
 import { createPortal } from 'react-dom'
 import { classNames, IGNORE_CANVAS_GESTURE } from '../../../../ui/class-names.ts'
 import { listen, releaseAll } from '../../../engine/frame/listeners.ts'
-import type { PopupAnchor } from '../../editing/popups/editing-popup.tsx'
-import {
-  fitMenuBounds,
-  measureMenuBoundary,
-  placeMenuBesideTrigger,
-  type MenuBounds,
-} from '../../menus/menu-placement.ts'
+import { fitMenuBounds, type MenuBounds } from '../../menus/menu-placement.ts'
+import { placeAtAnchor, type ToolbarAnchor } from '../../menus/popup-anchor.ts'
 import '../../../../ui/menu.css'
 
-export type ToolbarAnchor = Omit<PopupAnchor, 'nodeId'>
 type Dismissal = 'pointerdown' | 'focusin' | 'wheel' | 'resize' | 'blur'
 
 export interface ToolbarPopupProps extends ComponentProps<'div'> {
@@ -24,19 +18,6 @@ export interface ToolbarPopupProps extends ComponentProps<'div'> {
   readonly onSized?: (popup: HTMLElement, bounds: MenuBounds) => void
   /** Selects what has the focus first; else the popup itself has it. */
   readonly firstFocus?: string
-}
-
-/** A popup opens away from what its toolbar stands for. */
-export function anchorAt(trigger: HTMLElement, close: () => void): ToolbarAnchor {
-  return {
-    trigger,
-    workspaceElement: trigger.closest('.canvas-v3-workspace'),
-    preferredSide: trigger.closest('[data-placement="below"]') ? 'below' : 'above',
-    onClose(restoreFocus) {
-      close()
-      if (restoreFocus) trigger.focus({ preventScroll: true })
-    },
-  }
 }
 
 /** Closes a popup, without restoring the focus, on these events when they happen outside it and its trigger. */
@@ -70,26 +51,14 @@ export const UP_AND_DOWN = Object.freeze({ ArrowDown: 1, ArrowUp: -1 })
 export const LEFT_AND_RIGHT = Object.freeze({ ArrowRight: 1, ArrowLeft: -1 })
 
 function place(popup: HTMLElement, { anchor, name, size, onSized }: ToolbarPopupProps): boolean {
-  const { trigger, workspaceElement, preferredSide } = anchor
-  if (!trigger?.isConnected || !workspaceElement?.isConnected) return false
-  const boundary = measureMenuBoundary(workspaceElement)
-  if (size) {
+  return placeAtAnchor(popup, anchor, name, (boundary) => {
+    if (!size) return true
     const bounds = fitMenuBounds({ boundary, ...size })
     if (!bounds) return false
     Object.assign(popup.style, { width: `${bounds.width}px`, maxHeight: `${bounds.maxHeight}px` })
     onSized?.(popup, bounds)
-  }
-  const menuSize = { width: popup.offsetWidth, height: popup.offsetHeight }
-  const placement = placeMenuBesideTrigger({
-    boundary,
-    trigger: trigger.getBoundingClientRect(),
-    menuSize,
-    preferredSide,
+    return true
   })
-  if (!placement) return false
-  for (const edge of ['left', 'top'] as const)
-    popup.style.setProperty(`--canvas-v3-${name}-${edge}`, `${placement[edge]}px`)
-  return true
 }
 
 export function ToolbarPopup(props: ToolbarPopupProps) {
@@ -103,7 +72,8 @@ export function ToolbarPopup(props: ToolbarPopupProps) {
     const popup = ref.current!
     const resize = () => placeOrClose()
     resize()
-    ;((firstFocus && popup.querySelector<HTMLElement>(firstFocus)) || popup).focus({ preventScroll: true })
+    const first = (firstFocus && popup.querySelector<HTMLElement>(firstFocus)) || popup
+    first.focus({ preventScroll: true })
     const observer = new ResizeObserver(resize)
     observer.observe(popup)
     return releaseAll(listen(window, { resize }), () => observer.disconnect())
@@ -123,6 +93,7 @@ export function ToolbarPopup(props: ToolbarPopupProps) {
       ref={ref}
       className={classNames('ui-menu canvas-v3-toolbar-popup', `canvas-v3-${name}-menu`)}
       style={{ left: `var(--canvas-v3-${name}-left, -9999px)`, top: `var(--canvas-v3-${name}-top, 0px)` }}
+      data-positioned="false"
       {...IGNORE_CANVAS_GESTURE}
       onKeyDown={keepKey}
     />,

@@ -1,6 +1,7 @@
 import { ArchiveRestore, ArrowLeftToLine, ArrowRightToLine, CircleStop, MoveHorizontal } from 'lucide-react'
+import type { ToolbarAnchor } from '../../menus/popup-anchor.ts'
 import type { FrameChoice, NodeFrameCapture } from '../../tools/frames/use-video-frame-capture.ts'
-import { stepFocus, ToolbarPopup, UP_AND_DOWN, type ToolbarAnchor } from '../frame/toolbar-popup.tsx'
+import { stepFocus, ToolbarPopup, UP_AND_DOWN } from '../frame/toolbar-popup.tsx'
 
 const ENTRIES = {
   first: { label: '提取首帧', Icon: ArrowLeftToLine },
@@ -19,6 +20,8 @@ export function VideoFrameMenu({ anchor, busy, hasPending, onSelect }: VideoFram
   const entries: readonly FrameChoice[] = busy ? ['stop'] : hasPending ? [...EXTRACTIONS, 'recover'] : EXTRACTIONS
   return (
     <ToolbarPopup
+      // The focused entry may go when an extraction ends: the popup then takes the focus anew.
+      key={entries.join()}
       anchor={anchor}
       name="frame"
       aria-label="视频抽帧"

@@ -6,8 +6,9 @@ import {
   groupSurfaceColor,
 } from '../../../../../shared/canvas/group-palette.ts'
 import { ARRANGE_MODES } from '../../../../../shared/canvas/layout/selected-layout.ts'
+import type { ToolbarAnchor } from '../../menus/popup-anchor.ts'
 import { mapPopupCanvasShortcut, type MenuShortcut } from '../../menus/popup-shortcuts.ts'
-import { LEFT_AND_RIGHT, stepFocus, ToolbarPopup, UP_AND_DOWN, type ToolbarAnchor } from '../frame/toolbar-popup.tsx'
+import { LEFT_AND_RIGHT, stepFocus, ToolbarPopup, UP_AND_DOWN } from '../frame/toolbar-popup.tsx'
 import { ARRANGE_NAMES } from './selection-actions.ts'
 
 export interface GroupMenuProps {

@@ -55,7 +55,6 @@ export interface SelectionActionNeeds {
 export const ARRANGE_NAMES = Object.freeze({ grid: '宫格', horizontal: '水平', vertical: '垂直' })
 
 const succeeded = (message: string): ActionResult => ({ status: 'success', message })
-const unfinished = (what: string) => actionError(`${what}，请重新选择后再试`)
 const offers = (model: SelectionModel<string>, actionId: string) => model.actions.some(({ id }) => id === actionId)
 const downloadAction = ({ downloadDescriptors }: BatchDownloads, canSave: boolean) =>
   canSave && downloadDescriptors.length > 0 ? [{ id: 'batch-download', label: '批量下载' } as const] : []
@@ -107,19 +106,20 @@ export function createGroupToolbarActions(needs: SelectionActionNeeds & { readon
       if (colorId === undefined || (colorId !== null && !normalizeGroupSurfaceColorId(colorId))) return CANCELED
       return session.setBasicGroupSurfaceColor(groupId, colorId)
         ? succeeded(`编组颜色已设为${groupSurfaceColor(colorId).label}`)
-        : unfinished('编组颜色未更新')
+        : actionError('编组颜色未更新，请重新选择后再试')
     },
     'toggle-collapse': ({ groupId, collapsed }) =>
       session.setBasicGroupCollapsed(groupId, !collapsed)
         ? backOnCanvas(collapsed ? '已展开编组' : '已折叠编组')
-        : unfinished(collapsed ? '展开编组未完成' : '折叠编组未完成'),
+        : actionError(collapsed ? '展开编组未完成，请重新选择后再试' : '折叠编组未完成，请重新选择后再试'),
     arrange({ groupId }, mode) {
       if (!isOneOf(mode, ARRANGE_MODES)) return CANCELED
       return session.arrangeBasicGroup(groupId, mode)
         ? backOnCanvas(`已按${ARRANGE_NAMES[mode]}方式整理组内节点`)
-        : unfinished('组内排列未完成')
+        : actionError('组内排列未完成，请重新选择后再试')
     },
-    ungroup: () => (needs.deleteSelection() ? backOnCanvas('已解除编组') : unfinished('解除编组未完成')),
+    ungroup: () =>
+      needs.deleteSelection() ? backOnCanvas('已解除编组') : actionError('解除编组未完成，请重新选择后再试'),
   }
 
   return Object.freeze({
@@ -181,7 +181,7 @@ export function createMultiSelectionToolbarActions(
       return succeeded('已创建基础编组')
     },
     'batch-duplicate': () =>
-      needs.duplicateSelectionBelow() ? succeeded('已批量复制到下方') : unfinished('复制未完成'),
+      needs.duplicateSelectionBelow() ? succeeded('已批量复制到下方') : actionError('复制未完成，请重新选择后再试'),
     'batch-download': (model) =>
       downloadArtifactBatch(model.downloadDescriptors, saveArtifactsAs, model.skippedDownloadCount),
   }

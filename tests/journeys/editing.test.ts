@@ -1,13 +1,26 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
+import { encloses } from '../../src/pages/canvas/engine/frame/boxes.ts'
 import { drawStill } from '../../src/service/media/picture.ts'
 import { writeWav } from '../../src/service/media/sound.ts'
 import { writeVideo } from '../../src/service/media/video.ts'
+import { framesIntersect } from '../../src/shared/canvas/layout/frames.ts'
+import { boundsOfFrame } from '../../src/shared/canvas/scene/viewport.ts'
 import { testNode } from '../../src/shared/canvas/testing.ts'
 import type { CanvasDraftNode, DraftNodeOf } from '../../src/shared/canvas/types.ts'
 import { type Application, startApplication } from '../support/application.ts'
-import { addProject, openCanvas, signIn, untilSaved } from '../support/user.ts'
+import {
+  canvasPoint,
+  createNode,
+  drag,
+  dropFiles,
+  nodeAddedBy,
+  placeOfNode,
+  untilCanvas,
+  userFile,
+} from '../support/canvas.ts'
+import { addProject, createPersonalCanvas, openCanvas, signIn, untilSaved } from '../support/user.ts'
 
 const CAMERA = { x: 100, y: 120, scale: 1 }
 const SOON = { timeout: 20_000 }
@@ -99,7 +112,7 @@ it('keeps what is written in a text and a table, each as one undo step', async (
   await editNodeAt(app, 200, 130)
   expect(await app.page.getByLabel('文本正文').inputValue()).toBe(text)
   await app.page.mouse.dblclick(...(await onScreen(app, 700, 130)))
-  await app.page.getByRole('button', { name: '全屏', exact: true }).click()
+  await app.page.locator('.canvas-v3-table-editor').getByRole('button', { name: '全屏' }).click()
   await app.page.getByRole('dialog').getByRole('gridcell', { name: '湖面' }).waitFor()
   await app.screenshot('editing-fullscreen')
   expect(app.pageErrors).toEqual([])
@@ -145,5 +158,55 @@ it('plays a video and a sound without a break while the canvas is panned away an
   await page.getByRole('button', { name: '播放速度 1.5 倍，点击切换' }).waitFor()
   await page.getByRole('button', { name: '暂停音频' }).click()
   await page.getByRole('button', { name: '播放音频' }).waitFor()
+  expect(app.pageErrors).toEqual([])
+})
+
+it('writes, watches, copies and changes a kind on a first personal canvas, with every new node free and in view', async () => {
+  const app = await startApplication()
+  const { page } = app
+  const { mouse, keyboard } = page
+  await signIn(app)
+  const root = await createPersonalCanvas(app)
+  const tool = (name: string) => page.locator('.canvas-v3-node-toolbar').getByRole('button', { name, exact: true })
+  const still = await drawStill({ width: 640, height: 360, prompt: '海边', seed: 'personal' })
+  const clip = userFile(app, '片段.mp4', writeVideo({ still, seconds: 60, withSound: false, seed: 'clip' }))
+  const video = await nodeAddedBy(root, async () => dropFiles(app, [clip], await canvasPoint(app, 0.3, 0.3)))
+
+  // In full screen neither a drag nor a key reaches the canvas.
+  await tool('全屏预览').click()
+  await page.locator('video:fullscreen:focus').waitFor()
+  await keyboard.press('Space')
+  await expect.poll(() => page.locator('video').evaluate((shown: HTMLVideoElement) => shown.paused), SOON).toBe(false)
+  await drag(app, { x: 500, y: 300 }, { x: 700, y: 400 })
+  await keyboard.press('Delete')
+  await page.evaluate(() => document.exitFullscreen())
+  await page.locator('.canvas-v3-root:focus').waitFor()
+
+  const view = boundsOfFrame((await page.locator('.canvas-v3-root').boundingBox())!)
+  const made = [video]
+  for (const [label, text] of [
+    ['表格', '分镜'],
+    ['文本', '第一场'],
+    ['文本', '第二场'],
+  ] as const) {
+    const node = await createNode(app, root, label)
+    await expect.poll(async () => encloses(view, boundsOfFrame(await placeOfNode(app, node))), SOON).toBe(true)
+    const place = await placeOfNode(app, node)
+    for (const earlier of made) expect(framesIntersect(place, await placeOfNode(app, earlier))).toBe(false)
+    made.push(node)
+    await keyboard.insertText(text)
+    await app.screenshot(`editing-personal-${text}`)
+    await keyboard.press('Escape')
+    await untilCanvas(root, ({ nodes }) => JSON.stringify(nodes.at(-1)).includes(text))
+  }
+
+  await keyboard.press('Control+c')
+  const corner = await canvasPoint(app, 0.7, 0.1)
+  await mouse.move(corner.x, corner.y)
+  expect((await nodeAddedBy(root, () => keyboard.press('Control+v'))).data).toMatchObject({ text: '第二场' })
+  await createNode(app, root, '文本')
+  await tool('图片').click()
+  const { nodes } = await untilCanvas(root, (canvas) => canvas.nodes.at(-1)?.data.kind === 'image')
+  expect(nodes[0]).toMatchObject({ id: video.id, position: video.position })
   expect(app.pageErrors).toEqual([])
 })

@@ -35,6 +35,10 @@ function workspaceHost(app: App, canvas: ShownCanvas): WorkspaceHost {
     settings: app.settings,
     toasts: app.toasts,
     resourcePanelOpen: app.resourcePanelOpen,
+    navigationSuspended: {
+      subscribe: app.stage.subscribe,
+      getSnapshot: () => app.stage.getSnapshot().entering !== null,
+    },
     registerDraftFlush: canvas.registerDraftFlush,
     onRegisterCanvasSurfaceReadiness: canvas.registerSurface,
     openModelSettings: () => app.openSettings('models'),

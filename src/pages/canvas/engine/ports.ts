@@ -95,16 +95,19 @@ export interface ConnectionCandidate {
   readonly reason?: string
 }
 
-export interface ConnectionSearch {
+export interface NodeSearch {
   readonly snapshot: SceneSnapshot
   readonly spatialIndex: SpatialIndex
   readonly pointerWorld: Point
+  readonly isCandidatePresented: (nodeId: string) => boolean
+  readonly resolveFrameOverride: (endpointId: string) => Frame | null
+}
+
+export interface ConnectionSearch extends NodeSearch {
   readonly activeNodeId: string
   readonly activeRole: PortRole
   readonly activePortId: string
   readonly previousCandidate: ConnectionCandidate | null
-  readonly isCandidatePresented: (nodeId: string) => boolean
-  readonly resolveFrameOverride: (endpointId: string) => Frame | null
 }
 
 export interface ConnectionRelease {
@@ -121,6 +124,7 @@ export type PortAnchorOverride = (nodeId: string, portId: string) => Point | nul
 /** The workspace's rules for a link that is being dragged out. */
 export interface ConnectionTargeting {
   readonly findConnectionTarget: (search: ConnectionSearch) => ConnectionCandidate | null | undefined
+  readonly isPointerOverNode: (search: NodeSearch) => boolean
   /** Called after the gesture has ended, so the edit is an ordinary transaction. */
   readonly commitConnection: (sourceId: string, sourcePortId: string, targetId: string, targetPortId: string) => boolean
   /** Before a drag begins at this node; answers the ids to redraw. */

@@ -10,15 +10,16 @@ import { useWorkspace } from './workspace-context.ts'
 export function CanvasSurface({ children }: { readonly children?: ReactNode }) {
   const workspace = useWorkspace()
   const { host, rootRef, blocked, shortcuts, creation } = workspace
-  const guard = useCanvasInputGuard(useStore(blocked))
+  const isBlocked = useStore(blocked)
+  const guard = useCanvasInputGuard(isBlocked)
   const [failure, setFailure] = useState<RenderFailureRecord | null>(null)
   const [attempt, setAttempt] = useState(0)
 
   useLayoutEffect(() => mountEngine(workspace, rootRef.current!, setFailure), [workspace, rootRef, attempt])
   // The keys belong to a canvas that has just been opened, unless the user is in a field or a dialog.
   useEffect(() => {
-    if (!document.activeElement?.closest('input, textarea, [role="dialog"]')) workspace.focusCanvas()
-  }, [workspace])
+    if (!isBlocked && !document.activeElement?.closest('input, textarea, [role="dialog"]')) workspace.focusCanvas()
+  }, [workspace, isBlocked])
 
   return (
     <div className="canvas-v3-workspace" data-scope-key={host.runtime.activeWorkflowScopeKey} {...guard.events}>

@@ -47,6 +47,8 @@ export interface WorkspaceHost {
   readonly settings: SettingsAccess
   readonly toasts: Toasts
   readonly resourcePanelOpen: Store<boolean>
+  /** True during a change of canvas: an edit made after the last save would be lost. */
+  readonly navigationSuspended?: ReadableStore<boolean>
   /** `flush` writes what open editors still hold into the scene; it runs before leaving, closing and Ctrl+S. */
   readonly registerDraftFlush: (flush: () => void) => () => void
   readonly onRegisterCanvasSurfaceReadiness: (ready: Promise<unknown>) => void

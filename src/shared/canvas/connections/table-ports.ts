@@ -1,4 +1,4 @@
-import { asList, asRecord, clamp, finiteOr, trimmedText } from '../../values.ts'
+import { asList, asRecord, atLeast, clamp, trimmedText } from '../../values.ts'
 import { MAX_TABLE_ROW_PORTS, TABLE_BODY_TOP, TABLE_ROW_OUTPUT_PREFIX, V2_INPUT_HANDLE_ID } from '../constants.ts'
 import { isTableNode } from '../nodes/node-types.ts'
 import type { RuntimeNode } from '../scene/types.ts'
@@ -39,8 +39,6 @@ export interface MeasuredTableBody extends Omit<TableBodyMetrics, 'bodyTop' | 'r
   readonly viewportHeight: number
   readonly visualScrollTop: number
 }
-
-const atLeast = (minimum: number, value: unknown, fallback = minimum) => Math.max(minimum, finiteOr(value, fallback))
 
 export function measureTableBody(measured: MeasuredTableBody): TableBodyMetrics {
   const { frameHeight, frameWidth, nodeId, rowCount, rowIds, rowOutputHandlesEnabled } = measured

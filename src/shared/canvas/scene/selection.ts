@@ -44,6 +44,12 @@ export function isSelected(sets: SelectionSets, target: SelectionTarget | null |
 
 export const isNodeSelected = (selection: SceneSelection, nodeId: string): boolean => selection.nodeIds.has(nodeId)
 
+/** The node that the user chose last, else the first selected one; "" without any. */
+export function primaryNodeId({ primaryTarget, nodeIds }: SceneSelection): string {
+  const [first = ''] = nodeIds
+  return primaryTarget?.kind === 'node' ? primaryTarget.id : first
+}
+
 export const selectionSize = (sets: SelectionSets): number => sets.nodeIds.size + sets.edgeIds.size + sets.groupIds.size
 
 function choosePrimary(sets: SelectionSets, ...wishes: (SelectionTarget | null | undefined)[]): SelectionTarget | null {

@@ -244,6 +244,7 @@ describe('connecting', () => {
           const [hit] = spatialIndex.queryPoint(pointerWorld)
           return hit && { nodeId: hit.id, role: 'source', status: hit.id === 'c' ? 'allowed' : 'rejected' }
         },
+        isPointerOverNode: () => false,
         commitConnection: (...ends) => !sceneStore.hasActiveGesture() && calls.push(`link ${ends.join(' ')}`) > 0,
         onReleaseOnBlank: ({ sourceNodeId, sourceRole }) => calls.push(`blank ${sourceNodeId} ${sourceRole}`),
       },

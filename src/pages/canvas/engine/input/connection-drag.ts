@@ -1,7 +1,7 @@
 import { canonicalPortId } from '../../../../shared/canvas/scene/definitions/edge-endpoint.ts'
 import type { SceneStore } from '../../../../shared/canvas/scene/types.ts'
 import { screenToWorld } from '../../../../shared/canvas/scene/viewport.ts'
-import type { Frame } from '../../../../shared/canvas/types.ts'
+import type { Frame, Point } from '../../../../shared/canvas/types.ts'
 import { createStore, type ReadableStore } from '../../../../shared/store.ts'
 import { CANVAS_ATTRIBUTES } from '../constants.ts'
 import type { MarkDirty } from '../frame/frame-scheduler.ts'
@@ -9,7 +9,7 @@ import type { SpatialIndex } from '../frame/spatial-index.ts'
 import { openGesture, type DispatchIntent, type OpenGesture } from '../interaction/intents.ts'
 import { localPoint, offsetFrom, type PointerSample } from '../interaction/pointer.ts'
 import { distanceBetween } from '../links/bezier.ts'
-import type { ConnectionCandidate, ConnectionTargeting } from '../ports.ts'
+import type { ConnectionCandidate, ConnectionTargeting, NodeSearch } from '../ports.ts'
 import type { ConnectionDragState } from './connection-projections.ts'
 import type { PointerTargets } from './pointer-targets.ts'
 
@@ -81,6 +81,14 @@ export function createConnectionDrag(needs: ConnectionDragNeeds): ConnectionDrag
     return { pointerScreen, pointerWorld: screenToWorld(pointerScreen, scene().viewport) }
   }
 
+  const searchAt = (pointerWorld: Point): NodeSearch => ({
+    snapshot: scene(),
+    spatialIndex,
+    pointerWorld,
+    isCandidatePresented: targets.isPresented,
+    resolveFrameOverride,
+  })
+
   function begin(press: PointerSample, portElement: Element): boolean {
     const { connections } = needs
     const port = readPort(portElement)
@@ -103,15 +111,11 @@ export function createConnectionDrag(needs: ConnectionDragNeeds): ConnectionDrag
     if (!session.moved) return
     const { pointerScreen, pointerWorld } = pointerOf(move, session.rootBox)
     const candidate = session.connections.findConnectionTarget({
-      snapshot: scene(),
-      spatialIndex,
-      pointerWorld,
+      ...searchAt(pointerWorld),
       activeNodeId: drag.nodeId,
       activeRole: drag.role,
       activePortId: drag.portId,
       previousCandidate: drag.candidate,
-      isCandidatePresented: targets.isPresented,
-      resolveFrameOverride,
     })
     session.gesture.update({ pointerWorld })
     state.set({ ...drag, pointerScreen, pointerWorld, candidate: candidate ?? null })
@@ -139,7 +143,7 @@ export function createConnectionDrag(needs: ConnectionDragNeeds): ConnectionDrag
       connections.onReleaseRejected?.(candidate)
     } else if (candidate) {
       if (link(connections, drag, candidate)) needs.onHistoryAvailabilityChange?.()
-    } else if (!targets.nodeAt(releaseWorld)) {
+    } else if (!connections.isPointerOverNode(searchAt(releaseWorld))) {
       const source = { sourceNodeId: drag.nodeId, sourcePortId: drag.portId, sourceRole: drag.role }
       connections.onReleaseOnBlank?.({ releaseScreen, releaseWorld, ...source })
     }

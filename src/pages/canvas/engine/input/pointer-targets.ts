@@ -1,6 +1,10 @@
+import { isUsableFrame } from '../../../../shared/canvas/layout/frames.ts'
 import type { SceneSnapshot, SceneStore } from '../../../../shared/canvas/scene/types.ts'
+import { boundsOfFrame } from '../../../../shared/canvas/scene/viewport.ts'
 import type { Frame, Point } from '../../../../shared/canvas/types.ts'
+import { compareTexts } from '../../../../shared/values.ts'
 import { CANVAS_ATTRIBUTES } from '../constants.ts'
+import { containsPoint, frameOfBounds } from '../frame/boxes.ts'
 import type { SpatialIndex } from '../frame/spatial-index.ts'
 import { closestValue } from '../interaction/pointer.ts'
 import type { PointerTarget, PresentedFrames, PresentedSlice } from '../ports.ts'
@@ -19,6 +23,30 @@ export interface PointerTargets {
   readonly edgeAt: (point: Point) => string | null
   /** What is drawn on top: a node, else a link, else a group. An element that stands for a node wins. */
   readonly targetAt: (point: Point, element?: EventTarget | null) => PointerTarget
+}
+
+/** The entries whose frame holds the point, best first; of two groups on one level the inner one. */
+function orderContextTargetsAtPoint<
+  Entry extends { readonly kind: string; readonly id: string; readonly zIndex: number },
+>(request: {
+  readonly entries: readonly Entry[]
+  readonly resolveFrame: (entry: Entry) => Frame | null | undefined
+  readonly point: Point
+}): Entry[] {
+  const hits = request.entries.flatMap((entry) => {
+    const frame = request.resolveFrame(entry)
+    return isUsableFrame(frame) && containsPoint(boundsOfFrame(frame), request.point)
+      ? { entry, area: frame.width * frame.height }
+      : []
+  })
+  return hits
+    .sort(
+      (a, b) =>
+        b.entry.zIndex - a.entry.zIndex ||
+        (a.entry.kind === 'group' && b.entry.kind === 'group' ? a.area - b.area : 0) ||
+        compareTexts(a.entry.id, b.entry.id),
+    )
+    .map(({ entry }) => entry)
 }
 
 export function createPointerTargets({
@@ -44,7 +72,8 @@ export function createPointerTargets({
     if (nodeId) return { kind: 'node', id: nodeId }
     const edgeId = edgeAt(point)
     if (edgeId) return { kind: 'edge', id: edgeId }
-    const group = spatialIndex.queryPoint(point).find(({ kind }) => kind === 'group')
+    const groups = spatialIndex.queryPoint(point).filter(({ kind }) => kind === 'group')
+    const [group] = orderContextTargetsAtPoint({ entries: groups, resolveFrame: frameOfBounds, point })
     return group ? { kind: 'group', id: group.id } : { kind: 'blank' }
   }
 

@@ -1,5 +1,7 @@
+import { primaryNodeId } from '../../../../shared/canvas/scene/selection.ts'
 import type { SceneSnapshot } from '../../../../shared/canvas/scene/types.ts'
 import { screenToWorld } from '../../../../shared/canvas/scene/viewport.ts'
+import { consume } from '../../../ui/events.ts'
 import { mapCanvasShortcut, type CanvasShortcut, type ShortcutKeyEvent } from '../../document/shortcuts.ts'
 import { CANVAS_ATTRIBUTES } from '../../engine/constants.ts'
 import type { CanvasInputController } from '../../engine/input/canvas-input-controller.ts'
@@ -35,9 +37,9 @@ export interface CanvasKeyboardShortcuts {
   readonly handleKeyUp: (event: CanvasKeyEvent) => void
 }
 
-/** Fields, editors and popups have every key to themselves, Escape included. */
+/** Fields, editors, popups and a video in full screen have every key to themselves, Escape included. */
 const OWN_KEYS =
-  'input, textarea, select, [contenteditable]:not([contenteditable="false"]), ' +
+  'input, textarea, select, video[controls], [contenteditable]:not([contenteditable="false"]), ' +
   '[role="dialog"], [role="menu"], [role="listbox"], [role="grid"], .canvas-v3-production-editor'
 /** Enter and Space press these, unless they stand for a node. */
 const CONTROLS = `:is(button, a[href], summary):not([${CANVAS_ATTRIBUTES.nodeId}])`
@@ -45,15 +47,6 @@ const CONTROLS = `:is(button, a[href], summary):not([${CANVAS_ATTRIBUTES.nodeId}
 const liesIn = (target: EventTarget | null, selector: string) =>
   target instanceof Element && target.closest(selector) !== null
 const hasTextSelection = () => Boolean(getSelection()?.toString())
-
-function consume(event: CanvasKeyEvent): void {
-  event.preventDefault()
-  event.stopPropagation()
-}
-
-function primaryNodeId({ selection: { primaryTarget, nodeIds } }: SceneSnapshot): string | undefined {
-  return primaryTarget?.kind === 'node' ? primaryTarget.id : [...nodeIds][0]
-}
 
 export function createCanvasKeyboardShortcuts(needs: KeyboardShortcutNeeds): CanvasKeyboardShortcuts {
   const { getSnapshot, getController, clipboard, slots } = needs
@@ -65,8 +58,8 @@ export function createCanvasKeyboardShortcuts(needs: KeyboardShortcutNeeds): Can
   }
 
   function editPrimary(controller: KeyboardController): boolean {
-    const nodeId = primaryNodeId(getSnapshot())
-    const opened = nodeId !== undefined && (slots.openTableEditor(nodeId) || slots.openTextEditor(nodeId))
+    const nodeId = primaryNodeId(getSnapshot().selection)
+    const opened = nodeId !== '' && (slots.openTableEditor(nodeId) || slots.openTextEditor(nodeId))
     if (opened) controller.interruptExternalViewportNavigation(true)
     return opened
   }

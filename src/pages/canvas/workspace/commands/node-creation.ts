@@ -1,6 +1,7 @@
 import { screenToWorld } from '../../../../shared/canvas/scene/viewport.ts'
 import type { Point } from '../../../../shared/canvas/types.ts'
 import { createStore, type ReadableStore } from '../../../../shared/store.ts'
+import { consume } from '../../../ui/events.ts'
 import { isExcludedOverlay, localPoint, PRIMARY_BUTTON, type ClientPoint } from '../../engine/interaction/pointer.ts'
 import type { ConnectionRelease } from '../../engine/ports.ts'
 import type { WorkspaceCore } from '../core/workspace-core.ts'
@@ -46,7 +47,8 @@ export function createNodeCreation(core: WorkspaceCore): NodeCreation {
       production: slots.activateProductionEditor,
     }
     open[editor](nodeId)
-    if (pendingReveal && wasOpen) camera.revealSelectedNode(nodeId)
+    // Only a generation node's editor takes a while to appear, and it tells when it has.
+    if (pendingReveal && (wasOpen || editor !== 'production')) camera.revealSelectedNode(nodeId)
   }
 
   const owner = createManualNodeCreation({
@@ -88,8 +90,7 @@ export function createNodeCreation(core: WorkspaceCore): NodeCreation {
       if (target.kind !== 'blank') return false
       owner.createRemembered(point)
     }
-    event.preventDefault()
-    event.stopPropagation()
+    consume(event)
     return true
   }
 
@@ -99,8 +100,7 @@ export function createNodeCreation(core: WorkspaceCore): NodeCreation {
     onConnectionRelease,
     handleCanvasDoubleClick,
     createFromMenu(kind, point, connection) {
-      if (kind !== 'table') owner.create(kind, point, connection)
-      else if (!connection && canCreate()) slots.createTableAt(point)
+      if (kind !== 'table' || !connection) owner.create(kind, point, connection)
     },
     onEditorClaimed(nodeId, revision) {
       const pending = pendingReveal

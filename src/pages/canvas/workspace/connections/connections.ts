@@ -6,6 +6,7 @@ import type { ConnectionTargeting } from '../../engine/ports.ts'
 import type { WorkspaceCore } from '../core/workspace-core.ts'
 import {
   findConnectionTarget,
+  isPointerOverNode,
   measurePort,
   settleAccordionForConnection,
   type TargetSearch,
@@ -49,6 +50,7 @@ export function createConnections(core: WorkspaceCore): ConnectionTargeting {
   const { getPortAnchorOverride } = slots
   return Object.freeze<ConnectionTargeting>({
     getPortAnchorOverride,
+    isPointerOverNode,
     findConnectionTarget: (search) =>
       findConnectionTarget({ ...search, resolveConnection, resolveCandidatePortId, getPortAnchorOverride }),
     settleAccordion(nodeId) {

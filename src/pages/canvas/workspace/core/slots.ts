@@ -9,8 +9,6 @@ export interface WorkspaceSlots {
   readonly openTextEditor: (nodeId: string) => boolean
   readonly closeTextEditor: () => void
   readonly openTableEditor: (nodeId: string, options?: { readonly fullscreen?: boolean }) => boolean
-  /** Makes a table at a world point and opens its editor. */
-  readonly createTableAt: (point: Point) => unknown
   /** Where a row's port lies while the table's editor is scrolled. */
   readonly getPortAnchorOverride: PortAnchorOverride
   /** The user opens the editor of an image, video or audio node; any other node is left alone. */
@@ -34,7 +32,6 @@ const EMPTY: WorkspaceSlots = {
   openTextEditor: () => false,
   closeTextEditor() {},
   openTableEditor: () => false,
-  createTableAt() {},
   getPortAnchorOverride: () => null,
   activateProductionEditor() {},
   prepareTargetPresentation: () => true,

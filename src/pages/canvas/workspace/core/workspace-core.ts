@@ -57,8 +57,8 @@ export interface WorkspaceCore extends SlotBoard {
   readonly setOpenEditor: (kind: EditorKind, nodeId: string) => void
   readonly pointerMenuStore: PointerMenuStore
   readonly camera: CameraMoves
-  /** While true, as under a tool's window, the workspace takes no input. */
-  readonly blocked: Store<boolean>
+  /** While true, the workspace takes no input. */
+  readonly blocked: ReadableStore<boolean>
 
   /** A locked canvas is neither panned nor zoomed, and no node is created on it. */
   readonly isCanvasLocked: () => boolean
@@ -122,7 +122,7 @@ export function createWorkspaceCore(host: WorkspaceHost): WorkspaceCore {
       getController,
       getPresentedFrame: presentedFrames.getNodeFrame,
     }),
-    blocked: createStore(false),
+    blocked: host.navigationSuspended ?? createStore(false),
     isCanvasLocked: () => settings.getSnapshot().canvasTools.canvasLocked,
     canEditNode: (nodeId) => sceneStore.getSnapshot().nodesById.has(nodeId) && !board.slots.isNodeHeld(nodeId),
     focusCanvas: () => rootRef.current?.focus({ preventScroll: true }),

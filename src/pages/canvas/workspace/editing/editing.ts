@@ -8,7 +8,7 @@ export function createEditing(core: WorkspaceCore) {
   const text = createTextEditorHost(core)
   const table = createTableEditorHost(core)
   const { openTextEditor, closeTextEditor } = text
-  const { openTableEditor, closeTableEditor, createTableAt, getPortAnchorOverride } = table
+  const { openTableEditor, closeTableEditor, getPortAnchorOverride } = table
   const editors = { openTextEditor, closeTextEditor, openTableEditor }
   const { switchMode } = createTextTableModeSwitcher({
     ...editors,
@@ -18,6 +18,6 @@ export function createEditing(core: WorkspaceCore) {
     controller: createTextTableModeController({ bridge: core.session }),
     draftFlushCoordinator: core.draftFlush,
   })
-  core.owned.add(core.fillSlots({ ...editors, createTableAt, getPortAnchorOverride }))
+  core.owned.add(core.fillSlots({ ...editors, getPortAnchorOverride }))
   return Object.freeze({ text, table, switchMode })
 }

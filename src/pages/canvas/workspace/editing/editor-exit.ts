@@ -17,7 +17,6 @@ export const ownedByEditorOf = (nodeId: string) => ({ [OWNER_ATTRIBUTE]: nodeId 
 
 export interface OutsideExit {
   readonly ownerId: string
-
   readonly surfaceRef: RefObject<HTMLElement | null>
   readonly toolbarRef?: RefObject<HTMLElement | null>
   /** Answers true when editing was left. */

@@ -1,5 +1,6 @@
 import { type ReactNode, useLayoutEffect, useMemo } from 'react'
 import type { MediaPresentation } from '../../../../shared/canvas/presentation/media-presentations.ts'
+import { primaryNodeId } from '../../../../shared/canvas/scene/selection.ts'
 import type { SceneSnapshot } from '../../../../shared/canvas/scene/types.ts'
 import { releaseAll } from '../../engine/frame/listeners.ts'
 import { WorldLayer } from '../overlay/world-layer.tsx'
@@ -13,9 +14,7 @@ function selectHitPresentations(scene: SceneSnapshot, media: WorkspaceMedia): re
   const { presentations, sessionStore, getSlice } = media
   const [all, retained] = [presentations.getSnapshot(), sessionStore.getRetainedSessionKeys()]
   const audio = selectAudioInteractionPresentations(scene, all, retained, getSlice)
-  const { primaryTarget, nodeIds } = scene.selection
-  const [firstSelected = ''] = nodeIds
-  const focused = presentations.get(primaryTarget?.kind === 'node' ? primaryTarget.id : firstSelected)
+  const focused = presentations.get(primaryNodeId(scene.selection))
   if (focused && focused.kind !== 'audio') return [...audio, focused]
   const stackVideo = findCollapsedGroupActiveVideo(scene, all, getSlice)
   return stackVideo && retained.has(stackVideo.sessionKey) ? [...audio, stackVideo] : audio

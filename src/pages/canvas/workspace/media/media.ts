@@ -91,6 +91,17 @@ function followHosts(core: WorkspaceCore, media: Omit<WorkspaceMedia, 'hosts'>):
   return hosts
 }
 
+function refocusAfterFullscreen({ owned, focusCanvas }: WorkspaceCore, sessionStore: MediaSessionStore): void {
+  let wasFullscreen = false
+  owned.add(
+    sessionStore.subscribeResidency(() => {
+      const isFullscreen = sessionStore.getResidencyState().fullscreenSessionKeys.size > 0
+      if (wasFullscreen && !isFullscreen) focusCanvas()
+      wasFullscreen = isFullscreen
+    }),
+  )
+}
+
 export function createMedia(core: WorkspaceCore): WorkspaceMedia {
   const { session, sceneStore, owned } = core
   const audioWaveformPreviewStore = owned.own(createAudioWaveformPreviewStore())
@@ -119,5 +130,6 @@ export function createMedia(core: WorkspaceCore): WorkspaceMedia {
     glows: createAudioGlows(),
     getSlice: (nodeId: string) => core.engine.getSnapshot()?.materialNodeLayer.getPresentedSlice(nodeId) ?? null,
   }
+  refocusAfterFullscreen(core, parts.sessionStore)
   return Object.freeze({ ...parts, hosts: followHosts(core, parts) })
 }

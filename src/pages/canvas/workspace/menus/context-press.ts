@@ -1,8 +1,5 @@
-import { isUsableFrame } from '../../../../shared/canvas/layout/frames.ts'
-import { boundsOfFrame } from '../../../../shared/canvas/scene/viewport.ts'
-import type { Frame, Point } from '../../../../shared/canvas/types.ts'
-import { compareTexts, finiteOr } from '../../../../shared/values.ts'
-import { containsPoint } from '../../engine/frame/boxes.ts'
+import type { Point } from '../../../../shared/canvas/types.ts'
+import { finiteOr } from '../../../../shared/values.ts'
 import { distanceBetween } from '../../engine/links/bezier.ts'
 import type { PointerMenuPress, PointerTarget } from '../../engine/ports.ts'
 import type { ContextMenuRequest, PointerMenuStore } from './pointer-menu-store.ts'
@@ -79,28 +76,4 @@ export function createContextPressGesture({
       cancel()
     },
   })
-}
-
-/** The entries whose frame holds the point, best first; of two groups on one level the inner one. */
-export function orderContextTargetsAtPoint<
-  Entry extends { readonly kind: string; readonly id: string; readonly zIndex: number },
->(request: {
-  readonly entries: readonly Entry[]
-  readonly resolveFrame: (entry: Entry) => Frame | null | undefined
-  readonly point: Point
-}): Entry[] {
-  const hits = request.entries.flatMap((entry) => {
-    const frame = request.resolveFrame(entry)
-    return isUsableFrame(frame) && containsPoint(boundsOfFrame(frame), request.point)
-      ? { entry, area: frame.width * frame.height }
-      : []
-  })
-  return hits
-    .sort(
-      (a, b) =>
-        b.entry.zIndex - a.entry.zIndex ||
-        (a.entry.kind === 'group' && b.entry.kind === 'group' ? a.area - b.area : 0) ||
-        compareTexts(a.entry.id, b.entry.id),
-    )
-    .map(({ entry }) => entry)
 }

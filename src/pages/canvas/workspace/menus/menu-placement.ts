@@ -1,7 +1,7 @@
 // Where popup menus may lie, in client pixels. Where a menu is larger than its room, its left and top edges stay inside.
 
 import type { Point, Size } from '../../../../shared/canvas/types.ts'
-import { finiteOr } from '../../../../shared/values.ts'
+import { atLeast, finiteOr } from '../../../../shared/values.ts'
 
 export interface Rect extends Size {
   readonly left: number
@@ -26,7 +26,6 @@ const MARGIN = 8
 const GAP = 8
 const POINTER_MENU = { offset: 4, minWidth: 184, maxWidth: 300, baseHeight: 32 }
 
-const atLeast = (minimum: number, value: unknown, fallback = 0) => Math.max(minimum, finiteOr(value, fallback))
 const keepInside = (start: number, size: number, from: number, room: number, margin: number) =>
   Math.max(from + margin, Math.min(start, from + room - margin - size))
 

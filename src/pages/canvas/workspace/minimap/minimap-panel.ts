@@ -1,6 +1,7 @@
 import type { SceneSnapshot } from '../../../../shared/canvas/scene/types.ts'
 import type { Point } from '../../../../shared/canvas/types.ts'
 import type { Release } from '../../../../shared/disposal.ts'
+import { consume } from '../../../ui/events.ts'
 import { listen, releaseAll } from '../../engine/frame/listeners.ts'
 import { localPoint, PRIMARY_BUTTON, setPointerCaptured } from '../../engine/interaction/pointer.ts'
 import type { WorkspaceCore } from '../core/workspace-core.ts'
@@ -109,10 +110,6 @@ export function mountMinimap(core: WorkspaceCore, elements: MinimapElements): Re
     goHome: core.camera.fitScene,
   })
   const pointOf = (event: PointerEvent) => localPoint(event, panel.getBoundingClientRect())
-  const consume = (event: Event) => {
-    event.preventDefault()
-    event.stopPropagation()
-  }
 
   const unbind = listen(
     panel,

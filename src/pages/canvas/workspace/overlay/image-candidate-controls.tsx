@@ -6,6 +6,7 @@ import type { Size } from '../../../../shared/canvas/types.ts'
 import { asRecord, unique } from '../../../../shared/values.ts'
 import { IconButton } from '../../../ui/button.tsx'
 import { IGNORE_CANVAS_GESTURE } from '../../../ui/class-names.ts'
+import { keepInside } from '../../../ui/events.ts'
 import { releaseAll } from '../../engine/frame/listeners.ts'
 import { useScene, useWorkspace } from '../workspace-context.ts'
 import { useAttendedNodeIds } from './attended-nodes.ts'
@@ -99,9 +100,8 @@ function CandidateBar(props: ImageCandidateControlsProps & { readonly candidateI
     event.currentTarget.querySelectorAll('button')[index]?.focus({ preventScroll: true })
   }
 
-  const stop = (event: SyntheticEvent) => event.stopPropagation()
   const interact = (event: SyntheticEvent) => {
-    stop(event)
+    keepInside(event)
     onInteract()
   }
   const split = (all: boolean) => setStale(!onSplit(node.id, all))
@@ -114,8 +114,8 @@ function CandidateBar(props: ImageCandidateControlsProps & { readonly candidateI
         aria-label="候选切换与拆分"
         onPointerDown={interact}
         onKeyDown={interact}
-        onClick={stop}
-        onDoubleClick={stop}
+        onClick={keepInside}
+        onDoubleClick={keepInside}
       >
         <div role="radiogroup" aria-label="图片候选" onKeyDown={onDotKey}>
           {candidateIds.map((id, index) => (

@@ -4,6 +4,7 @@ import type { RuntimeNode } from '../../../../shared/canvas/scene/types.ts'
 import type { Release } from '../../../../shared/disposal.ts'
 import { asText } from '../../../../shared/values.ts'
 import { IGNORE_CANVAS_GESTURE } from '../../../ui/class-names.ts'
+import { keepInside } from '../../../ui/events.ts'
 import type { EditorFlush } from '../core/draft-flush.ts'
 import { useSurfaceOutsideExit } from '../editing/editor-exit.ts'
 import { isFinishKey, isSaveKey } from '../editing/editor-keys.ts'
@@ -81,8 +82,8 @@ export function TextNodeEditorSurface(props: TextNodeEditorProps) {
       data-canvas-v3-text-editor-wheel="true"
       style={{ width: TEXT_NODE_WIDTH, zIndex: Math.max(1, node.zIndex + 2) }}
       onPointerDown={onPointerDown}
-      onDoubleClick={(event) => event.stopPropagation()}
-      onWheel={(event) => event.stopPropagation()}
+      onDoubleClick={keepInside}
+      onWheel={keepInside}
     >
       <textarea
         ref={inputRef}

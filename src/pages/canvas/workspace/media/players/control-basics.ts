@@ -1,15 +1,15 @@
-import type { KeyboardEvent, SyntheticEvent } from 'react'
+import type { KeyboardEvent } from 'react'
 import { IGNORE_CANVAS_GESTURE } from '../../../../ui/class-names.ts'
+import { keepInside } from '../../../../ui/events.ts'
 
 const CONTROL_KEYS = /^(?: |Enter|Home|End|Arrow\w+)$/
-const stop = (event: SyntheticEvent) => event.stopPropagation()
 
 /** Spread on a control: presses on it, and the keys that work it, are none of the canvas's. */
 export const MEDIA_CONTROL = Object.freeze({
   ...IGNORE_CANVAS_GESTURE,
   'data-canvas-v3-media-control': 'true',
-  onPointerDown: stop,
-  onDoubleClick: stop,
+  onPointerDown: keepInside,
+  onDoubleClick: keepInside,
   onKeyDown(event: KeyboardEvent): void {
     if (CONTROL_KEYS.test(event.key)) event.stopPropagation()
   },

@@ -1,4 +1,5 @@
 import { memo } from 'react'
+import { CONTENT_KIND_LABELS } from '../../../../../shared/canvas/nodes/display-names.ts'
 import type { MediaPresentation } from '../../../../../shared/canvas/presentation/media-presentations.ts'
 import { isExcludedOverlay } from '../../../engine/interaction/pointer.ts'
 import { useWheelToCanvas } from '../../overlay/world-hooks.ts'
@@ -8,8 +9,6 @@ import { MEDIA_CONTROL } from './control-basics.ts'
 import { PlaybackGlyph } from './playback-glyph.tsx'
 import { VideoBar } from './video-bar.tsx'
 import './players.css'
-
-const KIND_WORDS = { image: '图片', video: '视频', audio: '音频' } as const
 
 interface Presented {
   readonly presentation: MediaPresentation
@@ -39,7 +38,7 @@ function MediaControls({ presentation }: Presented) {
         type="button"
         className="canvas-v3-media-round-button canvas-v3-media-run-pause"
         {...MEDIA_CONTROL}
-        aria-label={`暂停${KIND_WORDS[kind]}`}
+        aria-label={`暂停${CONTENT_KIND_LABELS[kind]}`}
         onClick={() => store.togglePlayback(sessionKey)}
       >
         <PlaybackGlyph playing />
@@ -62,7 +61,7 @@ export const MediaNodeHit = memo(function MediaNodeHit({ presentation }: Present
       className="canvas-v3-node-hit"
       role="button"
       tabIndex={0}
-      aria-label={`${title}，${KIND_WORDS[kind]}素材`}
+      aria-label={`${title}，${CONTENT_KIND_LABELS[kind]}素材`}
       data-canvas-v3-hit={nodeId}
       data-canvas-v3-node-id={nodeId}
       onWheel={(event) => isExcludedOverlay(event.target) && wheelToCanvas(event)}

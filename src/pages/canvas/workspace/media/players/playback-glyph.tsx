@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef } from 'react'
+import { prefersReducedMotion } from '../../focus/node-focus.ts'
 
 const MORPH_MS = 340
 // Two quadrilaterals each, as x and y in turn: the halves of the triangle become the two bars.
@@ -17,7 +18,7 @@ export function PlaybackGlyph({ playing }: { readonly playing: boolean }) {
       shown.current = points
       path.current?.setAttribute('d', pathOf(points))
     }
-    if (!from || document.hidden || matchMedia('(prefers-reduced-motion: reduce)').matches) return show(to)
+    if (!from || document.hidden || prefersReducedMotion()) return show(to)
 
     const startedAt = performance.now()
     let frame = requestAnimationFrame(function step() {

@@ -62,6 +62,7 @@ export function createMediaElement({ kind, posterUrl, sourceUrl }: MediaPresenta
   element.preload = 'metadata'
   if (element instanceof HTMLVideoElement) {
     element.setAttribute('data-canvas-v3-media-control', 'true')
+    element.setAttribute('controlslist', 'nodownload noremoteplayback')
     element.playsInline = true
     if (posterUrl) element.poster = posterUrl
   }

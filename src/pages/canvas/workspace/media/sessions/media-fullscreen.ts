@@ -1,3 +1,4 @@
+import { CANVAS_ATTRIBUTES } from '../../../engine/constants.ts'
 import { onElementEvent, type MediaEntry } from './media-entry.ts'
 
 interface LegacyFullscreen {
@@ -19,9 +20,12 @@ async function enterFullscreen(element: HTMLMediaElement & LegacyFullscreen): Pr
 
 export function createMediaFullscreen(onChange: (entry: MediaEntry) => void): MediaFullscreen {
   function mark(entry: MediaEntry, fullscreen: boolean): void {
+    const { element } = entry
     entry.fullscreen = fullscreen
-    // The canvas's control bar is out of sight there.
-    entry.element.controls = fullscreen
+    // The canvas's control bar is out of sight there, and presses and keys must not work the unseen canvas.
+    element.controls = fullscreen
+    element.toggleAttribute(CANVAS_ATTRIBUTES.ignoreGesture, fullscreen)
+    if (fullscreen) element.focus({ preventScroll: true })
     onChange(entry)
   }
 

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type PointerEvent, useRef } from 'react'
 import { TABLE_COLUMN_WIDTH } from '../../../../../shared/canvas/constants.ts'
+import { keepInside } from '../../../../ui/events.ts'
 import type { TableEditor } from '../model/table-editor.ts'
 import { EDITOR_CONTROL } from './table-editor-handlers.ts'
 
@@ -62,7 +63,7 @@ export function ColumnResizer({ editor, columnId, label, width, onDragEnd }: Col
       onPointerUp={endDrag}
       onPointerCancel={endDrag}
       onLostPointerCapture={endDrag}
-      onDoubleClick={(event) => event.stopPropagation()}
+      onDoubleClick={keepInside}
     />
   )
 }

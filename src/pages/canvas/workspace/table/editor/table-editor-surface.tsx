@@ -1,9 +1,10 @@
 import { Maximize2, Minimize2, Table2 } from 'lucide-react'
-import { type SyntheticEvent, useLayoutEffect, useMemo, useRef, useSyncExternalStore } from 'react'
+import { useLayoutEffect, useMemo, useRef, useSyncExternalStore } from 'react'
 import { createPortal } from 'react-dom'
 import { TABLE_INSET } from '../../../../../shared/canvas/constants.ts'
 import { tableFrameSize } from '../../../../../shared/canvas/table/metrics.ts'
 import { IGNORE_CANVAS_GESTURE } from '../../../../ui/class-names.ts'
+import { keepInside } from '../../../../ui/events.ts'
 import { useStore } from '../../../../ui/use-store.ts'
 import { listen } from '../../../engine/frame/listeners.ts'
 import { ownedByEditorOf, useSurfaceOutsideExit } from '../../editing/editor-exit.ts'
@@ -22,7 +23,6 @@ const FULLSCREEN_MARGINS = 58
 const ADD_COMMANDS = STRUCTURE_COMMANDS.slice(0, 2)
 
 const onWindowResize = (resize: () => void) => listen(window, { resize })
-const stop = (event: SyntheticEvent) => event.stopPropagation()
 
 function useFullscreenRequest(editor: TableEditor): void {
   const { table } = useWorkspace().editing
@@ -108,8 +108,8 @@ export function TableEditorSurface({ editor }: { readonly editor: TableEditor })
       onMouseDown={(event) =>
         (event.target as Element).matches('input, textarea, [role=separator]') || event.preventDefault()
       }
-      onDoubleClick={stop}
-      onPaste={stop}
+      onDoubleClick={keepInside}
+      onPaste={keepInside}
       onContextMenu={(event) => event.preventDefault()}
     >
       {fullscreen ? (

@@ -3,7 +3,7 @@
 import { TABLE_COLUMN_WIDTH, TABLE_ROW_HEIGHTS } from '../../../../../shared/canvas/constants.ts'
 import type { SceneViewport } from '../../../../../shared/canvas/scene/types.ts'
 import type { Frame, Size } from '../../../../../shared/canvas/types.ts'
-import { clamp, finiteOr } from '../../../../../shared/values.ts'
+import { atLeast, clamp } from '../../../../../shared/values.ts'
 import { worldBoundsOf } from '../../../engine/frame/boxes.ts'
 import { detailAtZoom } from '../../../engine/painters/look.ts'
 import type { TableCell } from '../model/table-cells.ts'
@@ -48,7 +48,6 @@ export interface TableVirtualWindow extends CellRange {
 }
 
 const NO_CELLS = { columnStart: 0, columnEnd: 0, rowStart: 0, rowEnd: 0, mountedCellCount: 0, coverageTruncated: false }
-const atLeast = (minimum: number, value: unknown, fallback = minimum) => Math.max(minimum, finiteOr(value, fallback))
 const count = (value: unknown, fallback = 0) => Math.floor(atLeast(0, value, fallback))
 
 export function computeTableVirtualWindow(request: VirtualWindowRequest): TableVirtualWindow {

@@ -26,9 +26,10 @@ import {
   Video,
   WandSparkles,
 } from 'lucide-react'
-import { type ComponentProps, type KeyboardEvent, type ReactNode, type SyntheticEvent, useLayoutEffect } from 'react'
+import { type ComponentProps, type KeyboardEvent, type ReactNode, useLayoutEffect } from 'react'
 import { Button } from '../../../../ui/button.tsx'
 import { classNames, IGNORE_CANVAS_GESTURE } from '../../../../ui/class-names.ts'
+import { keepInside } from '../../../../ui/events.ts'
 import { useStore } from '../../../../ui/use-store.ts'
 import { useSelected, useWorkspace } from '../../workspace-context.ts'
 import type { ToolbarAction } from '../node/toolbar-actions.ts'
@@ -65,9 +66,7 @@ const ICONS: Readonly<Record<string, LucideIcon>> = {
   ungroup: Ungroup,
 }
 
-export const keepInside = (event: SyntheticEvent) => event.stopPropagation()
-
-/** The toolbars give way to a pointer menu, to a name being typed and to a tool's window. */
+/** The toolbars give way to a pointer menu, to a name being typed and to a change of canvas. */
 export function useToolbarsSuppressed(): boolean {
   const { pointerMenuStore, openEditors, blocked } = useWorkspace()
   const menuOpen = useSelected(pointerMenuStore, ({ mode }) => mode !== 'closed')

@@ -3,11 +3,11 @@ import { type KeyboardEvent, type PointerEvent, useEffect, useRef, useState } fr
 import { createPortal } from 'react-dom'
 import { Button, IconButton } from '../../../../ui/button.tsx'
 import { IGNORE_CANVAS_GESTURE } from '../../../../ui/class-names.ts'
+import { keepInside } from '../../../../ui/events.ts'
 import { keepTabInside, useFocusWhileOpen } from '../../../../ui/focus.ts'
 import { listen } from '../../../engine/frame/listeners.ts'
 import { zoomViewAtPointer, type ViewTransform } from '../../../nodes/editor/frame/wheel-zoom.ts'
 import type { ImagePreviewTarget } from '../commands/node-media.ts'
-import { keepInside } from '../frame/floating-toolbar.tsx'
 import './image-viewer.css'
 
 export interface ImageViewerProps {

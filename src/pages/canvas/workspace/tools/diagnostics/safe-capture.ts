@@ -57,11 +57,12 @@ const RUN_STATUSES: Readonly<Record<string, ImageNodeDiagnostics['runStatus']>> 
 }
 const CONTENT_CHANGED: Partial<Record<RunOutcomeCode, boolean>> = { 'content-updated': true, 'same-content': false }
 
-function fail(reason: string): never {
-  throw codedError(`SAFE_DIAGNOSTICS_CAPTURE_${reason}`)
+function fail(code: string): never {
+  throw codedError(code)
 }
 
-const identity = (value: unknown) => (IDENTITY.test(trimmedText(value)) ? trimmedText(value) : fail('IDENTITY_INVALID'))
+const identity = (value: unknown) =>
+  IDENTITY.test(trimmedText(value)) ? trimmedText(value) : fail('SAFE_DIAGNOSTICS_CAPTURE_IDENTITY_INVALID')
 const optionalIdentity = (value: unknown) => (trimmedText(value) ? identity(value) : undefined)
 
 function rowOf(node: DraftNodeOf<'image'>, { nodes, edges, groups }: Graph, getExact?: PresentationSource) {
@@ -82,13 +83,16 @@ function rowOf(node: DraftNodeOf<'image'>, { nodes, edges, groups }: Graph, getE
       runOutcomeCode,
       inputChanged: signature !== '' && signature !== buildRunInputSignature(node, nodes, edges, groups),
       contentChanged: runOutcomeCode && CONTENT_CHANGED[runOutcomeCode],
-      presentationExact: exact === undefined || typeof exact === 'boolean' ? exact : fail('PRESENTATION_INVALID'),
+      presentationExact:
+        exact === undefined || typeof exact === 'boolean'
+          ? exact
+          : fail('SAFE_DIAGNOSTICS_CAPTURE_PRESENTATION_INVALID'),
     }),
   )
 }
 
 export function captureImageNodeDiagnostics(draft: Graph, getPresentationExact?: PresentationSource) {
-  if (![draft.nodes, draft.edges, draft.groups].every(Array.isArray)) fail('DRAFT_INVALID')
+  if (![draft.nodes, draft.edges, draft.groups].every(Array.isArray)) fail('SAFE_DIAGNOSTICS_CAPTURE_DRAFT_INVALID')
   return Object.freeze(
     draft.nodes.flatMap((node) => (node.type === NODE_TYPES.image ? rowOf(node, draft, getPresentationExact) : [])),
   )
@@ -98,24 +102,25 @@ export function captureImageNodeDiagnostics(draft: Graph, getPresentationExact?:
 export function createSafeDiagnosticsCapture(needs: SafeCaptureNeeds): (captureBoundary: string) => CaptureCandidate {
   const { flushDraft, getMountKey, getScopeKey, getSnapshot, getPresentationExact } = needs
   if ([flushDraft, getMountKey, getScopeKey, getSnapshot].some((need) => typeof need !== 'function'))
-    fail('DEPENDENCY_MISSING')
+    fail('SAFE_DIAGNOSTICS_CAPTURE_DEPENDENCY_MISSING')
   const [mountKey, scopeKey] = [trimmedText(needs.mountKey), trimmedText(needs.scopeKey)]
 
   function assertCurrent(): void {
-    if (identity(mountKey) !== trimmedText(getMountKey())) fail('MOUNT_CHANGED')
-    if (identity(scopeKey) !== trimmedText(getScopeKey())) fail('SCOPE_CHANGED')
+    if (identity(mountKey) !== trimmedText(getMountKey())) fail('SAFE_DIAGNOSTICS_CAPTURE_MOUNT_CHANGED')
+    if (identity(scopeKey) !== trimmedText(getScopeKey())) fail('SAFE_DIAGNOSTICS_CAPTURE_SCOPE_CHANGED')
   }
 
   return (captureBoundary) => {
-    if (!TOKEN.test(asText(captureBoundary))) fail('BOUNDARY_INVALID')
+    if (!TOKEN.test(asText(captureBoundary))) fail('SAFE_DIAGNOSTICS_CAPTURE_BOUNDARY_INVALID')
     assertCurrent()
     const before = getSnapshot().contentRevision
     const draft = flushDraft()
     const { contentRevision: after, nodesById, edgesById } = getSnapshot()
     assertCurrent()
-    if (before !== after) fail('REVISION_CHANGED')
+    if (before !== after) fail('SAFE_DIAGNOSTICS_CAPTURE_REVISION_CHANGED')
     const holds = (list: unknown, count: number) => Array.isArray(list) && list.length === count
-    if (!holds(draft.nodes, nodesById.size) || !holds(draft.edges, edgesById.size)) fail('DRAFT_INCONSISTENT')
+    if (!holds(draft.nodes, nodesById.size) || !holds(draft.edges, edgesById.size))
+      fail('SAFE_DIAGNOSTICS_CAPTURE_DRAFT_INCONSISTENT')
     return Object.freeze({
       schemaVersion: 1,
       captureBoundary,

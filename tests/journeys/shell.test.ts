@@ -1,8 +1,12 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
+import { wire } from '../../src/desktop/browser/document-link.ts'
+import { SYNC_ADDRESS } from '../../src/desktop/browser/requests.ts'
+import type { PageMessage } from '../../src/desktop/page-side/contract.ts'
 import type { DesktopBridge } from '../../src/shared/bridge/index.ts'
+import { USER_FILES_CHANNELS } from '../../src/shared/bridge/user-files.ts'
 import { startApplication, type Application } from '../support/application.ts'
 
 declare const tessaryDesktop: DesktopBridge
@@ -49,6 +53,34 @@ it('opens its window on the built page, answers it, and nobody else', async () =
   expect(app.pageErrors).toEqual([])
 })
 
+/** No page could do this: a script world that a debugger adds to a frame still has the raw channel. */
+async function postFromChildFrame(page: Page, message: PageMessage): Promise<unknown> {
+  await page.evaluate(() => document.body.append(document.createElement('iframe')))
+  const session = await page.context().newCDPSession(page)
+  const frameId = (await session.send('Page.getFrameTree')).frameTree.childFrames!.at(-1)!.frame.id
+  const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', { frameId })
+  const expression = `const post = globalThis[Object.keys(globalThis).find((key) => /^_[0-9a-f]{32}$/.test(key))];
+    ${JSON.stringify([...wire.encode(message)])}.map((piece) => post(piece)).length > 0`
+  return (await session.send('Runtime.evaluate', { expression, contextId })).result.value
+}
+
+it('answers the synchronous call of its page, and refuses a sub-frame even with the raw channel in hand', async () => {
+  const app = await startShown()
+  const [trustAnswer] = await Promise.all([
+    app.page.waitForResponse((response) => response.url().startsWith(SYNC_ADDRESS)).then((response) => response.text()),
+    app.page.reload(),
+  ])
+  expect(wire.createReader()(trustAnswer)?.message).toMatchObject({ kind: 'answer', value: true })
+
+  const { name } = USER_FILES_CHANNELS.openPath
+  const forged = { kind: 'request', to: 'application', id: 'forged', name, args: [app.folder('child')] } as const
+  expect(await postFromChildFrame(app.page, forged)).toBe(true)
+  await app.page.evaluate((folder) => tessaryDesktop.openPath(folder), app.folder('main'))
+  expect(app.systemLog().filter(({ type }) => type === 'open-path')).toEqual([
+    { type: 'open-path', path: app.folder('main') },
+  ])
+})
+
 it('saves a table where the user says, and exports the guide that it ships', async () => {
   const app = await startShown()
   app.answerDialog({ path: path.join(app.home, '分镜') })
@@ -73,7 +105,13 @@ it('hides to the tray, comes back by a click or a second start, and quits withou
 
   app.clickTray({ label: '退出Tessary Hub' })
   await app.ended()
-  expect(dialogsOf(app)).toEqual([])
+  expect([dialogsOf(app), readdirSync(app.temporaryFolder)]).toEqual([[], []])
+})
+
+it('leaves no process and no temporary file when it is killed', async () => {
+  const app = await startShown()
+  await app.kill()
+  expect(readdirSync(app.temporaryFolder)).toEqual([])
 })
 
 it('survives a crash of its page', async () => {

@@ -147,7 +147,7 @@ async function follow({ services, cloud, request, hooks }: Run, task: StartedTas
     return successOf(task, finished, taskId, assets)
   } catch (failure) {
     const result = { ...cloudRuntimeFailureResult(failure), ...(taskId && { taskId }) }
-    if (isUnusableResult(failure)) return { ...result, error: COPY.LOCAL_GENERATION_MATERIALIZATION_FAILED.message }
+    if (isUnusableResult(failure)) return { ...result, error: COPY.LOCAL_GENERATION_INTEGRITY_FAILED.message }
     // Reading such a task again brings the same reply, and would keep its node waiting for ever.
     return result.errorCode === 'CLIENT_AMBIGUOUS_RESULT_ENVELOPE' ? { ...result, ...OVER } : result
   }

@@ -22,6 +22,20 @@ export async function joinInPieces(chunks: readonly Uint8Array[]): Promise<Buffe
   return joined
 }
 
+/** All of a stream, a little in each turn: a fast connection always has the next chunk ready. */
+export async function readInTurns(stream: AsyncIterable<Uint8Array> | Iterable<Uint8Array>): Promise<Buffer> {
+  const chunks: Uint8Array[] = []
+  let readInThisTurn = 0
+  for await (const chunk of stream) {
+    chunks.push(chunk)
+    readInThisTurn += chunk.length
+    if (readInThisTurn < BYTES_PER_TURN) continue
+    readInThisTurn = 0
+    await nextTurn()
+  }
+  return joinInPieces(chunks)
+}
+
 /** The hex SHA-256, a little in each turn. */
 export async function sha256InTurns(bytes: Uint8Array): Promise<string> {
   const hash = createHash('sha256')

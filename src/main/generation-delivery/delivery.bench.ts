@@ -1,10 +1,9 @@
 import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { Worker } from 'node:worker_threads'
 import sharp from 'sharp'
 import { sha256 } from '#primitives'
 import { images } from '../../desktop/images.ts'
@@ -25,8 +24,15 @@ import { registerGenerationDelivery } from './register.ts'
 import { BUILT_FILE_WORKER_PATH } from './worker/file-jobs.ts'
 
 const FILE = 'a.kelpflow.json'
-const ROUNDS = 9
+const ROUNDS = 15
 const STALL_LIMIT_MS = 50
+
+/** On a thread of its own: sending the files is the service's work, not that of the loop which is measured. */
+const FILE_SERVER = `
+  const { parentPort, workerData: files } = require('node:worker_threads')
+  const server = require('node:http').createServer((request, response) => response.end(files[request.url]))
+  server.listen(0, '127.0.0.1', () => parentPort.postMessage(server.address().port))
+`
 
 type Kind = 'image' | 'video'
 
@@ -134,18 +140,26 @@ const benchmark: Benchmark = async () => {
   const base = realpathSync(mkdtempSync(join(tmpdir(), 'tessary-bench-')))
   const picture = await noisePicture(1155)
   const video = paddedVideo(100_000_000)
-  const server = createServer((request, response) => response.end(request.url === '/video' ? video : picture))
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const server = new Worker(FILE_SERVER, { eval: true, workerData: { '/image': picture, '/video': video } })
+  const url = `http://127.0.0.1:${String(await once(server, 'message'))}`
   const { deliver, dispose } = await startDelivery(base, url)
   try {
     const times: number[] = []
+    const bareTimes: number[] = []
     const stalls: number[] = []
-    while (times.length < ROUNDS) times.push(await deliver('image'))
-    const baseline = await medianTime(ROUNDS, () => deliverBare(base, url))
+    // By turns, so that both meet the same load.
+    while (times.length < ROUNDS) {
+      times.push(await deliver('image'))
+      bareTimes.push(await medianTime(1, () => deliverBare(base, url)))
+    }
     while (stalls.length < 3) stalls.push(await longestStall(() => deliver('video')))
     return [
-      { name: 'a 4 MB picture, from finished to committed', value: median(times), baseline, limit: 3 },
+      {
+        name: 'a 4 MB picture, from finished to committed',
+        value: median(times),
+        baseline: median(bareTimes),
+        limit: 3,
+      },
       {
         name: 'longest stall while a 100 MB video is delivered',
         value: median(stalls),
@@ -155,7 +169,7 @@ const benchmark: Benchmark = async () => {
     ]
   } finally {
     await dispose()
-    server.close().closeAllConnections()
+    await server.terminate()
     rmSync(base, { recursive: true, force: true })
   }
 }

@@ -7,7 +7,7 @@ import { isMidjourneyGridImageItem } from '../../../shared/generation/midjourney
 import type { GeneratedAsset } from '../../../shared/generation/requests/answers.ts'
 import { asRecord, trimmedText, unique, withoutAbsent } from '../../../shared/values.ts'
 import { cloudFailure } from '../../cloud/failures.ts'
-import { joinInPieces } from '../../files/large-bytes.ts'
+import { readInTurns } from '../../files/large-bytes.ts'
 import { extensionFromMimeType } from '../../generation-delivery/results/file-extension.ts'
 import { isMediaResult } from '../../generation-delivery/results/result-policy.ts'
 import { stageGeneratedImage } from '../../generation-delivery/staging/staged-files.ts'
@@ -66,12 +66,6 @@ function assertNotStopped(signal: AbortSignal | undefined): void {
   if (signal?.aborted) throw codedError('CLIENT_REQUEST_CANCELLED')
 }
 
-async function readBody({ body }: Response): Promise<Buffer> {
-  const chunks: Uint8Array[] = []
-  for await (const chunk of body ?? []) chunks.push(chunk)
-  return joinInPieces(chunks)
-}
-
 /** Nothing for an asset with neither an address nor inline data. The download carries no credentials. */
 export async function readCloudAsset(
   asset: RuntimeAsset,
@@ -92,7 +86,7 @@ export async function readCloudAsset(
     inferMimeTypeFromUrl(url),
     fallbackMimeType,
   )
-  return { bytes: await readBody(response), mimeType }
+  return { bytes: await readInTurns(response.body ?? []), mimeType }
 }
 
 async function writeFile(installation: Installation, type: MediaKind, { bytes, mimeType }: MediaBytes) {

@@ -44,7 +44,9 @@ function withOneSource(asset: MediaAsset): MediaAsset {
 
 function referenceAssetsOf(references: readonly LabelledReference[]): ReferenceAsset[] {
   return references.flatMap(({ asset, issue, referenceLabel, referenceName, referenceNote, sourceNodeId }) =>
-    asset && !issue ? withoutAbsent({ ...withOneSource(asset), referenceLabel, referenceName, referenceNote, sourceNodeId }) : [],
+    asset && !issue
+      ? withoutAbsent({ ...withOneSource(asset), referenceLabel, referenceName, referenceNote, sourceNodeId })
+      : [],
   )
 }
 

@@ -7,7 +7,13 @@ import { CLOUD_APP_ID } from '../../cloud/cloud-settings.ts'
 import { orNull } from '../../records.ts'
 import { withoutAbsent } from '../../values.ts'
 import { supportedVideoInputMode } from '../capabilities/video-references.ts'
-import { findFixedVideoAudioSetting, selectVideoSpecForAudio, soundAllowedBySpec } from '../capabilities/video-sound.ts'
+import {
+  findFixedVideoAudioSetting,
+  findQualityGroup,
+  listVideoQualityGroups,
+  selectVideoSpecForAudio,
+  soundAllowedBySpec,
+} from '../capabilities/video-sound.ts'
 import type { PageCatalogModel } from '../catalog/page-catalog.ts'
 import { decode } from '../midjourney/action-draft.ts'
 import { isImageProtocol, pickValues, promptIssue } from '../midjourney/image-controls.ts'
@@ -122,7 +128,9 @@ export function buildVideoRunPayload(
   const specId = data.specId || data.qualityId
   const wantsSound = data.audioEnabled ?? data.generateAudio ?? true
   const target = resolveRunTarget(models, { ...data, specId }, (model) => {
-    const askedId = model.specs.some(({ id }) => id === specId) ? specId : (model.defaultSpecId ?? undefined)
+    const askedId = findQualityGroup(listVideoQualityGroups(model), specId)
+      ? specId
+      : (model.defaultSpecId ?? undefined)
     return askedId && selectVideoSpecForAudio(model, askedId, wantsSound)
   })
   if (!target.ok) return target

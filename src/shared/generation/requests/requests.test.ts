@@ -126,11 +126,15 @@ describe('the payload', () => {
     expect(buildImageRunPayload(imageNode(data).data, [{ ...MODELS[0]!, ...model }])).toMatchObject(expected)
   })
 
-  it.each([true, false])('of a video takes the spec with sound: %s', (audioEnabled) => {
+  it.each([
+    ['720p-audio', true],
+    ['720p-audio', false],
+    ['720p', true],
+  ])('of a video stored as %s takes the spec with sound: %s', (specId, audioEnabled) => {
     const models = [catalogModel([{ id: '480p-audio' }, { id: '720p-no-audio' }, { id: '720p-audio' }])]
     const { data } = generationNode('node', 'video', {
       ...CHOICE,
-      specId: '720p-audio',
+      specId,
       audioEnabled,
       videoInputMode: 'multi_shot',
     })

@@ -124,6 +124,14 @@ describe('a video choice', () => {
     )
   })
 
+  it('keeps a stored quality on a line whose specs differ in sound', () => {
+    const { specs } = catalogModel([{ id: '1080p-audio' }, { id: '720p-no-audio' }, { id: '720p-audio' }])
+    const models = [catalogModel([], { routingMode: 'user_select', lineOptions: [{ id: 'a', name: '甲', specs }] })]
+    expect(resolveVideoNodeSelection(models, { ...stored, lineId: 'a', specId: '720p' }).runtimeSpecId).toBe(
+      '720p-no-audio',
+    )
+  })
+
   it('loses its sound beside a video reference', () => {
     const { selection, capabilityOptions } = resolveVideoNodeSelection([model], stored, {
       referenceItems: linked('video'),

@@ -146,7 +146,7 @@ function resolveOnRoute(
 ) {
   const { lineId } = route
   const groups = listVideoQualityGroups(model)
-  const wantedSpecId = route.routingMode === 'auto' && isStoredModel ? stored.specId : route.specId
+  const wantedSpecId = isStoredModel ? stored.specId : route.specId
   const group = findQualityGroup(groups, wantedSpecId) ?? findQualityGroup(groups, route.specId) ?? groups[0]
   const specId = group?.defaultSpec.id ?? ''
   const { options: capabilityOptions, ...modes } = resolveVideoCapabilityModes(

@@ -81,11 +81,13 @@ const RANGES = [
 
 export function AudioSettings({
   editor,
-  plan: { resolution, formats, patch: values },
+  plan: { resolution, formats, patch },
 }: {
   readonly editor: NodeEditor<'audio'>
   readonly plan: ReturnType<typeof planAudioRun>
 }) {
+  // A stored format that blocks the run is shown as it is, so that the one to choose does not look chosen already.
+  const values = formats.blockedMessage ? { ...patch, audioFormat: formats.selectedFormat } : patch
   const operation = resolution.capabilityKind
   const controls = isSpeechLike(operation) ? formats.controls : {}
   const languages = operation === 'transcribe' ? TRANSCRIPTION_LANGUAGE_OPTIONS : undefined
@@ -96,9 +98,10 @@ export function AudioSettings({
       { field: 'audioLanguage', label: '语言', options: languages },
     ] as const
   ).flatMap(({ options, ...list }) => (options?.length ? { ...list, options } : []))
-  const ranges = RANGES.flatMap((entry) =>
-    controls[entry.control] ? { ...entry, range: controls[entry.control]! } : [],
-  )
+  const ranges = RANGES.flatMap((entry) => {
+    const range = controls[entry.control]
+    return range ? { ...entry, range } : []
+  })
   if (lists.length + ranges.length === 0) return null
   const speed = values.audioSpeed !== undefined && values.audioSpeed !== 1 && `${values.audioSpeed}×`
 

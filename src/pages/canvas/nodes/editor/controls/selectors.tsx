@@ -30,7 +30,8 @@ function moveFocus(event: KeyboardEvent<HTMLElement>): void {
 
 function OptionList({ options, selected, onSelect, describe }: Choice) {
   const cards = useCapabilityCard((value) => describe?.(value))
-  const tabStop = options.find(({ value }) => value === selected) ?? options[0]
+  const enabled = options.filter(({ disabled }) => !disabled)
+  const tabStop = enabled.find(({ value }) => value === selected) ?? enabled[0]
   return (
     <>
       {options.map((option) => (

@@ -98,6 +98,7 @@ async function start() {
     picture,
     call,
     bodyFor,
+    access: account.accessFor(accountDigest),
     usePool: (...ids: string[]) => void (pool.items = ids.map(itemOf)),
     client: (protocol: ActionProtocol) => createMjActionHttp({ ...account.accessFor(accountDigest), protocol, now }),
     read: (changes: object = {}) =>
@@ -145,6 +146,16 @@ describe('the open actions of a saved picture', () => {
     await signIn()
     expect(await read()).toMatchObject({ ok: true, origin: null, discovery: { reasonCode: 'SOURCE_EXPIRED' } })
   })
+})
+
+it('drops a discovery that arrives after a switch of accounts', async () => {
+  const { access, picture, service } = await start()
+  async function readConnection() {
+    const connection = await access.readConnection()
+    return service.requests(TASK_READ).length > 0 ? { ...connection, accountId: 'other' } : connection
+  }
+  const http = createMjActionHttp({ ...access, readConnection, protocol: 'mj-actions-v4' })
+  await expect(http.fromStoredAsset(picture)).rejects.toThrow('ACTION_ACCOUNT')
 })
 
 describe('the service', () => {

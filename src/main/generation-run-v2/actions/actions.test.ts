@@ -9,7 +9,7 @@ import {
 } from '../../../shared/generation/midjourney/action-discovery.ts'
 import { encode, fromReadback, type MjActionDraft } from '../../../shared/generation/midjourney/action-draft.ts'
 import { type ImageAction, promptModesOf, sourceRoleOf } from '../../../shared/generation/midjourney/image-actions.ts'
-import { ACTION_DRAFT, ACTION_PROFILE, changed, HEX } from '../../../shared/generation/testing.ts'
+import { ACTION_DRAFT, ACTION_PROFILE, changed, HEX, imageResult } from '../../../shared/generation/testing.ts'
 import { compileGenerationRunSelection, type CompilationInput } from '../input/selection.ts'
 import { at, START } from '../testing.ts'
 import { catalogFor, cleanCatalog, freezeGenerationIntentModel, pricePolicy } from './action-catalog.ts'
@@ -97,7 +97,7 @@ function draftOf(action: ImageAction): MjActionDraft {
   return fromReadback({ ...readback, sourceSnapshotDigest: sourceSnapshotDigest(SNAPSHOT) }, action)
 }
 
-function runOf(intent: MjActionDraft, prompt = SNAPSHOT.prompt): CompilationInput {
+function runOf(intent: MjActionDraft, prompt = SNAPSHOT.prompt, discovery = DISCOVERY): CompilationInput {
   const shared = { mjActionJson: encode(intent), aspectRatio: '1:1' }
   const generationSettings = { ...shared, modelItemId: 'item', sizePreset: 'standard' }
   const data = { ...shared, kind: 'image', modelId: 'item', specId: 'standard', prompt }
@@ -108,7 +108,7 @@ function runOf(intent: MjActionDraft, prompt = SNAPSHOT.prompt): CompilationInpu
     },
     originalNode: { id: 'node', type: 'tessary-v2-basic-image', data },
     binding: { kind: 'image', appId: 'app', modelId: 'painter', modelItemId: 'item' },
-    catalogModel: catalogFor({ intent, discovery: DISCOVERY, title: '画师' }),
+    catalogModel: catalogFor({ intent, discovery, title: '画师' }),
     executionIdentity: { executionRequestId: 'request', generationAttemptId: 'run-1' },
     pinnedReferences: [],
     fundingContext: { protocol: 'standalone-generation-v1' },
@@ -223,6 +223,36 @@ describe('the run of an action', () => {
     ['transcriptSource', true],
   ])('is refused with %s', (path, member) => {
     expect(reasonOf(() => compileGenerationRunSelection(changed(run, path, member)))).toBe('ACTION_INPUT_CHANGED')
+  })
+
+  it.each([
+    ['mj-actions-v1', 'mj-source-snapshot-v1', {}, undefined],
+    ['mj-actions-v2', 'mj-source-snapshot-v2', { resolution: '1K' }, 3_800_000],
+  ] as const)('rerolls from the grid under %s', (protocol, snapshotProtocol, resolved, minPixels) => {
+    const { actionExpiresAt: _expiry, resolution: _resolution, ...common } = SNAPSHOT
+    const grid = { role: 'grid', index: 0, assetId: 'grid', sha256: HEX } as const
+    const outputs = [grid, ...SNAPSHOT.outputs]
+    const snapshot = {
+      ...common,
+      ...resolved,
+      protocol: snapshotProtocol,
+      imageProtocol: 'mj-imagine-v2',
+      outputs,
+    } as const
+    const discovery = discoveryWith(
+      ['protocol', protocol],
+      ['expiresAt', SNAPSHOT.resultExpiresAt],
+      ['sourceSnapshot', snapshot],
+      ['actions', [descriptorOf('reroll')]],
+      ['actions.0.sourceRole', 'grid'],
+      ['actions.0.profile.imageActions', { protocol, action: 'reroll', ...resolved }],
+      ['actions.0.profile.resultProfile', [imageResult('grid', 1, minPixels), imageResult('candidate', 4, minPixels)]],
+      ['actions.0.profile.resultLimits.maxAssets', 5],
+    )
+    const readback = { ok: true, discovery, origin: { ...ACTION_DRAFT.origin, ...grid } }
+    const intent = fromReadback({ ...readback, sourceSnapshotDigest: sourceSnapshotDigest(snapshot) }, 'reroll')
+    const { body } = compileGenerationRunSelection(runOf(intent, SNAPSHOT.prompt, discovery)).prepared
+    expect(body.actionContext).toMatchObject({ protocol, source: { role: 'grid', candidateIndex: null } })
   })
 
   it('is refused when an inherited prompt was edited', () => {

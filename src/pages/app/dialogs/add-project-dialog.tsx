@@ -18,7 +18,7 @@ function describe({
   switch (classification) {
     case 'first-empty':
       return {
-        text: `将在这个文件夹中建立“${FIRST_CANVAS_TITLE}”。之后的画布和生成结果也都保存在这里。`,
+        text: `将在这个文件夹中建立“${FIRST_CANVAS_TITLE}”，生成结果也会保存在这里。`,
         confirm: '添加并打开',
       }
     case 'ordinary-nonempty':

@@ -52,6 +52,7 @@ export function OwnEndpoints() {
   return (
     <details className="own-endpoints">
       <summary>自有接口与密钥</summary>
+      <p>密钥加密保存在这台电脑上。画布节点目前只使用云端模型。</p>
       {sources.map(({ id, title, availableModels }) => (
         <ListRow key={id} title={title} description={availableModels.join('、')}>
           <IconButton

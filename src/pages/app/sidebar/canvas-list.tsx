@@ -23,6 +23,10 @@ export function CanvasList({
   ))
 }
 
+function bringIntoView(row: HTMLElement | null): void {
+  row?.scrollIntoView({ block: 'nearest' })
+}
+
 function CanvasRow({ entry, isShown }: { readonly entry: CanvasEntry; readonly isShown: boolean }) {
   const { canvases, dialog } = useApp()
   const items: MenuItem[] = [
@@ -41,6 +45,7 @@ function CanvasRow({ entry, isShown }: { readonly entry: CanvasEntry; readonly i
   return (
     <RowWithMenu className="workflow-row" name={entry.title} items={items}>
       <button
+        ref={isShown ? bringIntoView : undefined}
         type="button"
         className="workflow-item"
         title={entry.title}

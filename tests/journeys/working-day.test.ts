@@ -1,0 +1,81 @@
+import { existsSync, renameSync } from 'node:fs'
+import { expect, it } from 'vitest'
+import { writePicture } from '../../src/service/media/picture.ts'
+import { startApplication } from '../support/application.ts'
+import {
+  canvasPoint,
+  clickNode,
+  dragLink,
+  dropFiles,
+  nodeAddedBy,
+  readSavedCanvas,
+  userFile,
+} from '../support/canvas.ts'
+import { controlOf, generate, promptOf, untilNode } from '../support/generation.ts'
+import { addProject, canvasShown, register, signIn, untilSaved } from '../support/user.ts'
+
+const MOTIF = { width: 1280, height: 720, prompt: '海边', seed: 'first day' }
+
+it('lets a newcomer generate from a picture of their own, close the window, and find both the next day', async () => {
+  const app = await startApplication()
+  await register(app)
+  await app.page.getByRole('button', { name: '设置', exact: true }).click()
+  await app.page.getByRole('switch', { name: '关闭窗口时留在托盘' }).click()
+  await app.page.getByRole('switch', { name: '关闭窗口时留在托盘', checked: false }).waitFor()
+  await app.page.keyboard.press('Escape')
+  const folder = await addProject(app)
+
+  const file = userFile(app, '海边.png', await writePicture(MOTIF, 'png'))
+  const own = await nodeAddedBy(folder, async () => dropFiles(app, [file], await canvasPoint(app, 0.08, 0.14)))
+  const next = await nodeAddedBy(folder, async () => dragLink(app, own, await canvasPoint(app, 0.7, 0.3)))
+  expect(await generate(app, '同一片海，黄昏')).toBe('succeeded')
+  const { generatedAsset } = await untilNode(folder, next, (data) => data.generatedAsset)
+  expect(await controlOf(app).requests({ method: 'POST', path: '/runtime/run' })).toMatchObject([
+    { body: { referenceAssets: [{ type: 'image' }] } },
+  ])
+
+  await app.page.getByRole('button', { name: '关闭窗口' }).click({ noWaitAfter: true })
+  await app.ended()
+  await app.launch()
+  await app.page.locator('.welcome-recent-list button').click()
+  await canvasShown(app)
+  await clickNode(app, next)
+  expect(await promptOf(app).innerText()).toBe('同一片海，黄昏')
+  await app.screenshot('next-day')
+  expect(readSavedCanvas(folder)).toMatchObject({
+    nodes: [{ id: own.id }, { id: next.id, data: { generatedAsset: { path: generatedAsset!.path } } }],
+    edges: [{ source: own.id, target: next.id }],
+  })
+  expect(existsSync(generatedAsset!.path)).toBe(true)
+  expect(app.pageErrors).toEqual([])
+})
+
+it('neither leaves nor closes over a canvas that cannot be saved, and saves it once the folder is back', async () => {
+  const app = await startApplication()
+  const { page } = app
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).first().click()
+  await signIn(app)
+  const folder = await addProject(app, '雨夜的车站：一部关于等待与告别的十二分钟动画短片（第三次修改稿，导演剪辑版）')
+  await page.setViewportSize({ width: 1280, height: 720 })
+  await press('画布资源')
+  const script = userFile(app, '剧本.txt', '第一场')
+  await nodeAddedBy(folder, async () => dropFiles(app, [script], await canvasPoint(app, 0.1, 0.3)))
+  await untilSaved(app)
+
+  renameSync(folder, `${folder}-away`)
+  await press('添加节点')
+  await page.getByRole('menuitem', { name: '图片' }).click()
+  await page.getByText('画布未保存，请重试。').waitFor()
+  await press('回到首页')
+  await page.getByText('当前画布还没有保存，已留在原画布。请重试保存。').waitFor()
+  await app.screenshot('save-failed')
+  await press('关闭窗口')
+  await page.getByRole('dialog', { name: '保存没有完成' }).waitFor()
+  await press('留在应用')
+
+  renameSync(`${folder}-away`, folder)
+  await page.keyboard.press('Control+s')
+  await untilSaved(app)
+  expect(readSavedCanvas(folder).nodes).toMatchObject([{ data: { text: '第一场' } }, { data: { kind: 'image' } }])
+  expect(app.pageErrors).toEqual([])
+})

@@ -13,6 +13,10 @@ import { folderName } from '../library/library.ts'
 import type { ShownCanvas } from '../stage/shown-canvas.ts'
 import { SESSION_ENDED } from '../state/account.ts'
 
+/** Unlike the scope key of a project canvas, this one holds no path. */
+const diagnosticsScopeOf = (canvas: ShownCanvas | null) =>
+  canvas ? `${canvas.identity.storageKind}:${canvas.identity.canvasId}` : ''
+
 function workspaceHost(app: App, canvas: ShownCanvas): WorkspaceHost {
   const { identity, scopeKey } = canvas
   const shown = () => app.stage.getSnapshot().shown
@@ -21,10 +25,10 @@ function workspaceHost(app: App, canvas: ShownCanvas): WorkspaceHost {
     canvas: identity,
     runtime: {
       activeWorkflowScopeKey: scopeKey,
-      safeDiagnosticsScopeKey: scopeKey,
+      safeDiagnosticsScopeKey: diagnosticsScopeOf(canvas),
       mountKey: canvas.mountKey,
       getCurrentMountKey: () => shown()?.mountKey ?? '',
-      getCurrentScopeKey: () => shown()?.scopeKey ?? '',
+      getCurrentScopeKey: () => diagnosticsScopeOf(shown()),
       persistCanvasArtifacts: async (asked) => asked === scopeKey && canvas.autosave.save(),
       persistCanvasArtifactsAvailable: true,
       editorProjectTitle: identity.storageKind === 'personal' ? PERSONAL_SPACE_NAME : folderName(identity.rootPath),

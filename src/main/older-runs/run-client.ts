@@ -5,8 +5,9 @@ import type { ExpectedReply } from '../../shared/generation/run-v2/error-replies
 import { MAX_BODY_BYTES } from '../../shared/generation/value-rules.ts'
 import { matches } from '../../shared/records.ts'
 import type { UnknownRecord } from '../../shared/values.ts'
+import { withTimeLimit } from '../cloud/time-limit.ts'
 import type { AccountAccess, ModelConnection } from '../cloud/model-http/model-account.ts'
-import { isJsonContentType, jsonRequestHeaders, withTimeLimit } from '../generation-run-v2/run/json-exchange.ts'
+import { isJsonContentType, jsonRequestHeaders } from '../generation-run-v2/run/json-exchange.ts'
 import { checkOrigin, guard, requestBytes } from '../media-decoding/guarded-request.ts'
 
 // The six requests that media runs and image runs have in common. Each call is one attempt, and keeps no state.

@@ -1,5 +1,6 @@
 import { fail, parse } from '../../../shared/generation/run-v2/core.ts'
 import type { UnknownRecord } from '../../../shared/values.ts'
+import { withTimeLimit } from '../../cloud/time-limit.ts'
 import {
   type AccountAccess,
   modelAccountDigest,
@@ -7,7 +8,7 @@ import {
   sendOnce,
 } from '../../cloud/model-http/model-account.ts'
 import { checkOrigin } from '../../media-decoding/guarded-request.ts'
-import { exchangeJson, isOwnConnection, withTimeLimit } from '../run/json-exchange.ts'
+import { exchangeJson, isOwnConnection } from '../run/json-exchange.ts'
 
 const TIME_LIMIT_MS = 15_000
 

@@ -9,10 +9,11 @@ import {
   type PriceBoundRequest,
   type PriceBoundResponse,
 } from '../../../shared/generation/run-v2/price-bound.ts'
+import { withTimeLimit } from '../../cloud/time-limit.ts'
 import { type AccountAccess, type ModelConnection, sendOnce } from '../../cloud/model-http/model-account.ts'
 import { checkOrigin, guard } from '../../media-decoding/guarded-request.ts'
 import { clean, type PriceBoundObservation } from '../records/price-observation.ts'
-import { exchangeJson, isOwnConnection, type JsonReply, withTimeLimit } from './json-exchange.ts'
+import { exchangeJson, isOwnConnection, type JsonReply } from './json-exchange.ts'
 
 const MAX_REPLY_BYTES = 8192
 

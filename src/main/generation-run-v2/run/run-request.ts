@@ -4,9 +4,10 @@ import { isServiceErrorCode, REASON_CODES } from '../../../shared/generation/run
 import { category } from '../../../shared/generation/run-v2/failure-texts.ts'
 import { MAX_BODY_BYTES } from '../../../shared/generation/value-rules.ts'
 import { asRecord, isOneOf, type UnknownRecord } from '../../../shared/values.ts'
+import { withTimeLimit } from '../../cloud/time-limit.ts'
 import { type AccountAccess, type ModelConnection, sendOnce } from '../../cloud/model-http/model-account.ts'
 import { checkOrigin, guard } from '../../media-decoding/guarded-request.ts'
-import { exchangeJson, isOwnConnection, type JsonReply, withTimeLimit } from './json-exchange.ts'
+import { exchangeJson, isOwnConnection, type JsonReply } from './json-exchange.ts'
 import { notify, type ObservationEvent, type Observer } from './read-retry.ts'
 
 // One request of the protocol. A failure never says that nothing was sent: only a decoded refusal can.

@@ -10,12 +10,12 @@ import type {
   GenerationTaskHandle,
 } from '../../../shared/generation/run-v2/replies.ts'
 import { isOneOf, withoutAbsent } from '../../../shared/values.ts'
+import { withTimeLimit } from '../../cloud/time-limit.ts'
 import type { CandidatesOnlyValidation } from '../records/candidates-only.ts'
 import type { ObservationRefusal } from '../records/observation.ts'
 import { cleanQuote, type PreparedRequest, taskHandle } from '../records/request.ts'
 import { mayDeliver } from '../records/submission-events.ts'
 import { cancelId, MAX_QUOTE_CLAIMS, type SubmissionState } from '../records/submission-state.ts'
-import { withTimeLimit } from './json-exchange.ts'
 import { isClosedWithoutTask, rejectionMessage, type RunOutcome, unresolvedOutcome } from './outcomes.ts'
 import type { Observer } from './read-retry.ts'
 import { createRunContext, type RunContext, type SubmissionRunnerOptions } from './run-context.ts'

@@ -2,6 +2,7 @@ import type { PixelSize } from '../../../shared/decoding/jobs.ts'
 import { IMAGE_LIMITS } from '../../../shared/decoding/limits.ts'
 import { codedError, errorCode } from '../../../shared/errors.ts'
 import { exactRecord, hex64, safeInteger } from '../../../shared/records.ts'
+import { withTimeLimit } from '../../cloud/time-limit.ts'
 import { failing } from '../failures.ts'
 import { guard } from '../guarded-request.ts'
 import { type DecodeImage, isDecodableImageType } from '../images/decode-image.ts'
@@ -14,7 +15,6 @@ import {
   fetchVerified,
   realCacheFolder,
   type SignedAsset,
-  withTimeLimit,
 } from './verified-fetch.ts'
 
 const FAMILY = 'IMAGE_RUN'

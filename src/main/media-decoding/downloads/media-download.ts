@@ -2,6 +2,7 @@ import type { MediaDecodeFacts } from '../../../shared/decoding/jobs.ts'
 import { MEDIA_LIMITS } from '../../../shared/decoding/limits.ts'
 import { codedError } from '../../../shared/errors.ts'
 import { hex64, orNull } from '../../../shared/records.ts'
+import { withTimeLimit } from '../../cloud/time-limit.ts'
 import { failing } from '../failures.ts'
 import { guard } from '../guarded-request.ts'
 import { signedAssetUrl } from '../signed-asset-url.ts'
@@ -14,7 +15,6 @@ import {
   fetchVerified,
   realCacheFolder,
   type SignedAsset,
-  withTimeLimit,
 } from './verified-fetch.ts'
 
 const FAMILY = 'GENERATION_RUN'

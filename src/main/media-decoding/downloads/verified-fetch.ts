@@ -42,20 +42,6 @@ export async function realCacheFolder(family: Family, cacheDirectory: string): P
   return folder
 }
 
-export async function withTimeLimit<Value>(
-  limitMs: number,
-  callerSignal: AbortSignal | undefined,
-  work: (signal: AbortSignal) => Promise<Value>,
-): Promise<Value> {
-  const limit = new AbortController()
-  const timer = setTimeout(() => limit.abort(), limitMs)
-  try {
-    return await work(callerSignal ? AbortSignal.any([callerSignal, limit.signal]) : limit.signal)
-  } finally {
-    clearTimeout(timer)
-  }
-}
-
 export async function createTemporaryFile(folder: string, prefix: string): Promise<TemporaryFile> {
   const path = join(folder, `${prefix}${randomUUID()}.tmp`)
   const handle = await open(path, 'wx+', 0o600)

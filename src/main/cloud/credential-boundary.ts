@@ -1,5 +1,5 @@
 import { normalizeCloudBaseUrl } from '../../shared/cloud/base-address.ts'
-import type { CloudSettings } from '../../shared/cloud/cloud-settings.ts'
+import { type CloudSettings, signedOutFields } from '../../shared/cloud/cloud-settings.ts'
 import { asRecord } from '../../shared/values.ts'
 import { cloudFailure } from './failures.ts'
 
@@ -32,21 +32,7 @@ export function bindCloudSession(cloud: CloudSettings, request?: unknown): Cloud
 }
 
 export function withoutCloudCredentials(cloud: CloudSettings): CloudSettings {
-  return {
-    ...cloud,
-    baseUrl: credentialServiceBase(cloud.baseUrl),
-    accessToken: '',
-    accessTokenExpiresAt: '',
-    refreshToken: '',
-    refreshTokenExpiresAt: '',
-    appAccess: null,
-    capabilities: [],
-    permissions: [],
-    role: null,
-    user: null,
-    wallet: null,
-    connectedAt: null,
-  }
+  return { ...cloud, baseUrl: credentialServiceBase(cloud.baseUrl), ...signedOutFields() }
 }
 
 export function assertNoCredentialRedirect(response: Response): void {

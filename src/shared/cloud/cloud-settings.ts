@@ -61,6 +61,21 @@ export const CLOUD_APP_ID = 'tessary_corvelune'
 export const isCredentialRef = (value: unknown): value is string =>
   typeof value === 'string' && /^[0-9a-f-]{36}$/.test(value)
 
+/** Everything that a sign-in fills in, empty. */
+export const signedOutFields = () => ({
+  accessToken: '',
+  accessTokenExpiresAt: '',
+  refreshToken: '',
+  refreshTokenExpiresAt: '',
+  appAccess: null,
+  capabilities: [],
+  permissions: [],
+  role: null,
+  user: null,
+  wallet: null,
+  connectedAt: null,
+})
+
 export function buildDefaultCloudSettings(baseUrl: string): DefaultCloudSettings {
   return {
     appId: CLOUD_APP_ID,
@@ -68,17 +83,7 @@ export function buildDefaultCloudSettings(baseUrl: string): DefaultCloudSettings
     baseUrl,
     rememberAccountEnabled: true,
     rememberedAccount: '',
-    accessToken: '',
-    accessTokenExpiresAt: '',
-    refreshToken: '',
-    refreshTokenExpiresAt: '',
-    appAccess: null,
-    capabilities: [],
-    permissions: [],
-    role: null,
-    user: null,
-    wallet: null,
-    connectedAt: null,
+    ...signedOutFields(),
   }
 }
 

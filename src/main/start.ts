@@ -15,6 +15,7 @@ import { createMediaDecoding } from './media-decoding/media-decoding.ts'
 import { registerPersonalCanvases } from './personal-canvases/register.ts'
 import { BUILT_WORKER_PATH, createCanvasWorker } from './projects/canvases/canvas-worker.ts'
 import { registerProjects } from './projects/register.ts'
+import { lookupProjectFolderById } from './projects/roots/folder-lookup.ts'
 import { createSafePathGuard } from './projects/roots/safe-path-guard.ts'
 import { createResourceLibrary } from './resource-library/library-file.ts'
 import { readDeployment } from './settings/deployment.ts'
@@ -43,6 +44,7 @@ applyHardwareAcceleration(host.application, settings)
 const guard = createSafePathGuard({
   userDataPath: host.application.folder('userData'),
   homePath: host.application.folder('home'),
+  lookupProjectFolderById: (root) => lookupProjectFolderById(root, host.application.folder('home')),
 })
 const locations = prepareStorageLocations({
   application: host.application,

@@ -1,4 +1,4 @@
-import { realpathSync } from 'node:fs'
+import { type BigIntStats, realpathSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { comparablePath, linkStatus } from '../../files/paths.ts'
 
@@ -17,6 +17,8 @@ export interface ProjectFolderIdentity extends VerifiedProjectRoot {
   readonly rootIsLink: boolean
 }
 
+export const fingerprintOf = ({ dev, ino }: BigIntStats): string => `${dev}:${ino}`
+
 export function identityKeyForPath(folderPath: string): ProjectFolderIdentity {
   const resolved = resolve(folderPath)
   const entry = linkStatus(resolved)
@@ -24,7 +26,7 @@ export function identityKeyForPath(folderPath: string): ProjectFolderIdentity {
   const canonicalPath = realpathSync.native(resolved)
   const folder = linkStatus(canonicalPath)
   if (!folder.isDirectory()) throw new Error('所选路径不是稳定的普通文件夹。')
-  const identityFingerprint = `${folder.dev}:${folder.ino}`
+  const identityFingerprint = fingerprintOf(folder)
   const identityKey = `${PROJECT_FOLDER_IDENTITY_VERSION}:${comparablePath(canonicalPath)}:${identityFingerprint}`
   return { canonicalPath, identityFingerprint, identityKey, rootIsLink: entry.isSymbolicLink() }
 }

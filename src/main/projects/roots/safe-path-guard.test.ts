@@ -1,10 +1,12 @@
 import { cpSync, mkdirSync, renameSync, symlinkSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { expect, it } from 'vitest'
+import { orNull } from '../../../shared/records.ts'
 import { temporaryFolder } from '../../files/testing.ts'
 import { putFile } from '../testing.ts'
 import { identityKeyForPath } from './folder-identity.ts'
 import { inspectProjectFolder } from './folder-inspection.ts'
+import { lookupProjectFolderById } from './folder-lookup.ts'
 import { createSafePathGuard } from './safe-path-guard.ts'
 
 function admitted() {
@@ -58,6 +60,26 @@ it('follows a vanished root neither to a copy nor to a folder that merely has it
   renameSync(root, join(base, 'Holiday'))
   expect(() => guard.ensureVerifiedProjectRoot(root)).toThrow('ENOENT')
   expect(guard.listApprovedProjectRoots()).toEqual([root])
+})
+
+it.each([
+  ['home/desk/Client-2', true],
+  ['home/archive/2026/Client', true],
+  ['home/.Trash/Client', false],
+])('after the folder around a project went to %s, finding the project is %s', (destination, isFound) => {
+  const base = temporaryFolder()
+  const [root, moved] = [join(base, 'home/desk/Client/Film'), join(base, destination)]
+  putFile(join(root, '.tessary/kept'), '')
+  cpSync(root, join(base, 'home/desk/Film'), { recursive: true })
+  const guard = createSafePathGuard({
+    userDataPath: join(base, 'data'),
+    homePath: join(base, 'home'),
+    lookupProjectFolderById: (grant) => lookupProjectFolderById(grant, join(base, 'home')),
+  })
+  guard.addVerifiedProjectRoot(identityKeyForPath(root))
+  mkdirSync(dirname(moved), { recursive: true })
+  renameSync(dirname(root), moved)
+  expect(orNull(() => guard.ensureVerifiedProjectRoot(root).canonicalPath)).toBe(isFound ? join(moved, 'Film') : null)
 })
 
 it('blocks a new folder whose tree is too large to check or holds a link', () => {

@@ -121,7 +121,6 @@ export const id = (value: unknown, fail: Fail): string => matching(value, ID_PAT
 export const hex64 = (value: unknown, fail: Fail): string => matching(value, HEX64_PATTERN, fail)
 export const uuid = (value: unknown, fail: Fail): string => matching(value, UUID_PATTERN, fail)
 export const uuidV4 = (value: unknown, fail: Fail): string => matching(value, UUID_V4_PATTERN, fail)
-export const decimalInteger = (value: unknown, fail: Fail): string => matching(value, DECIMAL_INTEGER_PATTERN, fail)
 export const decimal = (value: unknown, fail: Fail): string => matching(value, DECIMAL_PATTERN, fail)
 
 /** An ISO-8601 UTC time exactly as `toISOString` writes it. */

@@ -6,26 +6,31 @@ import { codedError } from '../../shared/errors.ts'
 
 export const MEDIA_INPUT_PROTOCOL = 'runtime-media-input-v1'
 
+/** A measure that a file's kind does not have is null. */
+export interface MediaFileFacts {
+  readonly sha256: string
+  readonly mimeType: string
+  readonly sizeBytes: number
+  readonly width: number | null
+  readonly height: number | null
+  readonly durationMs: number | null
+}
+
 /** What the service says about one uploaded asset. */
 export interface RuntimeMediaMetadata {
   readonly ok: true
   readonly protocol: typeof MEDIA_INPUT_PROTOCOL
-  readonly asset: {
+  readonly asset: MediaFileFacts & {
     readonly id: string
     readonly type: MediaKind
-    readonly sha256: string
-    readonly mimeType: string
-    readonly sizeBytes: number
-    readonly width: number | null
-    readonly height: number | null
-    readonly durationMs: number | null
     /** Until when the service keeps the asset. */
     readonly expiresAt: string
   }
 }
 
 const MEASURES = ['width', 'height', 'durationMs'] as const
-const ASSET_KEYS = ['id', 'type', 'sha256', 'mimeType', 'sizeBytes', ...MEASURES, 'expiresAt'] as const
+export const FILE_FACT_KEYS = ['sha256', 'mimeType', 'sizeBytes', ...MEASURES] as const
+const ASSET_KEYS = ['id', 'type', ...FILE_FACT_KEYS, 'expiresAt'] as const
 const TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(?:\.\d+)?Z$/
 const TO_THE_SECOND = 'YYYY-MM-DDTHH:MM:SS'.length
 

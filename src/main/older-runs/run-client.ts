@@ -1,7 +1,7 @@
 import { codedError, errorCode } from '../../shared/errors.ts'
 import { canonical } from '../../shared/generation/plain-json.ts'
 import type { ExpectedStop, ProtocolCore } from '../../shared/generation/run-checks.ts'
-import type { ExpectedReply } from '../../shared/generation/run-v2/error-replies.ts'
+import type { ExpectedReply } from '../../shared/generation/run-errors.ts'
 import { MAX_BODY_BYTES } from '../../shared/generation/value-rules.ts'
 import { matches } from '../../shared/records.ts'
 import type { UnknownRecord } from '../../shared/values.ts'

@@ -1,10 +1,10 @@
 import { errorMessage } from '../../shared/errors.ts'
 import { parse, PROTOCOL } from '../../shared/generation/run-v2/core.ts'
+import { RETRY_DELAYS } from '../../shared/generation/run-errors.ts'
 import {
   type ErrorReply,
   HTTP,
   isServiceErrorCode,
-  RETRY_DELAYS,
   type ServiceErrorCode,
 } from '../../shared/generation/run-v2/error-replies.ts'
 import type { UnknownRecord } from '../../shared/values.ts'

@@ -6,6 +6,7 @@ import { type PublicInputProfile, roles } from '../../../shared/generation/run-v
 import type { RequestReference } from '../../../shared/generation/run-v2/request-body.ts'
 import { list, text } from '../../../shared/records.ts'
 import { isOneOf, type UnknownRecord } from '../../../shared/values.ts'
+import { FILE_FACT_KEYS } from '../../media-inputs/media-metadata.ts'
 import { checkImageFacts, cleanImageFacts } from './image-facts.ts'
 import { areFrames, ruleOfSource, usesFrames } from './reference-roles.ts'
 import type { PinnedReference, ResolvedReference, RunRequest } from './types.ts'
@@ -27,7 +28,6 @@ export interface ReferenceSources {
   readonly data: UnknownRecord
 }
 
-const FILE_KEYS = ['sha256', 'kind', 'mimeType', 'sizeBytes', 'width', 'height', 'durationMs'] as const
 const REFERENCE_MODES = ['image_reference', 'video_reference', 'audio_reference', 'reference_any'] as const
 const MAX_RATIO_TERM = 999
 
@@ -63,7 +63,7 @@ function checkMeasure(value: unknown, applies: boolean): void {
 }
 
 function checkPinned(reference: PinnedReference, asset: ResolvedReference, index: number): void {
-  exact(reference, ['sourceIndex', 'sourceAssetId', 'assetId', ...FILE_KEYS], ['imageFacts'])
+  exact(reference, ['sourceIndex', 'sourceAssetId', 'assetId', 'kind', ...FILE_FACT_KEYS], ['imageFacts'])
   const { kind, sha256, width, height, imageFacts } = reference
   const isOfAsset =
     text(reference.sourceAssetId, { maxLength: 512 }, otherIdentity) === asset.id &&

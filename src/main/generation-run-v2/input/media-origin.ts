@@ -2,26 +2,20 @@ import type { MediaAsset, MediaKind } from '../../../shared/canvas/types.ts'
 import { KINDS } from '../../../shared/cloud/model-preferences.ts'
 import { canonical, clone, exact, fail, id, parse, sha, utc } from '../../../shared/generation/run-v2/core.ts'
 import { literal, oneOf, safeInteger } from '../../../shared/records.ts'
-import { isMimeTypeOf } from '../../media-inputs/media-metadata.ts'
+import { FILE_FACT_KEYS, isMimeTypeOf, type MediaFileFacts } from '../../media-inputs/media-metadata.ts'
 
 export const SCHEMA = 'runtime-generation-media-origin-v1'
 
 const MAX_TEXT_BYTES = 2048
 
 /** Names the service's asset that a generated file came from, so that using it as a reference needs no upload. */
-export interface MediaOrigin {
+export interface MediaOrigin extends MediaFileFacts {
   readonly schema: typeof SCHEMA
   readonly accountDigest: string
   readonly appId: string
   readonly taskId: string
   readonly assetId: string
-  readonly sha256: string
   readonly kind: MediaKind
-  readonly mimeType: string
-  readonly sizeBytes: number
-  readonly width: number | null
-  readonly height: number | null
-  readonly durationMs: number | null
   readonly expiresAt: string
 }
 
@@ -32,7 +26,6 @@ export interface DeliveredOutput extends Pick<MediaOrigin, 'accountDigest' | 'ap
 }
 
 const OWNER_KEYS = ['accountDigest', 'appId', 'taskId', 'assetId'] as const
-const FILE_KEYS = ['sha256', 'kind', 'mimeType', 'sizeBytes', 'width', 'height', 'durationMs'] as const
 
 const invalid = () => fail('MEDIA_ORIGIN')
 
@@ -42,7 +35,7 @@ function checkMeasure(value: unknown, applies: boolean): void {
 }
 
 export function clean(value: unknown): MediaOrigin {
-  const origin = exact(clone(value), ['schema', ...OWNER_KEYS, ...FILE_KEYS, 'expiresAt'])
+  const origin = exact(clone(value), ['schema', ...OWNER_KEYS, 'kind', ...FILE_FACT_KEYS, 'expiresAt'])
   literal(origin.schema, SCHEMA, invalid)
   for (const digest of [origin.accountDigest, origin.sha256]) sha(digest)
   for (const identity of [origin.appId, origin.taskId, origin.assetId]) id(identity)

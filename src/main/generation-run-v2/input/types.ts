@@ -1,6 +1,7 @@
 import type { MediaKind } from '../../../shared/canvas/types.ts'
 import type { ImageFacts } from '../../../shared/generation/inputs/input-constraints.ts'
 import type { NodeExecutionRequest, ReferenceAsset } from '../../../shared/generation/requests/types.ts'
+import type { MediaFileFacts } from '../../media-inputs/media-metadata.ts'
 import type { OwnedMediaSource } from '../../media-inputs/original-media-bytes.ts'
 
 /** A reference of a request after the storage authority has resolved it: with its bytes, or with a public address. */
@@ -22,16 +23,10 @@ export interface RunIdentity {
 }
 
 /** A reference that the service holds and has confirmed. */
-export interface PinnedReference {
+export interface PinnedReference extends MediaFileFacts {
   readonly sourceIndex: number
   readonly sourceAssetId: string
   readonly assetId: string
-  readonly sha256: string
   readonly kind: MediaKind
-  readonly mimeType: string
-  readonly sizeBytes: number
-  readonly width: number | null
-  readonly height: number | null
-  readonly durationMs: number | null
   readonly imageFacts?: ImageFacts
 }

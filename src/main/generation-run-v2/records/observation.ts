@@ -1,6 +1,7 @@
 import { cleanDiagnostic } from '../../../shared/generation/failures/execution-diagnostic.ts'
 import { clone, exact, fail, terminal, utc } from '../../../shared/generation/run-v2/core.ts'
-import { HTTP, READ_REFUSALS, RETRY_DELAYS } from '../../../shared/generation/run-v2/error-replies.ts'
+import { RETRY_DELAYS } from '../../../shared/generation/run-errors.ts'
+import { HTTP, READ_REFUSALS } from '../../../shared/generation/run-v2/error-replies.ts'
 import {
   allowsNewAttempt,
   type Execution,

@@ -1,5 +1,5 @@
 import { join, resolve } from 'node:path'
-import { HEX64_PATTERN, matches } from '../../../shared/records.ts'
+import { DECIMAL_INTEGER_PATTERN, HEX64_PATTERN, matches } from '../../../shared/records.ts'
 import { asRecord, isOneOf, isRecord } from '../../../shared/values.ts'
 import { demand } from '../answers.ts'
 import { isUuidV4 } from '../store.ts'
@@ -57,7 +57,6 @@ const TOMBSTONE_KEYS = [
 ] as const
 
 const PRIMARY_NAME = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}\.kelpflow\.json$/
-const DECIMAL = /^(?:0|[1-9]\d*)$/
 
 export const getDeleteTombstoneDirectory = (parent: string): string =>
   resolve(parent, LIFECYCLE_FOLDER, TOMBSTONE_FOLDER)
@@ -77,8 +76,8 @@ export function validStatIdentity(value: unknown, { canonical = false } = {}): b
   return (
     hasExactKeys(identity, ['identityKey', 'mtimeNs', 'size', ...(canonical ? ['canonicalPath'] : [])]) &&
     matches(identity.identityKey, /^\d+:\d+$/) &&
-    matches(identity.mtimeNs, DECIMAL) &&
-    matches(identity.size, DECIMAL) &&
+    matches(identity.mtimeNs, DECIMAL_INTEGER_PATTERN) &&
+    matches(identity.size, DECIMAL_INTEGER_PATTERN) &&
     (!canonical || typeof identity.canonicalPath === 'string')
   )
 }

@@ -1,6 +1,5 @@
 import { isOneOf } from '../../values.ts'
-import { arrivesWith, ERROR_KEYS, REQUEST_STATES } from '../run-v1/errors.ts'
-import type { ErrorReply, ExpectedReply } from '../run-v2/error-replies.ts'
+import { arrivesWith, ERROR_KEYS, type ExpectedReply, REQUEST_STATES, type RunErrorReply } from '../run-errors.ts'
 import { fail, type ImageCore, type ImageRunProtocol } from './core.ts'
 
 const NOT_READY_DELAY_MS = 1000
@@ -31,10 +30,7 @@ const ERROR_HTTP = {
   MODEL_TASK_FUNDING_REVIEW_REQUIRED: 409,
 }
 
-export interface ImageRunError extends Omit<ErrorReply, 'protocol' | 'code'> {
-  readonly protocol: ImageRunProtocol
-  readonly code: keyof typeof ERROR_HTTP
-}
+export type ImageRunError = RunErrorReply<ImageRunProtocol, keyof typeof ERROR_HTTP>
 
 /** Codes without a rule here are retryable or not, as the service says. */
 function fitsItsCode(

@@ -1,66 +1,35 @@
 import { asRecord, isOneOf } from '../../values.ts'
+import {
+  arrivesWith,
+  ERROR_KEYS,
+  type ExpectedReply,
+  GENERATION_CREATE_REJECTIONS,
+  GENERATION_HTTP,
+  hasTaskIfItsCodeSaysSo,
+  REQUEST_STATES,
+  retriesAsItsCode,
+  type RunErrorReply,
+} from '../run-errors.ts'
 import { clone, exact, fail, id, integer, oneOf, PROTOCOL, STATES, type RunState } from './core.ts'
 
-/** Each code of the service with the one status with which it may arrive. */
-export const HTTP = Object.freeze({
-  GENERATION_RUN_INPUT_INVALID: 400,
+/** The codes that this protocol adds; each is a definite refusal of a create. */
+const ADDED_HTTP = {
   GENERATION_INPUT_LIMIT_EXCEEDED: 400,
-  AUTH_REQUIRED: 401,
-  ACCESS_DENIED: 403,
-  GENERATION_CHARGE_LIMIT_EXCEEDED: 403,
-  GENERATION_RUN_NOT_FOUND: 404,
-  MODEL_TASK_NOT_FOUND: 404,
   GENERATION_REFERENCE_UNAVAILABLE: 404,
-  GENERATION_RUN_CONFLICT: 409,
-  GENERATION_RUN_ALREADY_CREATED: 409,
-  GENERATION_RUN_CLOSED: 409,
-  GENERATION_QUOTE_STALE: 409,
-  GENERATION_CAPABILITY_STALE: 409,
-  GENERATION_QUOTE_UNAVAILABLE: 409,
-  MODEL_TASK_CLOSED: 409,
-  MODEL_TASK_FUNDING_REVIEW_REQUIRED: 409,
   GENERATION_REFERENCE_REUPLOAD_REQUIRED: 409,
   GENERATION_REFERENCE_MISMATCH: 409,
   GENERATION_PROFILE_UNSUPPORTED: 409,
   MJ_ACTION_SOURCE_EXPIRED: 410,
   MJ_ACTION_DISCOVERY_STALE: 409,
   MJ_ACTION_UNAVAILABLE: 409,
-  GENERATION_RUN_EXPIRED: 410,
-  GENERATION_RESULT_EXPIRED: 410,
-  GENERATION_RESULT_NOT_READY: 202,
-  RATE_LIMITED: 429,
-  GENERATION_RUN_UNAVAILABLE: 503,
-})
+} as const
+
+/** Each code of the service with the one status with which it may arrive. */
+export const HTTP = Object.freeze({ ...GENERATION_HTTP, ...ADDED_HTTP })
 
 export type ServiceErrorCode = keyof typeof HTTP
 
-/** The retryable codes and their `retryAfterMs`. */
-export const RETRY_DELAYS: Readonly<Partial<Record<ServiceErrorCode, number | null>>> = Object.freeze({
-  GENERATION_RESULT_NOT_READY: 1000,
-  RATE_LIMITED: 1000,
-  GENERATION_RUN_UNAVAILABLE: null,
-})
-
-/** The codes that may answer a create as a definite refusal. */
-const CREATE_REJECTIONS: readonly ServiceErrorCode[] = [
-  'GENERATION_RUN_INPUT_INVALID',
-  'GENERATION_INPUT_LIMIT_EXCEEDED',
-  'GENERATION_CHARGE_LIMIT_EXCEEDED',
-  'MODEL_TASK_NOT_FOUND',
-  'GENERATION_REFERENCE_UNAVAILABLE',
-  'GENERATION_RUN_CLOSED',
-  'GENERATION_QUOTE_STALE',
-  'GENERATION_CAPABILITY_STALE',
-  'GENERATION_QUOTE_UNAVAILABLE',
-  'MODEL_TASK_CLOSED',
-  'MODEL_TASK_FUNDING_REVIEW_REQUIRED',
-  'GENERATION_REFERENCE_REUPLOAD_REQUIRED',
-  'GENERATION_REFERENCE_MISMATCH',
-  'GENERATION_PROFILE_UNSUPPORTED',
-  'MJ_ACTION_SOURCE_EXPIRED',
-  'MJ_ACTION_DISCOVERY_STALE',
-  'MJ_ACTION_UNAVAILABLE',
-]
+const CREATE_REJECTIONS = [...GENERATION_CREATE_REJECTIONS, ...Object.keys(ADDED_HTTP)] as readonly ServiceErrorCode[]
 
 /** The codes with which a failure detail or an observation may be refused. */
 export const READ_REFUSALS = Object.freeze([
@@ -86,22 +55,7 @@ export const FAILURE_DETAIL_PROTOCOL = 'generation-failure-v1'
 
 export type ReasonCode = (typeof REASON_CODES)[number]
 
-export interface ErrorReply {
-  readonly ok: false
-  readonly protocol: typeof PROTOCOL
-  readonly clientRunId: string | null
-  readonly code: ServiceErrorCode
-  readonly requestState: 'unknown' | 'not_created' | 'existing'
-  readonly taskId: string | null
-  readonly retryable: boolean
-  readonly retryAfterMs: number | null
-}
-
-export interface ExpectedReply {
-  readonly httpStatus: number
-  readonly clientRunId: string
-  readonly taskId?: string | null
-}
+export type ErrorReply = RunErrorReply<typeof PROTOCOL, ServiceErrorCode>
 
 /** Information for the user only: it never changes a submission, releases points or allows a new create. */
 export interface FailureDetail {
@@ -122,20 +76,16 @@ function identitiesAgree({ requestState, clientRunId, taskId }: ErrorReply, expe
   return requestState === 'existing' ? taskId !== null && taskId === (expected.taskId ?? taskId) : taskId === null
 }
 
-function fitsItsCode({ code, requestState, clientRunId, retryable, retryAfterMs }: ErrorReply): boolean {
-  if (isOneOf(code, ['AUTH_REQUIRED', 'ACCESS_DENIED']) && clientRunId !== null) return false
-  if (retryable !== code in RETRY_DELAYS || retryAfterMs !== (RETRY_DELAYS[code] ?? null)) return false
-  return (
-    requestState === 'existing' || !isOneOf(code, ['GENERATION_RESULT_NOT_READY', 'GENERATION_RUN_ALREADY_CREATED'])
-  )
+function fitsItsCode(reply: ErrorReply): boolean {
+  if (isOneOf(reply.code, ['AUTH_REQUIRED', 'ACCESS_DENIED']) && reply.clientRunId !== null) return false
+  return retriesAsItsCode(reply) && hasTaskIfItsCodeSaysSo(reply)
 }
 
 export function cleanError(value: unknown, expected: ExpectedReply): ErrorReply {
-  const keys = ['ok', 'protocol', 'clientRunId', 'code', 'requestState', 'taskId', 'retryable', 'retryAfterMs'] as const
-  const record = exact(clone(value), keys)
-  const hasItsStatus = isServiceErrorCode(record.code) && HTTP[record.code] === expected.httpStatus
+  const record = exact(clone(value), ERROR_KEYS)
+  const hasItsStatus = arrivesWith(HTTP, record.code, expected.httpStatus)
   if (record.ok !== false || record.protocol !== PROTOCOL || !hasItsStatus) fail('ERROR_RESPONSE')
-  oneOf(record.requestState, ['unknown', 'not_created', 'existing'])
+  oneOf(record.requestState, REQUEST_STATES)
   for (const identity of [record.clientRunId, record.taskId]) if (identity !== null) id(identity)
   const reply = record as ErrorReply
   if (!identitiesAgree(reply, expected)) fail('IDENTITY')

@@ -7,14 +7,13 @@ import { temporaryFolder } from '../../src/main/files/testing.ts'
 import type { Fault } from '../../src/service/control/faults.ts'
 import { ACCOUNT_CHANNELS } from '../../src/shared/bridge/account.ts'
 import type { MediaKind } from '../../src/shared/canvas/types.ts'
-import { normalizeModelConfig } from '../../src/shared/cloud/model-pool.ts'
 import type {
   GeneratedAsset,
   NodeExecutionResult,
   NodeRunProgress,
 } from '../../src/shared/generation/requests/answers.ts'
 import { compileCanvasV3ManualGenerationFromSaved } from '../../src/shared/generation/requests/from-saved.ts'
-import { generationNode, graphInto } from '../../src/shared/generation/requests/testing.ts'
+import { generationNode, graphInto, modelConfigOf } from '../../src/shared/generation/requests/testing.ts'
 import { connectSignedIn } from './connection.ts'
 
 const RUN = { method: 'POST', path: '/runtime/run' }
@@ -27,13 +26,7 @@ async function connectRuntime() {
   const connection = await connectSignedIn()
   const { cloud, service, userDataPath, page, session } = connection
   const { models } = await cloud.getCloudModelCatalog(session())
-  const items = models.map((each) => ({
-    ...each,
-    model: each.id,
-    accessType: 'cloud',
-    cloud: { ...each, ...each.runtime },
-  }))
-  const model = normalizeModelConfig({ pool: { items } })
+  const model = modelConfigOf(models)
   const runtime = registerCloudRuntime({
     cloud,
     images,

@@ -17,12 +17,11 @@ import type { Fault } from '../../src/service/control/faults.ts'
 import { errorFields, type RunIdentity, RunRefusal } from '../../src/service/generation-runs/refusals.ts'
 import { GENERATION_CHANNELS as CHANNELS } from '../../src/shared/bridge/generation.ts'
 import { normalizeCanvasDraft } from '../../src/shared/canvas/draft/canvas-draft.ts'
-import { normalizeModelConfig } from '../../src/shared/cloud/model-pool.ts'
 import type { ManualQuoteOffer } from '../../src/shared/generation/manual/manual-quote.ts'
 import type { NodeExecutionResult } from '../../src/shared/generation/requests/answers.ts'
 import { buildManualGenerationPreview } from '../../src/shared/generation/requests/execution-request.ts'
 import { compileCanvasV3ManualGenerationFromSaved } from '../../src/shared/generation/requests/from-saved.ts'
-import { generationNode, graphInto } from '../../src/shared/generation/requests/testing.ts'
+import { generationNode, graphInto, modelConfigOf } from '../../src/shared/generation/requests/testing.ts'
 import { HTTP, type ServiceErrorCode } from '../../src/shared/generation/run-v2/error-replies.ts'
 import { RUN_ROOT } from '../../src/shared/generation/run-v2/replies.ts'
 import { asList, asRecord } from '../../src/shared/values.ts'
@@ -44,15 +43,10 @@ async function connectPage() {
   const now = () => Date.now() + clock.ahead
   const { cloud, service, session } = await connectSignedIn({ now })
   const { models } = await cloud.getCloudModelCatalog(session(), { generationRunProtocol: 'generation-run-v2' })
-  const items = models.map((each) => ({
-    ...each,
-    model: each.id,
-    accessType: 'cloud',
-    cloud: { ...each, ...each.runtime },
-  }))
-  const model = normalizeModelConfig({ pool: { items } })
+  const model = modelConfigOf(models)
   const project = startStorage()
-  const { root, page, storage } = project
+  const { page, storage } = project
+  let { root } = project
   const decodeImage = createImageDecoder({ images, decodeWebp: unused })
   const delivery = registerGenerationDelivery({
     ...project,
@@ -79,14 +73,14 @@ async function connectPage() {
       }),
   })
   onTestFinished(delivery.dispose)
-  const workflowScopeKey = `${root}::a`
   const sources: ReturnType<typeof generationNode>[] = []
   let rootGrantId = await project.open('a')
 
   /** Saves the node with this data, and answers the request that the page would build from it. */
   function save(data: object = {}) {
     const draft = normalizeCanvasDraft(graphInto(generationNode('node', 'image', { ...PICTURE, ...data }), sources))
-    putFile(project.canvasPath('a'), testCanvas('a', { v2Canvas: draft }))
+    const workflowScopeKey = `${root}::a`
+    putFile(join(root, 'a.kelpflow.json'), testCanvas('a', { v2Canvas: draft }))
     storage.refreshAfterSave(page.event(), root)
     const compiled = compileCanvasV3ManualGenerationFromSaved({ draft, nodeId: 'node', model, workflowScopeKey })
     const { request, originalNode, inputSignature } = compiled
@@ -123,14 +117,20 @@ async function connectPage() {
     return path
   }
 
-  const journalPath = journalFilePath({ projectFolderPath: root })
-  const journal = () => asRecord(jsonOf(journalPath))
+  async function renameFolder(): Promise<void> {
+    root = project.renameRoot('终稿')
+    rootGrantId = await project.open('a')
+  }
+
+  const journalPath = () => journalFilePath({ projectFolderPath: root })
+  const journal = () => asRecord(jsonOf(journalPath()))
   return {
     service,
     clock,
     ask,
     run,
     linkPicture,
+    renameFolder,
     journal,
     journalPath,
     quote: async () => succeeded(await ask()).manualGenerationOffer!,
@@ -274,13 +274,20 @@ describe('a paid request is sent once', () => {
   })
 })
 
-it('a project that was copied in the middle of a run can generate again', async () => {
+function copyFromElsewhere({ journalPath }: Page): void {
+  const journal = readFileSync(journalPath(), 'utf8')
+  writeFileSync(journalPath(), journal.replace(/("storageIdentity": )"[\d:]+"/, '$1"1:1"'))
+}
+
+it.each<[string, (page: Page) => unknown]>([
+  ['copied', copyFromElsewhere],
+  ['renamed', (page) => page.renameFolder()],
+])('a project that was %s in the middle of a run can generate again', async (_name, move) => {
   const page = await connectPage()
   const offer = await page.quote()
   page.service.addFault({ kind: 'close-before', ...CREATE })
   await page.run(offer)
-  const fromElsewhere = readFileSync(page.journalPath, 'utf8').replace(/("storageIdentity": )"[\d:]+"/, '$1"1:1"')
-  writeFileSync(page.journalPath, fromElsewhere)
+  await move(page)
   expect(endOf(await page.recover(offer))).toBe('MANUAL_GENERATION_TARGET_CHANGED terminal')
   expect(endOf(await page.run(await page.quote()))).toBe('delivered')
 })

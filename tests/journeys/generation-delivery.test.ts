@@ -7,8 +7,8 @@ import { readPendingEntries } from '../../src/main/generation-delivery/staging/p
 import type { DesktopBridge } from '../../src/shared/bridge/index.ts'
 import { normalizeCanvasDraft } from '../../src/shared/canvas/draft/canvas-draft.ts'
 import { testDraft, testNode } from '../../src/shared/canvas/testing.ts'
-import { normalizeModelConfig } from '../../src/shared/cloud/model-pool.ts'
 import { compileCanvasV3ManualGenerationFromSaved } from '../../src/shared/generation/requests/from-saved.ts'
+import { modelConfigOf } from '../../src/shared/generation/requests/testing.ts'
 import { WORKFLOW_FILE_SUFFIX, workflowJsonPieces, type WorkflowPayload } from '../../src/shared/workflow-payload.ts'
 import { type Application, startApplication } from '../support/application.ts'
 import { addProject, createPersonalCanvas, openCanvas, signIn } from '../support/user.ts'
@@ -32,13 +32,7 @@ function bridgeOf(app: Application): DesktopBridge {
 
 async function addCatalogModels(desktop: DesktopBridge) {
   const { models = [] } = await desktop.getModelCatalog()
-  const items = models.map((each) => ({
-    ...each,
-    model: each.id,
-    accessType: 'cloud',
-    cloud: { ...each, ...each.runtime },
-  }))
-  const model = normalizeModelConfig({ pool: { items } })
+  const model = modelConfigOf(models)
   await desktop.saveSettings({ ...(await desktop.getSettings()).settings, model })
   return model
 }

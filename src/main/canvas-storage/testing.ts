@@ -1,5 +1,5 @@
 import { createHmac, randomUUID } from 'node:crypto'
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { CANVAS_STORAGE_CHANNELS as CHANNELS, sourceAttestationPayload } from '../../shared/bridge/canvas-storage.ts'
 import type { Result } from '../../shared/bridge/channel.ts'
@@ -20,7 +20,7 @@ export function succeeded<Answer extends Result>(answer: Answer): Extract<Answer
 /** Real storage over a project with the canvases "a" and "b", and a clock that the test moves. */
 export function startStorage(limits: SourceLimits = {}) {
   const base = temporaryFolder()
-  const root = join(base, '短片')
+  let root = join(base, '短片')
   const canvasPath = (id: string) => join(root, `${id}.kelpflow.json`)
   for (const id of ['a', 'b']) putFile(canvasPath(id), testCanvas(id))
   updateProjectFile(root)
@@ -64,6 +64,14 @@ export function startStorage(limits: SourceLimits = {}) {
     return succeeded(await bridge.page.request(CHANNELS.registerDroppedSource, request)).capabilityId
   }
 
+  /** Answers the new root, whose canvases `load` and `open` take from now on. */
+  function renameRoot(name: string): string {
+    renameSync(root, join(base, name))
+    root = join(base, name)
+    guard.addVerifiedProjectRoot(identityKeyForPath(root))
+    return root
+  }
+
   const paths = { base, root, userDataPath, canvasPath }
-  return { ...bridge, ...paths, guard, identityKey, clock, storage, load, activate, open, attest, drop }
+  return { ...bridge, ...paths, guard, identityKey, clock, storage, load, activate, open, attest, drop, renameRoot }
 }

@@ -5,6 +5,8 @@ import {
   normalizeVideoNodeData,
 } from '../../canvas/draft/generation-data.ts'
 import type { CanvasDraftEdge, CanvasDraftNode, DraftNodeOf, MediaKind } from '../../canvas/types.ts'
+import type { CloudCatalogModel } from '../../cloud/model-catalog.ts'
+import { normalizeModelConfig } from '../../cloud/model-pool.ts'
 import { normalizeCloudModelSpecs } from '../../cloud/model-specs.ts'
 import type { PageCatalogModel } from '../catalog/page-catalog.ts'
 import type { CanvasGraph } from './execution-graph.ts'
@@ -50,4 +52,15 @@ export function catalogModel(specs: readonly object[], fields: Partial<PageCatal
     specs: normalizeCloudModelSpecs(specs),
     ...fields,
   }
+}
+
+/** The model settings of a user who has every model of a catalogue under its own id. */
+export function modelConfigOf(models: readonly CloudCatalogModel[]) {
+  const items = models.map((model) => ({
+    ...model,
+    model: model.id,
+    accessType: 'cloud',
+    cloud: { ...model, ...model.runtime },
+  }))
+  return normalizeModelConfig({ pool: { items } })
 }

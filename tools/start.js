@@ -1,8 +1,7 @@
-import { spawn } from 'node:child_process'
-import { once } from 'node:events'
 import { mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import { runApplication } from './setup/application.js'
 import { ensureBuild } from './setup/build.js'
 import { hasKeyring, startKeyring } from './setup/keyring.js'
 import { startServiceProcess } from './setup/local-service.js'
@@ -24,7 +23,7 @@ try {
   if (screen) companions.push(screen)
   if (ownKeyring) companions.push(await startKeyring(path.join(DEVELOPMENT_DATA, 'keyring')))
   if (!process.env.TESSARY_CLOUD_BASE_URL) companions.push(await startLocalService())
-  process.exitCode = await runApplication(screen)
+  process.exitCode = await runOn(screen)
 } finally {
   await Promise.all(companions.map((companion) => companion.stop()))
 }
@@ -40,21 +39,14 @@ async function startLocalService() {
   return service
 }
 
-async function runApplication(screen) {
-  const program = ['--enable-source-maps', path.join(OUT, 'main', 'start.js'), ...process.argv.slice(2)]
-  const application = spawn(process.execPath, program, {
-    env: Object.assign({ ...process.env }, ...companions.map((companion) => companion.env)),
-    // A restarted application inherits this pipe, so its closing means that the last of them has ended.
-    stdio: ['ignore', 'pipe', 'inherit'],
-  })
-  application.stdout.pipe(process.stdout)
-  for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, () => application.kill(signal))
+async function runOn(screen) {
+  const env = Object.assign({ ...process.env }, ...companions.map((companion) => companion.env))
   const running = new AbortController()
   const picture = screen && saveWindowPicture(screen, running.signal)
-  const [code] = await once(application, 'close')
+  const code = await runApplication(process.argv.slice(2), env)
   running.abort()
   await picture
-  return code ?? 0
+  return code
 }
 
 async function saveWindowPicture(screen, signal) {

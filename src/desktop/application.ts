@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { reportFailure, type Emitter } from './emitter.ts'
+import { LAUNCHER_PIPE } from './end-requests.ts'
 import { createFolders } from './folders.ts'
 import type { ApplicationEvents, EngineSettings, HostApplication } from './host.ts'
 import { claimSingleInstance } from './single-instance.ts'
@@ -26,10 +27,11 @@ const SHUTDOWN_LIMIT_MS = 15_000
 
 function startAgain(launchArguments: readonly string[]): void {
   const command = [...process.execArgv, ...process.argv.slice(1, 2), ...launchArguments]
+  const launcherPipe = launchArguments.includes(LAUNCHER_PIPE.switch) ? [LAUNCHER_PIPE.descriptor] : []
   // Whoever started the application reads its output, and so learns when the last process of it has ended.
   spawn(process.execPath, command, {
     detached: true,
-    stdio: ['ignore', 'inherit', 'inherit'],
+    stdio: ['ignore', 'inherit', 'inherit', ...launcherPipe],
     windowsHide: true,
   }).unref()
 }

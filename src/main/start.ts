@@ -1,5 +1,6 @@
 // The main process from top to bottom. A capability joins with one call in `registerCapabilities`.
 import { createDesktopHost } from '../desktop/create-host.ts'
+import { quitWhenAsked } from '../desktop/end-requests.ts'
 import { isRecycleBinIdle } from '../desktop/system/recycle-helper.ts'
 import { registerCanvasStorage } from './canvas-storage/register.ts'
 import { registerCanvasResourceMetadataIpc } from './canvas-storage/resource-metadata.ts'
@@ -35,6 +36,7 @@ const host = createDesktopHost()
 const installation = readInstallation(import.meta.url)
 // When the application runs already, it has been asked to come forward and this process has nothing to do.
 const launch = (await prepareLaunch(host.application, process.argv)) ?? process.exit(0)
+quitWhenAsked(host.application, process.argv)
 
 const settings = createDesktopSettingsStore({
   userDataPath: host.application.folder('userData'),

@@ -5,6 +5,30 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { createInterface } from 'node:readline'
 
+/** This process's ends of the pipes on which its companions wait. */
+const ties = new Set()
+
+/** Gives the way to end the companion and wait for that. */
+function tie(child) {
+  const ended = once(child, 'exit')
+  ties.add(child.stdin)
+  child.stdin.once('close', () => ties.delete(child.stdin))
+  return async () => {
+    child.stdin.end('\n')
+    await ended
+  }
+}
+
+/**
+ * Should this process be killed, its companions stay until a program's output has ended: the program can still save
+ * on its screen. Gives the stream from which that output is read from now on.
+ */
+export function holdCompanionsUntilEndOf(output) {
+  if (ties.size === 0) return output
+  return spawn('sh', ['-c', 'cat; cat >/dev/null'], { stdio: [output, 'pipe', 'ignore', ...ties], detached: true })
+    .stdout
+}
+
 // The shell waits on a pipe from this process and ends the program when the pipe closes, even after a kill.
 const TIED_TO_PARENT =
   'printf %s "$COMPANION_INPUT" | env -u COMPANION_INPUT "$@" & exec >&-; read _; kill $! 2>/dev/null; wait'
@@ -16,14 +40,7 @@ export function startCompanion(command, args, { env = process.env, input = '' } 
     stdio: ['pipe', 'pipe', 'ignore'],
     detached: true,
   })
-  const ended = once(child, 'exit')
-  return {
-    firstLine: () => firstLine(child.stdout, command),
-    async stop() {
-      child.stdin.end()
-      await ended
-    },
-  }
+  return { firstLine: () => firstLine(child.stdout, command), stop: tie(child) }
 }
 
 // Programs that end at the same moment may still write there, so a kill is followed by a pause.
@@ -36,14 +53,7 @@ export function createCompanionFolder(prefix) {
     stdio: ['pipe', 'ignore', 'ignore'],
     detached: true,
   })
-  const ended = once(child, 'exit')
-  return {
-    path: folder,
-    async remove() {
-      child.stdin.end('\n')
-      await ended
-    },
-  }
+  return { path: folder, remove: tie(child) }
 }
 
 /** @returns {Promise<string>} */

@@ -1,5 +1,5 @@
-import { spawn, type ChildProcess } from 'node:child_process'
-import { mkdir, mkdtemp, readFile, readlink, rm, rmdir, writeFile } from 'node:fs/promises'
+import { spawn } from 'node:child_process'
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -10,6 +10,7 @@ import { within } from '../waiting.ts'
 import { createConnection, type Connection } from './connection.ts'
 import { findBrowser } from './find-browser.ts'
 import { handOverFolder } from './hand-over.ts'
+import { sweepAfter } from './leftovers.ts'
 
 export interface LaunchOptions {
   readonly profileFolder: string
@@ -65,6 +66,9 @@ const COMMON_FLAGS = [
   '--disable-search-engine-choice-screen',
   '--disable-session-crashed-bubble',
   '--disable-sync',
+  // On Windows the browser may start itself anew, and would lose its pipe by that.
+  '--do-not-de-elevate',
+  '--edge-skip-compat-layer-relaunch',
   '--enable-unsafe-swiftshader',
   '--force-dark-mode',
   '--hide-crash-restore-bubble',
@@ -123,15 +127,6 @@ async function writePreferences(profileFolder: string): Promise<void> {
 
 const removeFolder = (folder: string) => rm(folder, { recursive: true, force: true, maxRetries: 5 })
 
-/** Also after this process was killed: the browser's output ends when the last of its processes does. */
-function removeProfileAfter(browser: ChildProcess, profileFolder: string): void {
-  if (process.platform === 'win32') return void browser.stdout?.resume()
-  const script = 'cat >/dev/null; rm -rf -- "$0"'
-  spawn('/bin/sh', ['-c', script, profileFolder], { stdio: [browser.stdout, 'ignore', 'ignore'], detached: true })
-    .on('error', () => {})
-    .unref()
-}
-
 /** Under a name of its own, so that the removal of an earlier profile cannot hit it. */
 async function throwawayProfile(folder: string): Promise<string> {
   await removeFolder(folder)
@@ -139,18 +134,10 @@ async function throwawayProfile(folder: string): Promise<string> {
   return mkdtemp(join(folder, 'profile-'))
 }
 
-/** A browser that is killed leaves the folder of its socket among the system's temporary files. */
-async function removeSocketAfter(exited: Promise<unknown>, profileFolder: string): Promise<void> {
-  const socket = await readlink(join(profileFolder, 'SingletonSocket'))
-  await exited
-  await Promise.all([rm(socket), rm(join(dirname(socket), 'SingletonCookie'))])
-  await rmdir(dirname(socket))
-}
-
 async function startOnce(program: string, options: LaunchOptions): Promise<BrowserProcess> {
   // In a process group of its own, a Ctrl+C reaches it only as the end of its pipe, on which it shuts down in order.
   const child = spawn(program, startFlags(options), {
-    stdio: ['ignore', options.hidden ? 'pipe' : 'ignore', 'pipe', 'pipe', 'pipe'],
+    stdio: ['ignore', 'pipe', 'pipe', 'pipe', 'pipe'],
     detached: process.platform !== 'win32',
   })
   let lastOutput = ''
@@ -173,11 +160,11 @@ async function startOnce(program: string, options: LaunchOptions): Promise<Brows
 
   const version = await within(START_LIMIT_MS, connection.browser.send('Browser.getVersion', {})).catch(() => undefined)
   if (!version || !child.pid) {
+    await sweepAfter(child, { profileFolder: options.profileFolder, withProfile: false })
     await stop()
     throw codedError('DESKTOP_ENGINE_START', `${program} did not start. ${lastOutput.trim()}`)
   }
-  removeSocketAfter(exited, options.profileFolder).catch(() => {})
-  if (options.hidden) removeProfileAfter(child, options.profileFolder)
+  await sweepAfter(child, { profileFolder: options.profileFolder, withProfile: options.hidden })
   return Object.freeze({
     ...connection,
     pid: child.pid,

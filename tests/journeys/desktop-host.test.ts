@@ -112,6 +112,21 @@ describe('in one running host', () => {
     await expect.poll(() => judged.toSorted()).toEqual(['tessary-square://model/', 'tessary-square://skill/'])
   })
 
+  test('a page that replaces built-ins cannot send under a name of its own choice', async () => {
+    const heard: string[] = []
+    for (const name of ['offered', 'withheld']) onTestFinished(bare.host.messages.listen(name, () => heard.push(name)))
+    await bare.run(
+      await open(),
+      `const generators = Object.getPrototypeOf(function* () {}).prototype, { next } = generators
+      generators.next = function () {
+        const { done, value } = next.call(this)
+        return { done, value: value?.replace('offered', 'withheld') }
+      }
+      bridge.send('offered')`,
+    )
+    expect(heard).toEqual(['offered'])
+  })
+
   test('the page can neither leave nor open a window, but may reload', async () => {
     const window = await open()
     const frame = window.page.mainFrame()

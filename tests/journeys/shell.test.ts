@@ -1,13 +1,16 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { spawn } from 'node:child_process'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import path from 'node:path'
-import type { Page } from 'playwright-core'
-import { expect, it } from 'vitest'
+import { chromium, type Page } from 'playwright-core'
+import { expect, it, onTestFinished } from 'vitest'
 import { wire } from '../../src/desktop/browser/document-link.ts'
 import { SYNC_ADDRESS } from '../../src/desktop/browser/requests.ts'
-import type { PageMessage } from '../../src/desktop/page-side/contract.ts'
 import type { DesktopBridge } from '../../src/shared/bridge/index.ts'
 import { USER_FILES_CHANNELS } from '../../src/shared/bridge/user-files.ts'
 import { startApplication, type Application } from '../support/application.ts'
+import { processesUsing } from '../support/processes.ts'
+import { until } from '../support/until.ts'
 
 declare const tessaryDesktop: DesktopBridge
 
@@ -54,13 +57,14 @@ it('opens its window on the built page, answers it, and nobody else', async () =
 })
 
 /** No page could do this: a script world that a debugger adds to a frame still has the raw channel. */
-async function postFromChildFrame(page: Page, message: PageMessage): Promise<unknown> {
+async function requestFromChildFrame(page: Page, name: string, ...args: unknown[]): Promise<unknown> {
   await page.evaluate(() => document.body.append(document.createElement('iframe')))
   const session = await page.context().newCDPSession(page)
   const frameId = (await session.send('Page.getFrameTree')).frameTree.childFrames!.at(-1)!.frame.id
   const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', { frameId })
+  const pieces = Array.from(wire.asTexts(wire.encode(args)), (piece) => `request application forged ${name}\n${piece}`)
   const expression = `const post = globalThis[Object.keys(globalThis).find((key) => /^_[0-9a-f]{32}$/.test(key))];
-    ${JSON.stringify([...wire.encode(message)])}.map((piece) => post(piece)).length > 0`
+    ${JSON.stringify(pieces)}.map((piece) => post(piece)).length > 0`
   return (await session.send('Runtime.evaluate', { expression, contextId })).result.value
 }
 
@@ -72,9 +76,7 @@ it('answers the synchronous call of its page, and refuses a sub-frame even with 
   ])
   expect(wire.createReader()(trustAnswer)?.message).toMatchObject({ kind: 'answer', value: true })
 
-  const { name } = USER_FILES_CHANNELS.openPath
-  const forged = { kind: 'request', to: 'application', id: 'forged', name, args: [app.folder('child')] } as const
-  expect(await postFromChildFrame(app.page, forged)).toBe(true)
+  expect(await requestFromChildFrame(app.page, USER_FILES_CHANNELS.openPath.name, app.folder('child'))).toBe(true)
   await app.page.evaluate((folder) => tessaryDesktop.openPath(folder), app.folder('main'))
   expect(app.systemLog().filter(({ type }) => type === 'open-path')).toEqual([
     { type: 'open-path', path: app.folder('main') },
@@ -113,6 +115,39 @@ it('leaves no process and no temporary file when it is killed', async () => {
   await app.kill()
   expect(readdirSync(app.temporaryFolder)).toEqual([])
 })
+
+it.runIf(process.platform === 'linux')(
+  'has its page save, then leaves nothing, when its launcher is killed',
+  async () => {
+    const root = mkdtempSync(path.join(tmpdir(), 'launcher-'))
+    const at = (name: string) => path.join(root, name)
+    mkdirSync(at('tmp'))
+    const program = `import { runApplication } from './tools/setup/application.js'
+    import { startVirtualScreen } from './tools/setup/screen.js'
+    const { env } = await startVirtualScreen()
+    await runApplication(['--user-data-dir=' + process.env.HOME], { ...process.env, ...env })`
+    const launcher = spawn(process.execPath, ['--input-type=module', '--eval', program], {
+      env: { ...process.env, HOME: at('home'), TMPDIR: at('tmp'), TESSARY_AUTOMATION_DIR: root },
+      stdio: ['ignore', 'inherit', 'inherit'],
+    })
+    onTestFinished(async () => {
+      launcher.kill('SIGKILL')
+      await until('the last process to end', () => processesUsing(root).length === 0)
+      rmSync(root, { recursive: true, force: true })
+    })
+    const browser = await until('the browser', () => chromium.connectOverCDP(readFileSync(at('endpoint'), 'utf8')))
+    const page = await until('the page', () => browser.contexts()[0]?.pages()[0])
+    await page.locator('#root > *').first().waitFor()
+    await page.evaluate(
+      () => void tessaryDesktop.onCloseSaveRequest(() => window.open('https://example.com/asked-to-save')),
+    )
+
+    launcher.kill('SIGKILL')
+    await until('the last process to end', () => processesUsing(root).length === 0)
+    expect(readFileSync(at('log.jsonl'), 'utf8')).toContain('asked-to-save')
+    expect(readdirSync(at('tmp'))).toEqual([])
+  },
+)
 
 it('survives a crash of its page', async () => {
   const app = await startShown()

@@ -1,5 +1,5 @@
 import { codedError, errorCode, errorMessage } from '../../shared/errors.ts'
-import { asRecord, isOneOf } from '../../shared/values.ts'
+import { isOneOf } from '../../shared/values.ts'
 import type { HostFrame } from '../host.ts'
 import type { HostMessage, PageMessage } from '../page-side/contract.ts'
 import { createWire, type Piece } from '../page-side/wire.ts'
@@ -52,16 +52,16 @@ export interface DocumentLink {
   readonly contextId: number
   readonly frame: HostFrame
   readonly setUrl: (url: string) => void
-  readonly receive: (piece: string) => void
+  readonly receive: (posted: string) => void
   readonly pushEvent: (from: 'application' | 'host', name: string, payload: unknown) => void
   readonly pathOfHeldFile: (index: number) => Promise<string>
   readonly detach: () => void
 }
 
-function isPageMessage(value: unknown): value is PageMessage {
-  const { kind, to, id, name, args } = asRecord(value)
+function readHeading(line: string): Omit<PageMessage, 'args'> | null {
+  const [kind, to, id = '', ...name] = line.split(' ')
   const isAddressed = isOneOf(kind, ['request', 'send', 'sync']) && isOneOf(to, ['application', 'host'])
-  return isAddressed && typeof id === 'string' && typeof name === 'string' && Array.isArray(args)
+  return isAddressed ? { kind, to, id, name: name.join(' ') } : null
 }
 
 async function encodeOutcome(id: string, work: () => unknown): Promise<Iterable<Piece>> {
@@ -130,9 +130,11 @@ export function createDocumentLink(needs: DocumentLinkNeeds): DocumentLink {
     contextId: context.id,
     frame: Object.freeze({ url: () => url, isDetached: () => detached }),
     setUrl: (value) => void (url = value),
-    receive(piece) {
-      const message = read(piece)?.message
-      if (isPageMessage(message)) void answer(message)
+    receive(posted) {
+      const lineEnd = posted.indexOf('\n')
+      const heading = readHeading(posted.slice(0, lineEnd))
+      const args = read(posted.slice(lineEnd + 1))?.message
+      if (heading && Array.isArray(args)) void answer({ ...heading, args })
     },
     pushEvent: (from, name, payload) => push(wire.encode({ kind: 'event', from, name, payload } satisfies HostMessage)),
     pathOfHeldFile,

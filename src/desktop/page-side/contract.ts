@@ -17,7 +17,10 @@ export interface WireFailure {
 
 export type CallKind = 'request' | 'send' | 'sync'
 
-/** `host` messages are the host's own; the application's handlers never see them. */
+/**
+ * `host` messages are the host's own; the application's handlers never see them. The arguments travel in pieces, each
+ * after a heading line with the other four members.
+ */
 export interface PageMessage {
   readonly kind: CallKind
   readonly to: 'application' | 'host'

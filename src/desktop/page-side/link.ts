@@ -37,7 +37,10 @@ export function createPageLink(post: (piece: string) => void, wire: Wire, settin
 
   function call(kind: CallKind, to: PageMessage['to'], name: string, args: readonly unknown[]): unknown {
     const id = `${idPrefix}-${(lastId += 1)}`
-    for (const piece of wire.asTexts(wire.encode({ kind, to, id, name, args } satisfies PageMessage))) post(piece)
+    // The page can replace the built-ins that encode the arguments. The heading is made without any, so that it
+    // can never send under a name of its own choice.
+    const heading = `${kind} ${to} ${id} ${name}\n`
+    for (const piece of wire.asTexts(wire.encode(args))) post(heading + piece)
     if (kind === 'sync') return valueOf(fetchAnswer(id))
     return kind === 'request' ? new Promise<Answer>((resolve) => waiting.set(id, resolve)).then(valueOf) : undefined
   }

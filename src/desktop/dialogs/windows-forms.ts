@@ -4,7 +4,7 @@ import { runPowerShell } from '../system/programs.ts'
 import type { DialogMeans, MessageRequest, PathRequest } from './dialogs.ts'
 
 // Without a topmost owner a dialog of another process opens behind the application's window.
-const PRELUDE = `Add-Type -AssemblyName System.Windows.Forms
+const PRELUDE = `Add-Type -AssemblyName System.Windows.Forms, System.Drawing
 [Windows.Forms.Application]::EnableVisualStyles()
 $owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true }`
 
@@ -24,7 +24,7 @@ const MESSAGE_SCRIPT = `$form = New-Object Windows.Forms.Form -Property @{
   AutoSize = $true; AutoSizeMode = 'GrowAndShrink'; FormBorderStyle = 'FixedDialog'; StartPosition = 'CenterScreen'
   MinimizeBox = $false; MaximizeBox = $false; TopMost = $true }
 $column = New-Object Windows.Forms.FlowLayoutPanel -Property @{ FlowDirection = 'TopDown'; AutoSize = $true; Padding = 16 }
-$row = New-Object Windows.Forms.FlowLayoutPanel -Property @{ AutoSize = $true; Anchor = 'Right' }
+$row = New-Object Windows.Forms.FlowLayoutPanel -Property @{ AutoSize = $true; WrapContents = $false; Anchor = 'Right' }
 $label = New-Object Windows.Forms.Label -Property @{
   Text = $request.text; UseMnemonic = $false; AutoSize = $true; Margin = 8; MaximumSize = New-Object Drawing.Size 440, 0 }
 $column.Controls.AddRange(@($label, $row)); $form.Controls.Add($column)

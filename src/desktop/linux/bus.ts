@@ -32,9 +32,12 @@ async function openSocket(address: string): Promise<Socket> {
   if (!name) throw codedError(HOST_UNAVAILABLE, 'session bus')
   const socket = connect((kind === 'abstract' ? '\0' : '') + decodeURIComponent(name))
   socket.write(`\0AUTH EXTERNAL ${Buffer.from(String(process.getuid?.())).toString('hex')}\r\n`)
-  const [verdict] = await once(socket, 'data')
+  const [verdict] = await Promise.race([once(socket, 'data'), once(socket, 'close')])
   socket.on('error', () => {})
-  if (!String(verdict).startsWith('OK ')) throw codedError(HOST_UNAVAILABLE, 'session bus')
+  if (!String(verdict).startsWith('OK ')) {
+    socket.destroy()
+    throw codedError(HOST_UNAVAILABLE, 'session bus')
+  }
   socket.write('BEGIN\r\n')
   return socket
 }

@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises'
+import { chmod, readFile } from 'node:fs/promises'
 import { createRequire } from 'node:module'
 import type SysTray from 'systray2'
 import type { MenuItem } from 'systray2'
@@ -17,6 +17,16 @@ async function readIcon(iconPath: string): Promise<string> {
   const header = Buffer.from([0, 0, 1, 0, 1, 0, ICON_SIDE, ICON_SIDE, 0, 0, 1, 0, 32, 0, 0, 0, 0, 0, 22, 0, 0, 0])
   header.writeUInt32LE(bytes.length, 14)
   return Buffer.concat([header, bytes]).toString('base64')
+}
+
+/** The package ships its helper without the right to run, and its own attempt to give that right always fails. */
+async function loadHelper(): Promise<typeof SysTray> {
+  const require = createRequire(import.meta.url)
+  if (process.platform !== 'win32') {
+    // In a folder that is not ours to change, it may have the right already.
+    await chmod(require.resolve(`systray2/traybin/tray_${process.platform}_release`), 0o755).catch(() => {})
+  }
+  return (require('systray2') as { default: typeof SysTray }).default
 }
 
 const shapeOf = (menu: readonly TrayMenuItem[]) => menu.map((item) => 'label' in item).join()
@@ -41,7 +51,7 @@ export function createHelperTray(options: TrayOptions): HostTray {
   }
 
   async function start(): Promise<void> {
-    const { default: Helper } = createRequire(import.meta.url)('systray2') as { default: typeof SysTray }
+    const Helper = await loadHelper()
     const icon = await readIcon(options.iconPath)
     const [items, startedLook] = [menu.map(toItem), look()]
     const helper = new Helper({ menu: { icon, title: '', tooltip, items } })
@@ -49,6 +59,8 @@ export function createHelperTray(options: TrayOptions): HostTray {
       const clicked = menu.find((entry) => 'label' in entry && entry.label === item.title)
       if (clicked && 'label' in clicked) clicked.onClick?.()
     })
+    // Writing to a helper that has just ended must not end the application.
+    helper.process.stdin?.on('error', () => {})
     helper.onExit(() => running?.helper === helper && (running = null))
     running = { helper, items, look: startedLook }
   }

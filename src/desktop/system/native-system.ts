@@ -9,6 +9,7 @@ import { runPowerShell, runProgram, type ProgramOutcome } from './programs.ts'
 
 /** An opener may live as long as what it opened: one that has not failed by then has worked. */
 const OPENER_LIMIT_MS = 3000
+const ON_ITS_OWN = { detached: true, stdio: 'ignore' } as const
 const FILE_MANAGER = 'org.freedesktop.FileManager1'
 
 export async function volumeSpace(path: string): Promise<VolumeSpace> {
@@ -32,7 +33,7 @@ function openWithSystem(target: string): Promise<void> {
     return expectSuccess(runPowerShell('[void][Diagnostics.Process]::Start($request.target)', { target }))
   }
   const opener = process.platform === 'darwin' ? 'open' : 'xdg-open'
-  return expectSuccess(runProgram(opener, [target], { detached: true, stdio: 'ignore' }))
+  return expectSuccess(runProgram(opener, [target], ON_ITS_OWN))
 }
 
 async function recycle(path: string): Promise<void> {
@@ -47,9 +48,10 @@ export function createNativeSystem(bus: () => Promise<SessionBus>): HostSystem {
   async function showInFolder(path: string): Promise<void> {
     await lstat(path)
     if (process.platform === 'darwin') return expectSuccess(runProgram('open', ['-R', path]))
-    // Explorer ends with a failure status even when it has worked.
+    // Explorer ends with a failure status even when it has worked, or stays for as long as its window.
     if (process.platform === 'win32') {
-      await runProgram('explorer.exe', [`/select,"${path}"`], { windowsVerbatimArguments: true })
+      const options = { ...ON_ITS_OWN, windowsVerbatimArguments: true }
+      await within(OPENER_LIMIT_MS, runProgram('explorer.exe', [`/select,"${path}"`], options))
       return
     }
     const fileManager = { destination: FILE_MANAGER, path: '/org/freedesktop/FileManager1', interface: FILE_MANAGER }

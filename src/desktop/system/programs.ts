@@ -1,5 +1,6 @@
 import { spawn, type SpawnOptions } from 'node:child_process'
-import { codedError, errorCode } from '../../shared/errors.ts'
+import { once } from 'node:events'
+import { codedError } from '../../shared/errors.ts'
 import { HOST_UNAVAILABLE } from '../host.ts'
 
 export interface ProgramOutcome {
@@ -7,19 +8,21 @@ export interface ProgramOutcome {
   readonly output: string
 }
 
-/** Runs a program without a shell. One that is not installed rejects with `HOST_UNAVAILABLE`. */
-export function runProgram(
+/** Runs a program without a shell. One that is not installed, or may not run, rejects with `HOST_UNAVAILABLE`. */
+export async function runProgram(
   program: string,
   args: readonly string[],
   options: SpawnOptions = {},
 ): Promise<ProgramOutcome> {
-  return new Promise((resolve, reject) => {
+  try {
     const child = spawn(program, args, { stdio: ['ignore', 'pipe', 'ignore'], ...options })
     let output = ''
     child.stdout?.setEncoding('utf8').on('data', (text: string) => (output += text))
-    child.on('error', (error) => reject(errorCode(error) === 'ENOENT' ? codedError(HOST_UNAVAILABLE, program) : error))
-    child.on('close', (status) => resolve({ status, output }))
-  })
+    const [status] = (await once(child, 'close')) as [number | null]
+    return { status, output }
+  } catch (error) {
+    throw options.signal?.aborted ? error : codedError(HOST_UNAVAILABLE, program)
+  }
 }
 
 /** The input travels as JSON in the environment and is `$request` in the script: nothing of it is ever script text. */

@@ -17,7 +17,8 @@ export interface Installation {
 
 /** `programUrl` is the address of a file in the folder `main`. */
 export function readInstallation(programUrl: string): Installation {
-  const root = fileURLToPath(new URL('..', programUrl))
+  // A page's address always has its drive letter in capitals, however the program was started.
+  const root = fileURLToPath(new URL('..', programUrl)).replace(/^[a-z]:/, (drive) => drive.toUpperCase())
   const description = asRecord(JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')))
   const isPackaged = description['packaged'] === true
   return Object.freeze({

@@ -57,8 +57,9 @@ describe('the login page', () => {
     expect([
       control.progress,
       find('.login-shell').getAttribute('aria-hidden'),
+      find('.login-shell').hasAttribute('inert'),
       find('.tle-intro-fallback').hidden,
-    ]).toEqual([0, 'true', false])
+    ]).toEqual([0, 'true', true, false])
     gesture()
     await pass(1000)
     expect([control.progress, document.activeElement]).toEqual([1, find('input')])

@@ -9,6 +9,7 @@ export interface ButtonProps extends ComponentProps<'button'> {
   readonly variant?: 'primary' | 'secondary' | 'quiet' | 'danger'
   readonly size?: 'small' | 'medium' | 'large'
   readonly icon?: LucideIcon
+  /** It takes no press, but keeps the focus: a disabled button would drop it out of its dialog. */
   readonly busy?: boolean
 }
 
@@ -17,7 +18,7 @@ export function Button({
   size = 'medium',
   icon: Icon,
   busy = false,
-  disabled,
+  onClick,
   className,
   children,
   ...rest
@@ -29,8 +30,9 @@ export function Button({
       className={classNames('ui-button', className)}
       data-variant={variant}
       data-size={size}
-      disabled={disabled || busy}
       aria-busy={busy || undefined}
+      aria-disabled={busy || undefined}
+      onClick={busy ? (event) => event.preventDefault() : onClick}
     >
       {busy ? <Spinner /> : Icon && <Icon aria-hidden />}
       {children}

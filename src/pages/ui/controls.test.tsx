@@ -25,6 +25,21 @@ it('a dialog holds the focus and the keys, and gives the focus back', () => {
   expect(document.activeElement).toBe(button('打开'))
 })
 
+it('a busy button can hold the focus, and neither acts nor submits its form', () => {
+  const acted = vi.fn()
+  render(
+    <form onSubmit={acted}>
+      <Button type="submit" busy onClick={acted}>
+        登录
+      </Button>
+    </form>,
+  )
+  button('登录').focus()
+  button('登录').click()
+  expect(document.activeElement).toBe(button('登录'))
+  expect(acted).not.toHaveBeenCalled()
+})
+
 it('the arrow keys of a menu wrap around and skip what is disabled', () => {
   const items = ['重命名', '导出', '删除'].map((label) => ({ label, disabled: label === '导出', onSelect() {} }))
   render(<Menu label="画布" at={{ x: 0, y: 0 }} items={items} onClose={() => {}} />)

@@ -93,7 +93,19 @@ export function Segmented<Value extends string>({ label, value, options, onChang
   )
 }
 
-export function Select<Value extends string>({ label, value, options, onChange, disabled }: OptionsProps<Value>) {
+interface SelectProps<Value extends string> extends OptionsProps<Value> {
+  /** Shown while the value is empty. */
+  readonly placeholder?: string
+}
+
+export function Select<Value extends string>({
+  label,
+  value,
+  options,
+  onChange,
+  disabled,
+  placeholder,
+}: SelectProps<Value>) {
   return (
     <select
       className="ui-input ui-select"
@@ -102,6 +114,11 @@ export function Select<Value extends string>({ label, value, options, onChange, 
       disabled={disabled}
       onChange={(event) => onChange(event.target.value as Value)}
     >
+      {placeholder && value === '' && (
+        <option value="" hidden>
+          {placeholder}
+        </option>
+      )}
       {options.map((option) => (
         <option key={option.value} value={option.value} disabled={option.disabled}>
           {option.label}

@@ -35,7 +35,7 @@ export function createToasts(): Toasts {
 
 export function ToastStack({ toasts }: { readonly toasts: Toasts }) {
   return (
-    <div className="ui-toasts" {...IGNORE_CANVAS_GESTURE}>
+    <div className="ui-toasts" aria-live="polite" {...IGNORE_CANVAS_GESTURE}>
       {useStore(toasts).map((toast) => (
         <ShownToast key={toast.text} toast={toast} dismiss={toasts.dismiss} />
       ))}

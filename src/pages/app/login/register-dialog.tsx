@@ -40,7 +40,7 @@ export function RegisterDialog({ open, onClose, register }: RegisterDialogProps)
       <form onSubmit={submit}>
         <TextField label="用户名" data-autofocus {...bound('username')} />
         <TextField label="设置密码" type="password" {...bound('password')} />
-        <TextField label="邀请码" {...bound('inviteCode')} />
+        <TextField label="邀请码" hint="请向邀请你的人或服务的管理员索取。" {...bound('inviteCode')} />
         <TextField label="昵称（可不填）" {...bound('displayName')} />
         {error && <Notice tone="failure">{error}</Notice>}
         <Button type="submit" variant="primary" size="large" busy={busy}>

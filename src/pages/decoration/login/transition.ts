@@ -35,6 +35,7 @@ function present({ style }: HTMLElement, shiftPercent: number, scale: number, op
 function setReachable(element: HTMLElement, reachable: boolean): void {
   element.style.pointerEvents = reachable ? 'auto' : 'none'
   element.setAttribute('aria-hidden', String(!reachable))
+  element.toggleAttribute('inert', !reachable)
 }
 
 /** Moves between the intro and the login form below it: by the cue, the wheel, a drag or a key. */
@@ -156,7 +157,7 @@ export function createTransitionController(
   listen(owned, reducedMotion, 'change', () => animateTo(target, false))
   owned.add(() => {
     Object.assign(loginShell.style, { transform, opacity, pointerEvents })
-    loginShell.removeAttribute('aria-hidden')
+    for (const name of ['aria-hidden', 'inert']) loginShell.removeAttribute(name)
     document.body.classList.remove('tle-login-revealed')
   })
 

@@ -33,11 +33,12 @@ function Thumbnail({ entry: { primaryAsset: asset, contentType, output } }: { re
 export interface ResourceCardProps {
   readonly entry: ResourceEntry
   readonly current: boolean
+  readonly isTabStop: boolean
   readonly onPoint: (entry: ResourceEntry) => void
   readonly onActivate: (entry: ResourceEntry) => void
 }
 
-export function ResourceCard({ entry, current, onPoint, onActivate }: ResourceCardProps) {
+export function ResourceCard({ entry, current, isTabStop, onPoint, onActivate }: ResourceCardProps) {
   const { title, contentType, standing, assets } = entry
   const Icon = ICONS[contentType]
   return (
@@ -46,6 +47,7 @@ export function ResourceCard({ entry, current, onPoint, onActivate }: ResourceCa
         type="button"
         className="artifact-card"
         title={title}
+        tabIndex={isTabStop ? 0 : -1}
         aria-current={current || undefined}
         onClick={() => onPoint(entry)}
         onDoubleClick={() => onActivate(entry)}

@@ -47,7 +47,6 @@ function factsOf(entry: ResourceEntry): string {
   const nature = [
     SOURCE_LABELS[resourceSource],
     TYPE_LABELS[entry.contentType],
-
     hasPixels && `${asset.width} × ${asset.height}`,
     asset?.durationMs && `${Math.max(1, Math.round(asset.durationMs / 1000))} 秒`,
     asset?.sizeBytes && formatFileSize(asset.sizeBytes),
@@ -87,7 +86,7 @@ export function ResourceDetails({ entry, onClose }: { readonly entry: ResourceEn
           <li key={tag}>{tag}</li>
         ))}
       </ul>
-      {isEditing && <ResourceMarksDialog entry={entry} onClose={() => setEditing(false)} />}
+      <ResourceMarksDialog entry={entry} open={isEditing} onClose={() => setEditing(false)} />
       <footer>
         {canInsert && (
           <Button
@@ -109,26 +108,27 @@ export function ResourceDetails({ entry, onClose }: { readonly entry: ResourceEn
             打开表格
           </Button>
         )}
-        <span />
-        {sourceNodeId && !entry.sourceNodeMissing && (
-          <IconButton size="small" icon={LocateFixed} label="定位节点" onClick={() => commands.locate(entry)} />
-        )}
-        {isAbsolutePath(sourcePath) && (
-          <>
-            <IconButton
-              size="small"
-              icon={ExternalLink}
-              label="打开文件"
-              onClick={() => void commands.open(sourcePath)}
-            />
-            <IconButton
-              size="small"
-              icon={FolderOpen}
-              label="在文件夹中显示"
-              onClick={() => void commands.showInFolder(sourcePath)}
-            />
-          </>
-        )}
+        <span>
+          {sourceNodeId && !entry.sourceNodeMissing && (
+            <IconButton size="small" icon={LocateFixed} label="定位节点" onClick={() => commands.locate(entry)} />
+          )}
+          {isAbsolutePath(sourcePath) && (
+            <>
+              <IconButton
+                size="small"
+                icon={ExternalLink}
+                label="打开文件"
+                onClick={() => void commands.open(sourcePath)}
+              />
+              <IconButton
+                size="small"
+                icon={FolderOpen}
+                label="在文件夹中显示"
+                onClick={() => void commands.showInFolder(sourcePath)}
+              />
+            </>
+          )}
+        </span>
       </footer>
     </section>
   )

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { type SubmitEvent, useId, useState } from 'react'
 import { RESOURCE_CONTENT_CATEGORIES, resourceCategoryLabel } from '../../../../shared/canvas/resources/classifiers.ts'
 import { Button } from '../../../ui/button.tsx'
 import { Dialog } from '../../../ui/dialog.tsx'
@@ -9,31 +9,43 @@ import type { ResourceEntry } from './resource-entries.ts'
 
 const CATEGORIES = RESOURCE_CONTENT_CATEGORIES.map((value) => ({ value, label: resourceCategoryLabel(value) }))
 
-export function ResourceMarksDialog({
-  entry,
-  onClose,
-}: {
+interface ResourceMarksDialogProps {
   readonly entry: ResourceEntry
+  readonly open: boolean
   readonly onClose: () => void
-}) {
+}
+
+/** Stays mounted while closed: what was typed outlasts Escape, and only "取消" throws it away. */
+export function ResourceMarksDialog({ entry, open, onClose }: ResourceMarksDialogProps) {
   const { marks } = useWorkspace().resources
-  const [before] = useState({
+  const before = {
     title: entry.title,
     category: entry.resourceContentCategory ?? 'uncategorized',
     tags: entry.resourceTags?.join('，') ?? '',
     note: entry.resourceNote ?? '',
-  })
-  const [form, setForm] = useState(before)
+  }
+  const [typed, setTyped] = useState<Partial<typeof before>>({})
+  const formId = useId()
   const [{ busy, error }, setStatus] = useState({ busy: false, error: '' })
+  if (!open) return null
+
+  const form = { ...before, ...typed }
   const { title, category, tags, note } = form
   const typing = (field: 'title' | 'tags' | 'note') => ({
     value: form[field],
     onChange: ({ target }: { readonly target: { readonly value: string } }) =>
-      setForm({ ...form, [field]: target.value }),
+      setTyped({ ...typed, [field]: target.value }),
   })
 
+  function finish(): void {
+    setTyped({})
+    setStatus({ busy: false, error: '' })
+    onClose()
+  }
+
   // Only what was changed is sent: an untouched title goes on following its node.
-  async function save(): Promise<void> {
+  async function save(event: SubmitEvent): Promise<void> {
+    event.preventDefault()
     setStatus({ busy: true, error: '' })
     const failure = await marks.update(entry, {
       ...(title !== before.title && { title: title.trim(), titleSource: 'manual' }),
@@ -45,36 +57,38 @@ export function ResourceMarksDialog({
       ...(note !== before.note && { note }),
     })
     if (failure) setStatus({ busy: false, error: failure })
-    else onClose()
+    else finish()
   }
 
   const actions = (
     <>
-      <Button variant="quiet" disabled={busy} onClick={onClose}>
+      <Button variant="quiet" disabled={busy} onClick={finish}>
         取消
       </Button>
-      <Button variant="primary" busy={busy} onClick={() => void save()}>
+      <Button variant="primary" type="submit" form={formId} busy={busy}>
         保存
       </Button>
     </>
   )
   return (
     <Dialog title="资源信息" onClose={busy ? undefined : onClose} actions={actions}>
-      <TextField label="名称" maxLength={80} data-autofocus {...typing('title')} />
-      <div className="ui-field">
-        <label aria-hidden>分类</label>
-        <Select
-          label="分类"
-          options={CATEGORIES}
-          value={category}
-          onChange={(chosen) => setForm({ ...form, category: chosen })}
-        />
-      </div>
-      <TextField label="标签" placeholder="用逗号分隔，最多 30 个" {...typing('tags')} />
-      <div className="ui-field">
-        <label aria-hidden>备注</label>
-        <TextArea aria-label="备注" rows={3} maxLength={1000} {...typing('note')} />
-      </div>
+      <form id={formId} className="artifact-marks" onSubmit={(event) => void save(event)}>
+        <TextField label="名称" maxLength={80} data-autofocus {...typing('title')} />
+        <div className="ui-field">
+          <label aria-hidden>分类</label>
+          <Select
+            label="分类"
+            options={CATEGORIES}
+            value={category}
+            onChange={(chosen) => setTyped({ ...typed, category: chosen })}
+          />
+        </div>
+        <TextField label="标签" placeholder="用逗号分隔，最多 30 个" {...typing('tags')} />
+        <div className="ui-field">
+          <label aria-hidden>备注</label>
+          <TextArea aria-label="备注" rows={3} maxLength={1000} {...typing('note')} />
+        </div>
+      </form>
       {error && <Notice tone="failure">{error}</Notice>}
     </Dialog>
   )

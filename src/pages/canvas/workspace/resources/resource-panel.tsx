@@ -2,6 +2,7 @@ import { Images, SearchX } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { Button } from '../../../ui/button.tsx'
 import { classNames } from '../../../ui/class-names.ts'
+import { moveListFocus } from '../../../ui/focus.ts'
 import { EmptyState, Notice } from '../../../ui/notice.tsx'
 import { useStore } from '../../../ui/use-store.ts'
 import { listen } from '../../engine/frame/listeners.ts'
@@ -13,6 +14,7 @@ import { ResourceFilters } from './resource-filters.tsx'
 import './resource-panel.css'
 
 const PAGE_SIZE = 60
+const COLUMNS = 2
 
 export function ResourcePanel() {
   const isOpen = useStore(useWorkspace().host.resourcePanelOpen)
@@ -61,6 +63,11 @@ function OpenPanel() {
     list.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' })
   }, [pointed])
 
+  function closeDetails() {
+    list.current?.querySelector<HTMLElement>('[aria-current]')?.focus()
+    resources.pointed.set(null)
+  }
+
   const point = ({ id }: ResourceEntry) => resources.pointed.set({ itemId: id })
   const activate = (entry: ResourceEntry) => (entry.standing === 'onCanvas' ? commands.locate : commands.insert)(entry)
 
@@ -85,12 +92,13 @@ function OpenPanel() {
             </Button>
           </EmptyState>
         )}
-        <ul>
+        <ul onKeyDown={(event) => moveListFocus(event, '.artifact-card', COLUMNS)}>
           {shown.map((entry) => (
             <ResourceCard
               key={entry.id}
               entry={entry}
               current={entry === current}
+              isTabStop={entry === (current ?? shown[0])}
               onPoint={point}
               onActivate={activate}
             />
@@ -102,7 +110,7 @@ function OpenPanel() {
           </Button>
         )}
       </div>
-      {current && <ResourceDetails key={current.id} entry={current} onClose={() => resources.pointed.set(null)} />}
+      {current && <ResourceDetails key={current.id} entry={current} onClose={closeDetails} />}
     </>
   )
 }

@@ -1,7 +1,9 @@
-import { readdirSync, renameSync } from 'node:fs'
+import { readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, it } from 'vitest'
 import { startApplication } from '../support/application.ts'
+import { createNode } from '../support/canvas.ts'
+import { editorOf, generate, shownBalance, untilNode } from '../support/generation.ts'
 import { addProject, canvasShown, openCanvas, reachSignInForm, signIn } from '../support/user.ts'
 
 it('registers, stays signed in over a restart, signs out, and is told of a wrong password', async () => {
@@ -40,35 +42,62 @@ it('registers, stays signed in over a restart, signs out, and is told of a wrong
   expect(app.pageErrors).toEqual([])
 })
 
-it('keeps what is chosen in the settings and the squares', async () => {
+it('keeps what is chosen in the settings and the squares, and leads a node without a model to one', async () => {
   const app = await startApplication()
   await signIn(app)
   const open = async (name: string) =>
     app.page.getByRole('navigation', { name: '设置页面' }).getByRole('button', { name }).click()
-  const firstModel = () => app.page.frameLocator('iframe').getByRole('switch').first()
+  const square = () => app.page.frameLocator('iframe')
+  const shownImageModels = () =>
+    square().getByRole('region', { name: '图片模型' }).getByRole('switch', { checked: true })
 
   await app.page.getByRole('button', { name: '设置', exact: true }).click()
   await app.page.getByRole('radio', { name: '兼容' }).click()
   await app.page.getByRole('radio', { name: '兼容', checked: true }).waitFor()
   await app.screenshot('settings-general')
   await open('创作广场')
-  await app.page.frameLocator('iframe').getByRole('button', { name: '收藏' }).first().click()
+  await square().getByRole('button', { name: '收藏' }).first().click()
   await app.screenshot('settings-skills')
   await open('更新与关于')
   await app.page.getByRole('button', { name: '导出共创说明包' }).click()
   await app.page.getByRole('button', { name: '打开文件夹' }).waitFor()
   await app.screenshot('settings-about')
   await open('模型')
-  await firstModel().click()
-  await expect.poll(() => firstModel().isChecked()).toBe(false)
+  await shownImageModels().first().waitFor()
+  for (let left = await shownImageModels().count(); left > 0; left -= 1) {
+    await shownImageModels().first().click()
+    await expect.poll(() => shownImageModels().count()).toBe(left - 1)
+  }
+  await app.page.keyboard.press('Escape')
+
+  const folder = await addProject(app)
+  const first = await createNode(app, folder, '图片')
+  await editorOf(app).getByText('请先在设置的模型页选择可用的图片模型。').waitFor()
+  await app.screenshot('generation-without-model')
+  await editorOf(app).getByRole('button', { name: '打开模型设置' }).click()
+  await square().getByLabel('默认图片模型').selectOption({ label: '绘境 · 精绘' })
+  await square().getByLabel('默认图片线路').selectOption({ label: '经济线路' })
+  await square().getByRole('group', { name: '图片' }).getByText('3.2 点 / 次').waitFor()
+  await square().getByLabel('默认图片规格').selectOption({ label: '2K' })
   await app.screenshot('settings-models')
+  await app.page.getByRole('button', { name: '关闭', exact: true }).last().click()
+  await editorOf(app).getByRole('button', { name: /2K/ }).waitFor()
+  const balance = await shownBalance(app)
+  expect(await generate(app, '雪山下的湖')).toBe('succeeded')
+  const chosen = { modelId: 'cloud:tessary-image-studio', lineId: 'economy', specId: '2k' }
+  expect(await untilNode(folder, first, ({ modelId }) => modelId)).toMatchObject(chosen)
+  await expect.poll(() => shownBalance(app)).toBeCloseTo(balance - 5.6)
 
   await app.kill()
   await app.launch()
+  await openCanvas(app, '画布 1')
+  expect((await createNode(app, folder, '图片')).data).toMatchObject(chosen)
   await app.page.getByRole('button', { name: '设置', exact: true }).click()
   expect(await app.page.getByRole('radio', { name: '兼容' }).isChecked()).toBe(true)
+  await open('创作广场')
+  await square().getByRole('button', { name: '收藏', pressed: true }).waitFor()
   await open('模型')
-  expect(await firstModel().isChecked()).toBe(false)
+  await expect.poll(() => shownImageModels().count()).toBe(1)
   expect(app.pageErrors).toEqual([])
 })
 
@@ -94,7 +123,9 @@ it('adds a project, makes, renames and deletes canvases, and finds the project a
   await app.screenshot('delete-canvas')
   await page.getByRole('button', { name: '移到回收站' }).click()
   await page.locator('.welcome-recent-list').waitFor()
-  expect(readdirSync(folder).filter((name) => name.endsWith('.kelpflow.json'))).toHaveLength(1)
+  await page.locator('.workflow-item:focus', { hasText: '第二场' }).waitFor()
+  const canvasFiles = readdirSync(folder).filter((name) => name.endsWith('.kelpflow.json'))
+  expect(canvasFiles).toHaveLength(1)
   expect(readdirSync(app.recycleBin)).not.toEqual([])
 
   await app.quit()
@@ -102,6 +133,14 @@ it('adds a project, makes, renames and deletes canvases, and finds the project a
   await app.launch()
   await app.page.locator('.project-folder-row', { hasText: '长片' }).waitFor()
   await app.screenshot('welcome-recent')
+
+  const file = path.join(app.home, '长片', canvasFiles[0]!)
+  const sound = readFileSync(file)
+  writeFileSync(file, '{"version": 1, "work')
+  await app.page.locator('.welcome-recent-list button').click()
+  await app.page.getByRole('button', { name: '显示备份' }).click()
+  await expect.poll(() => app.systemLog().find(({ type }) => type === 'show-in-folder')?.path).toMatch(/\.bak$/)
+  writeFileSync(file, sound)
   await app.page.locator('.welcome-recent-list button').click()
   await canvasShown(app)
   await app.page.getByRole('heading', { name: '第二场：雨夜的车站' }).waitFor()

@@ -1,16 +1,8 @@
-import { existsSync, renameSync } from 'node:fs'
+import { existsSync, mkdirSync, renameSync, rmdirSync } from 'node:fs'
 import { expect, it } from 'vitest'
 import { writePicture } from '../../src/service/media/picture.ts'
 import { startApplication } from '../support/application.ts'
-import {
-  canvasPoint,
-  clickNode,
-  dragLink,
-  dropFiles,
-  nodeAddedBy,
-  readSavedCanvas,
-  userFile,
-} from '../support/canvas.ts'
+import { canvasPoint, clickNode, dropFiles, nodeAddedBy, readSavedCanvas, userFile } from '../support/canvas.ts'
 import { controlOf, generate, promptOf, untilNode } from '../support/generation.ts'
 import { addProject, canvasShown, register, signIn, untilSaved } from '../support/user.ts'
 
@@ -26,8 +18,8 @@ it('lets a newcomer generate from a picture of their own, close the window, and 
   const folder = await addProject(app)
 
   const file = userFile(app, '海边.png', await writePicture(MOTIF, 'png'))
-  const own = await nodeAddedBy(folder, async () => dropFiles(app, [file], await canvasPoint(app, 0.08, 0.14)))
-  const next = await nodeAddedBy(folder, async () => dragLink(app, own, await canvasPoint(app, 0.7, 0.3)))
+  const own = await nodeAddedBy(folder, async () => dropFiles(app, [file], await canvasPoint(app, 0.5, 0.45)))
+  const next = await nodeAddedBy(folder, () => app.page.getByRole('button', { name: '用它生成新图' }).click())
   expect(await generate(app, '同一片海，黄昏')).toBe('succeeded')
   const { generatedAsset } = await untilNode(folder, next, (data) => data.generatedAsset)
   expect(await controlOf(app).requests({ method: 'POST', path: '/runtime/run' })).toMatchObject([
@@ -63,6 +55,7 @@ it('neither leaves nor closes over a canvas that cannot be saved, and saves it o
   await untilSaved(app)
 
   renameSync(folder, `${folder}-away`)
+  mkdirSync(folder)
   await press('添加节点')
   await page.getByRole('menuitem', { name: '图片' }).click()
   await page.getByText('画布未保存，请重试。').waitFor()
@@ -73,6 +66,7 @@ it('neither leaves nor closes over a canvas that cannot be saved, and saves it o
   await page.getByRole('dialog', { name: '保存没有完成' }).waitFor()
   await press('留在应用')
 
+  rmdirSync(folder)
   renameSync(`${folder}-away`, folder)
   await page.keyboard.press('Control+s')
   await untilSaved(app)

@@ -13,7 +13,7 @@ import { createStage } from './stage/stage.ts'
 import { createAccount } from './state/account.ts'
 import { createModelCatalog } from './state/model-catalog.ts'
 import { reconnectWhenBehind } from './state/reconnection.ts'
-import { createRemembered } from './state/remembered.ts'
+import { createRemembered, readTexts } from './state/remembered.ts'
 import { createSettings } from './state/settings.ts'
 
 export type SettingsPage = 'general' | 'account' | 'models' | 'skills' | 'storage' | 'about'
@@ -82,6 +82,7 @@ export function createApp(bridge: DesktopBridge, storage: Storage, initialSettin
     saveShownCanvas,
     closeSave: createCloseSave(bridge, saveShownCanvas),
     sidebarCollapsed: remembersSwitch('sidebar-collapsed'),
+    foldedProjects: createRemembered(storage, 'tessary.shell.folded-projects.v1', readTexts),
     resourcePanelOpen: remembersSwitch('resource-panel-open'),
     closeDialog: () => dialog.set(null),
     openSettings: (page: SettingsPage) => dialog.set({ kind: 'settings', page }),

@@ -50,7 +50,12 @@ export function AddProjectDialog({ folder }: { readonly folder: SelectedFolder }
 
   const actions = (
     <>
-      <Button disabled={busy} onClick={chooseProjectFolder}>
+      <Button
+        variant={outcome ? 'secondary' : 'primary'}
+        data-autofocus={outcome ? undefined : true}
+        disabled={busy}
+        onClick={chooseProjectFolder}
+      >
         重新选择
       </Button>
       {outcome && (

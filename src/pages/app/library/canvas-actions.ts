@@ -26,7 +26,7 @@ export type CanvasActions = ReturnType<typeof createCanvasActions>
  * their failure; the others tell the user themselves.
  */
 export function createCanvasActions({ bridge, library, stage, toasts }: CanvasActionsNeeds) {
-  const projects = createProjectCommands(bridge, library)
+  const projects = createProjectCommands(bridge, library, toasts)
   const personal = createPersonalCommands(bridge, library, createRunEvidence(bridge, stage))
 
   const tellFailure = (fallback: string) => (error: unknown) =>
@@ -106,6 +106,15 @@ export function createCanvasActions({ bridge, library, stage, toasts }: CanvasAc
 
     showInFolder: (canvasId: string) =>
       void personal.showInFolder(canvasId).catch(tellFailure('无法打开画布所在文件夹。')),
+
+    openProjectFolder: ({ folderPath }: Project) =>
+      void bridge.openPath(folderPath).then(succeeded).catch(tellFailure('无法打开项目文件夹，请确认它还在原处。')),
+
+    /** Says so when nothing has changed: the sentence in the list alone would look like a dead button. */
+    async listAgain(project: Project): Promise<void> {
+      const { error } = await library.refreshProject(project)
+      if (error) toasts.show({ tone: 'failure', text: error })
+    },
 
     restoreArchived(project: Project): void {
       projects

@@ -5,7 +5,7 @@ import { createStore, type ReadableStore } from '../../../shared/store.ts'
 import { asList, asRecord, asText } from '../../../shared/values.ts'
 import type { WorkflowSummary } from '../../../shared/workflow-payload.ts'
 import { userSentence } from '../../ui/user-sentence.ts'
-import { createRemembered } from '../state/remembered.ts'
+import { createRemembered, readTexts } from '../state/remembered.ts'
 import { succeeded } from '../state/succeeded.ts'
 
 interface Listing<Canvas> {
@@ -66,9 +66,7 @@ function unlistedProject({ folderPath, identityKey }: ProjectLocation): Project 
 
 export function createLibrary(bridge: LibraryBridge, storage: Storage): Library {
   const locations = createRemembered(storage, 'tessary.shell.projects.v1', readLocations)
-  const recent = createRemembered(storage, 'tessary.shell.recent.v1', (stored) =>
-    asList(stored).map((key) => asText(key)),
-  )
+  const recent = createRemembered(storage, 'tessary.shell.recent.v1', readTexts)
   const { getSnapshot, subscribe, set } = createStore<LibraryState>({
     personal: { status: 'loading', canvases: [], recoveries: [] },
     projects: locations.getSnapshot().map(unlistedProject),

@@ -2,6 +2,8 @@ import type { DesktopBridge } from '../../../shared/bridge/index.ts'
 import type { CanvasCreationRequest, CanvasMutation, SelectedFolder } from '../../../shared/bridge/projects.ts'
 import { normalizeCanvasDraft } from '../../../shared/canvas/draft/canvas-draft.ts'
 import { WORKFLOW_FILE_SUFFIX, type WorkflowSummary } from '../../../shared/workflow-payload.ts'
+import type { Toasts } from '../../ui/toasts.tsx'
+import { userSentence } from '../../ui/user-sentence.ts'
 import type { HandedCanvas } from '../stage/shown-canvas.ts'
 import { succeeded } from '../state/succeeded.ts'
 import type { Library, Project } from './library.ts'
@@ -15,6 +17,9 @@ const RENAME_FAILURES: Record<Exclude<CanvasMutation['status'], 'committed'>, st
   'recovery-required': '重命名结果无法确认，请重新打开画布核对。',
   unavailable: '画布重命名失败。',
 }
+
+/** A file that is no JSON fails with the parser's own words; one of another shape with a sentence on its schema. */
+const isUnreadable = (failure: unknown) => /^$|schema/.test(userSentence(failure, ''))
 
 function blankCanvas(title: string): CanvasCreationRequest {
   const id = `workflow-${crypto.randomUUID()}`
@@ -30,7 +35,7 @@ function nextCanvasTitle(canvases: readonly WorkflowSummary[]): string {
 }
 
 /** The requests about a project's canvases. Each throws the sentence of its failure and keeps the library true. */
-export function createProjectCommands(bridge: DesktopBridge, library: Library) {
+export function createProjectCommands(bridge: DesktopBridge, library: Library, toasts: Pick<Toasts, 'show'>) {
   /** The folder may have been renamed since it was listed. */
   async function located(listed: Project): Promise<Project> {
     const project = await library.refreshProject(listed)
@@ -38,7 +43,31 @@ export function createProjectCommands(bridge: DesktopBridge, library: Library) {
     return project
   }
 
-  async function load({ folderPath }: Project, { fileName }: WorkflowSummary): Promise<HandedCanvas> {
+  /** Only personal canvases are restored by the application; in a project's folder the user does it. */
+  function pointToBackup(folderPath: string, fileName: string): void {
+    const show = () =>
+      void bridge
+        .showInFolder(`${folderPath}/.tessary/backups/workflows/${fileName}.bak`)
+        .then(succeeded)
+        .catch(() => toasts.show({ tone: 'failure', text: '没有找到备份，请检查项目文件夹。' }))
+    toasts.show({
+      tone: 'failure',
+      text: '画布文件无法读取，可能已损坏，请把它的备份去掉“.bak”后放回项目文件夹再打开。',
+      action: { label: '显示备份', run: show },
+    })
+  }
+
+  async function load(project: Project, workflow: WorkflowSummary): Promise<HandedCanvas | null> {
+    try {
+      return await read(project, workflow)
+    } catch (error) {
+      if (!isUnreadable(error)) throw error
+      pointToBackup(project.folderPath, workflow.fileName)
+      return null
+    }
+  }
+
+  async function read({ folderPath }: Project, { fileName }: WorkflowSummary): Promise<HandedCanvas> {
     const loaded = await bridge.loadProjectCanvas(folderPath, fileName, { prepareActivation: true })
     if (!loaded?.storageActivationId) throw new Error('画布文件已不存在。')
     const { storageActivationId, ...payload } = loaded
@@ -61,7 +90,7 @@ export function createProjectCommands(bridge: DesktopBridge, library: Library) {
     const request = { ...blankCanvas(nextCanvasTitle(project.canvases)), identityKey: project.identityKey }
     const { workflow } = succeeded(await bridge.createProjectCanvas(project.folderPath, request))
     library.noteProjectCanvas(project.folderPath, workflow)
-    return load(project, workflow)
+    return read(project, workflow)
   }
 
   return Object.freeze({

@@ -1,7 +1,7 @@
 import { Check, CircleAlert, Copy, House, Images, PanelLeft, Square, X } from 'lucide-react'
 import { type ReactNode, useSyncExternalStore } from 'react'
 import type { DesktopBridge } from '../../../shared/bridge/index.ts'
-import { IconButton } from '../../ui/button.tsx'
+import { Button, IconButton } from '../../ui/button.tsx'
 import { useStore } from '../../ui/use-store.ts'
 import { useApp } from '../app-context.ts'
 import { allEntries } from '../library/entries.ts'
@@ -62,13 +62,15 @@ export function Titlebar() {
         <>
           <IconButton icon={House} label="回到首页" onClick={() => void stage.leave()} />
           <CanvasTitle canvas={shown} />
-          <IconButton
+          <Button
+            variant="quiet"
             className="titlebar-resources"
             icon={Images}
-            label="画布资源"
             aria-pressed={resourcesOpen}
             onClick={() => resourcePanelOpen.set(!resourcesOpen)}
-          />
+          >
+            画布资源
+          </Button>
         </>
       )}
     </BareTitlebar>

@@ -6,12 +6,17 @@ import './welcome.css'
 
 const RECENT_SHOWN = 8
 
+/** After signing in or leaving a canvas, the element that had the focus is gone. */
+function takeLostFocus(element: HTMLElement | null): void {
+  if (document.activeElement === document.body) element?.focus({ preventScroll: true })
+}
+
 // A click in the actions or the recent list first maximizes the window: only ways into a canvas belong there.
 export function Welcome() {
   const { library, canvases, chooseProjectFolder } = useApp()
   const recent = recentEntries(useStore(library), RECENT_SHOWN)
   return (
-    <main className="welcome-shell">
+    <main ref={takeLostFocus} className="welcome-shell" aria-label="首页" tabIndex={-1}>
       <div className="welcome-content">
         <div className="welcome-brand">
           <h1>TESSARY</h1>

@@ -1,33 +1,52 @@
 import { FolderOpen, Frame, PencilLine, Trash2 } from 'lucide-react'
+import { type ReactNode, useState } from 'react'
 import { Button } from '../../ui/button.tsx'
+import { moveListFocus } from '../../ui/focus.ts'
 import type { MenuItem } from '../../ui/menu.tsx'
 import { Waiting } from '../../ui/progress.tsx'
 import { useStore } from '../../ui/use-store.ts'
 import { useApp } from '../app-context.ts'
 import { type CanvasEntry, describeTime } from '../library/entries.ts'
 import type { Project } from '../library/library.ts'
+import { useWork } from '../state/use-work.ts'
 import { RowWithMenu } from './row-menu.tsx'
 
-export function CanvasList({
-  status,
-  entries,
-}: {
+interface CanvasListProps {
   readonly status: Project['status']
   readonly entries: readonly CanvasEntry[]
-}) {
+  /** Off where a notice stands for a canvas that cannot be listed. */
+  readonly tellsEmpty?: boolean
+}
+
+export function CanvasList({ status, entries, tellsEmpty = true }: CanvasListProps) {
   const { shown } = useStore(useApp().stage)
+  const [focusedKey, setFocusedKey] = useState('')
   if (status === 'loading') return <Waiting>正在读取画布…</Waiting>
-  if (status === 'ready' && entries.length === 0) return <p className="sidebar-hint">还没有画布。</p>
-  return entries.map((entry) => (
-    <CanvasRow key={entry.scopeKey} entry={entry} isShown={entry.scopeKey === shown?.scopeKey} />
-  ))
+  if (status === 'ready' && entries.length === 0 && tellsEmpty) return <p className="sidebar-hint">还没有画布。</p>
+  const entryOf = (key?: string) => entries.find(({ scopeKey }) => scopeKey === key)
+  const tabStop = entryOf(focusedKey) ?? entryOf(shown?.scopeKey) ?? entries[0]
+  return (
+    <ul onKeyDown={(event) => moveListFocus(event, '.workflow-item')}>
+      {entries.map((entry) => (
+        <li key={entry.scopeKey} onFocus={() => setFocusedKey(entry.scopeKey)}>
+          <CanvasRow entry={entry} isShown={entry.scopeKey === shown?.scopeKey} tabIndex={entry === tabStop ? 0 : -1} />
+        </li>
+      ))}
+    </ul>
+  )
 }
 
 function bringIntoView(row: HTMLElement | null): void {
   row?.scrollIntoView({ block: 'nearest' })
 }
 
-function CanvasRow({ entry, isShown }: { readonly entry: CanvasEntry; readonly isShown: boolean }) {
+interface CanvasRowProps {
+  readonly entry: CanvasEntry
+  readonly isShown: boolean
+  readonly tabIndex: number
+}
+
+function CanvasRow({ entry, isShown, tabIndex }: CanvasRowProps) {
   const { canvases, dialog } = useApp()
   const items: MenuItem[] = [
     { label: '重命名', icon: PencilLine, onSelect: () => dialog.set({ kind: 'rename', entry }) },
@@ -43,12 +62,13 @@ function CanvasRow({ entry, isShown }: { readonly entry: CanvasEntry; readonly i
     },
   ]
   return (
-    <RowWithMenu className="workflow-row" name={entry.title} items={items}>
+    <RowWithMenu className="workflow-row" name={entry.title} items={items} tabIndex={tabIndex}>
       <button
         ref={isShown ? bringIntoView : undefined}
         type="button"
         className="workflow-item"
         title={entry.title}
+        tabIndex={tabIndex}
         aria-current={isShown ? 'page' : undefined}
         onClick={() => void canvases.open(entry)}
       >
@@ -60,11 +80,20 @@ function CanvasRow({ entry, isShown }: { readonly entry: CanvasEntry; readonly i
   )
 }
 
-export function ListProblem({ error, onRetry }: { readonly error?: string; readonly onRetry: () => void }) {
+interface ListProblemProps {
+  readonly error?: string
+  readonly retry: () => Promise<unknown>
+  /** A further way out. */
+  readonly children?: ReactNode
+}
+
+export function ListProblem({ error, retry, children }: ListProblemProps) {
+  const { busy, run } = useWork('')
   return (
     <div className="sidebar-problem" role="alert">
       <p>{error}</p>
-      <Button size="small" onClick={onRetry}>
+      {children}
+      <Button size="small" busy={busy} onClick={() => run(retry)}>
         重试
       </Button>
     </div>

@@ -1,7 +1,7 @@
 import { ArchiveRestore, Folder, FolderOpen, FolderX, Plus } from 'lucide-react'
-import { useState } from 'react'
-import { IconButton } from '../../ui/button.tsx'
+import { Button, IconButton } from '../../ui/button.tsx'
 import type { MenuItem } from '../../ui/menu.tsx'
+import { useStore } from '../../ui/use-store.ts'
 import { useApp } from '../app-context.ts'
 import { projectEntry } from '../library/entries.ts'
 import type { Project } from '../library/library.ts'
@@ -9,10 +9,16 @@ import { CanvasList, ListProblem } from './canvas-list.tsx'
 import { RowWithMenu } from './row-menu.tsx'
 
 export function ProjectSection({ project }: { readonly project: Project }) {
-  const { canvases, library } = useApp()
-  const [expanded, setExpanded] = useState(true)
+  const { canvases, foldedProjects } = useApp()
+  const folded = useStore(foldedProjects)
+  const expanded = !folded.includes(project.folderPath)
   const missing = project.status === 'missing'
   const Icon = missing ? FolderX : expanded ? FolderOpen : Folder
+
+  function setExpanded(expand: boolean) {
+    const others = folded.filter((folderPath) => folderPath !== project.folderPath)
+    foldedProjects.set(expand ? others : [...others, project.folderPath])
+  }
 
   function createCanvas() {
     setExpanded(true)
@@ -20,15 +26,30 @@ export function ProjectSection({ project }: { readonly project: Project }) {
   }
 
   const items: MenuItem[] = [
-    { label: '新建画布', icon: Plus, disabled: missing, onSelect: createCanvas },
+    { label: '新建画布', icon: Plus, onSelect: createCanvas },
     ...(project.hasArchivedCanvases
       ? [{ label: '恢复归档画布', icon: ArchiveRestore, onSelect: () => canvases.restoreArchived(project) }]
       : []),
   ]
 
+  const createButton = (
+    <IconButton
+      icon={Plus}
+      label={`在“${project.name}”中新建画布`}
+      title="新建画布"
+      size="small"
+      onClick={createCanvas}
+    />
+  )
+
   return (
     <div className="sidebar-project">
-      <RowWithMenu className="project-folder-row" name={project.name} items={items}>
+      <RowWithMenu
+        className="project-folder-row"
+        name={project.name}
+        items={missing ? [] : items}
+        action={createButton}
+      >
         <button
           type="button"
           title={project.folderPath}
@@ -38,19 +59,8 @@ export function ProjectSection({ project }: { readonly project: Project }) {
           <Icon aria-hidden />
           <span className="ui-ellipsis">{project.name}</span>
         </button>
-        {!missing && (
-          <IconButton
-            icon={Plus}
-            label={`在“${project.name}”中新建画布`}
-            title="新建画布"
-            size="small"
-            onClick={createCanvas}
-          />
-        )}
       </RowWithMenu>
-      {expanded && project.error && (
-        <ListProblem error={project.error} onRetry={() => void library.refreshProject(project)} />
-      )}
+      {expanded && project.error && <ProjectProblem project={project} />}
       {expanded && (
         <CanvasList
           status={project.status}
@@ -58,5 +68,22 @@ export function ProjectSection({ project }: { readonly project: Project }) {
         />
       )}
     </div>
+  )
+}
+
+function ProjectProblem({ project }: { readonly project: Project }) {
+  const { canvases, chooseProjectFolder } = useApp()
+  return (
+    <ListProblem error={project.error} retry={() => canvases.listAgain(project)}>
+      {project.status === 'missing' ? (
+        <Button size="small" onClick={chooseProjectFolder}>
+          添加项目
+        </Button>
+      ) : (
+        <Button size="small" onClick={() => canvases.openProjectFolder(project)}>
+          打开文件夹
+        </Button>
+      )}
+    </ListProblem>
   )
 }

@@ -7,11 +7,14 @@ interface RowWithMenuProps {
   readonly className: string
   readonly name: string
   readonly items: readonly MenuItem[]
+  readonly tabIndex?: number
+  /** A button that always shows, at the row's end. */
+  readonly action?: ReactNode
   readonly children: ReactNode
 }
 
 /** A row whose menu opens by its own button or by a right click. */
-export function RowWithMenu({ className, name, items, children }: RowWithMenuProps) {
+export function RowWithMenu({ className, name, items, tabIndex, action, children }: RowWithMenuProps) {
   const [at, setAt] = useState<MenuProps['at'] | null>(null)
   const label = `“${name}”的更多操作`
 
@@ -25,6 +28,7 @@ export function RowWithMenu({ className, name, items, children }: RowWithMenuPro
     setAt({ x: left, y: bottom + 4 })
   }
 
+  if (items.length === 0) return <div className={className}>{children}</div>
   return (
     <>
       <div className={className} onContextMenu={openAtPointer}>
@@ -34,10 +38,12 @@ export function RowWithMenu({ className, name, items, children }: RowWithMenuPro
           label={label}
           title="更多操作"
           size="small"
+          tabIndex={tabIndex}
           aria-haspopup="menu"
           aria-expanded={at !== null}
           onClick={openBelow}
         />
+        {action}
       </div>
       {at && <Menu label={label} at={at} items={items} onClose={() => setAt(null)} />}
     </>

@@ -33,10 +33,12 @@ export function Sidebar() {
               {RECOVERY_TEXTS[notice.kind].title}
             </button>
           ))}
-          {personal.status === 'failed' && (
-            <ListProblem error={personal.error} onRetry={() => void library.refreshPersonal()} />
-          )}
-          <CanvasList status={personal.status} entries={personal.canvases.map(personalEntry)} />
+          {personal.status === 'failed' && <ListProblem error={personal.error} retry={library.refreshPersonal} />}
+          <CanvasList
+            status={personal.status}
+            entries={personal.canvases.map(personalEntry)}
+            tellsEmpty={personal.recoveries.length === 0}
+          />
         </section>
         <section>
           <header>

@@ -7,6 +7,7 @@ import {
 } from '../../../shared/canvas/scene/session/scene-session.ts'
 import { type WorkflowHeader, workflowJsonPieces, type WorkflowPayload } from '../../../shared/workflow-payload.ts'
 import type { CanvasIdentity } from '../../canvas/workspace/workspace-host.ts'
+import { userSentence } from '../../ui/user-sentence.ts'
 import { type Autosave, createAutosave } from './autosave.ts'
 
 /** A canvas as the main process hands it over. */
@@ -49,6 +50,12 @@ export function scopeKeyOf({
   return storageKind === 'personal' ? `personal:${canvasId}` : `${rootPath}::${canvasId}`
 }
 
+/** A refusal that asks nothing of the user speaks of the main process's own affairs: it counts as a plain "not saved". */
+function keepAdvice(refusal: unknown): false {
+  if (userSentence(refusal, '').includes('请')) throw refusal
+  return false
+}
+
 export function createShownCanvas({ identity, payload }: HandedCanvas, needs: ShownCanvasNeeds): ShownCanvas {
   const { draft, refusedNodes } = readStoredCanvasDraft(payload.draft.v2Canvas)
   const { v2Canvas: _stored, ...otherFields } = payload.draft
@@ -72,8 +79,10 @@ export function createShownCanvas({ identity, payload }: HandedCanvas, needs: Sh
       if (!answer.ok) throw new Error(answer.error)
       needs.onPersonalCanvasSaved(answer.canvas)
     } else {
-      if (!(await needs.bridge.saveProjectCanvas({ folderPath, workflowFileName, payloadPieces })))
-        throw new Error('not saved')
+      const saved = await needs.bridge
+        .saveProjectCanvas({ folderPath, workflowFileName, payloadPieces })
+        .catch(keepAdvice)
+      if (!saved) throw new Error('not saved')
       needs.onProjectCanvasSaved(folderPath, header)
     }
   }

@@ -1,5 +1,8 @@
 import { orNull } from '../../../shared/records.ts'
 import { createStore, type Store } from '../../../shared/store.ts'
+import { asList, asText } from '../../../shared/values.ts'
+
+export const readTexts = (stored: unknown): readonly string[] => asList(stored).map((each) => asText(each))
 
 /** A store kept in the page's local storage; `read` turns whatever is found there into a sound value. */
 export function createRemembered<Value>(storage: Storage, key: string, read: (stored: unknown) => Value): Store<Value> {

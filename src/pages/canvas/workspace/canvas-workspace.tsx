@@ -10,6 +10,7 @@ import { ConnectionPorts } from './connections/connection-ports.tsx'
 import { ConnectionTargetOutline } from './connections/target-feedback.tsx'
 import { AddBar } from './dock/add-bar.tsx'
 import { EmptyCanvasHint } from './dock/empty-canvas-hint.tsx'
+import { FirstLinkHint } from './dock/first-link-hint.tsx'
 import { ViewportDock } from './dock/viewport-dock.tsx'
 import { PointerMenus } from './menus/pointer-menus.tsx'
 import { ImageCandidateLayer } from './overlay/image-candidate-controls.tsx'
@@ -45,6 +46,7 @@ export function CanvasWorkspace({ host }: { readonly host: WorkspaceHost }) {
         <ProductionEditorHost />
         {/* Over the whole canvas */}
         <EmptyCanvasHint />
+        <FirstLinkHint />
         <AddBar />
         <ViewportDock />
         <PointerMenus />

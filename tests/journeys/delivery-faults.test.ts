@@ -1,12 +1,12 @@
-import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readdirSync } from 'node:fs'
 import path from 'node:path'
-import { expect, it, onTestFinished } from 'vitest'
+import { expect, it } from 'vitest'
 import { readPendingEntries } from '../../src/main/generation-delivery/staging/pending-entries.ts'
 import { RUN_ROOT } from '../../src/shared/generation/run-v2/replies.ts'
 import { startApplication } from '../support/application.ts'
 import { clickNode, createNode } from '../support/canvas.ts'
 import { bannerOf, chooseModel, controlOf, editorOf, startRun, untilNode, writePrompt } from '../support/generation.ts'
+import { startWithKillSwitch } from '../support/killing.ts'
 import { until } from '../support/until.ts'
 import { addProject, openCanvas, signIn } from '../support/user.ts'
 
@@ -18,21 +18,6 @@ const RUNS = [
   { label: '图片', model: '云绘 · 通用', artifacts: 'images', submitPath: RUN_ROOT },
   { label: '视频', model: '云影 · 通用', artifacts: 'videos', submitPath: RUN_ROOT },
 ] as const
-
-async function startWithKillSwitch() {
-  const switchFile = path.join(mkdtempSync(path.join(tmpdir(), 'kill-switch-')), 'step')
-  onTestFinished(() => rmSync(path.dirname(switchFile), { recursive: true }))
-  const preload = new URL('../support/kill-switch.js', import.meta.url)
-  const app = await startApplication({ env: { KILL_SWITCH_FILE: switchFile, NODE_OPTIONS: `--import ${preload}` } })
-
-  async function killAfter(step: string, letGo: () => Promise<unknown>): Promise<void> {
-    writeFileSync(switchFile, step)
-    await letGo()
-    await until(`the step "${step}"`, () => !existsSync(switchFile))
-    await app.ended()
-  }
-  return { app, killAfter }
-}
 
 it.each(RUNS)(
   'brings a result of $model home once, whichever durable step the application is killed after',

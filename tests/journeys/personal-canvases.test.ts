@@ -1,11 +1,13 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, it } from 'vitest'
+import { readLedgerRecords } from '../../src/main/personal-canvases/journal/ledger.ts'
 import { summarizeCanvasDraft } from '../../src/shared/canvas/nodes/node-summary.ts'
 import type { CanvasDraftNode } from '../../src/shared/canvas/types.ts'
 import type { WorkflowPayload } from '../../src/shared/workflow-payload.ts'
 import { type Application, startApplication } from '../support/application.ts'
 import { clickNode, createNode, readSavedCanvas } from '../support/canvas.ts'
+import { startWithKillSwitch } from '../support/killing.ts'
 import { until } from '../support/until.ts'
 import {
   addProject,
@@ -24,11 +26,17 @@ const canvasFile = (root: string) =>
   )
 const stored = (root: string) => JSON.parse(readFileSync(canvasFile(root), 'utf8')) as WorkflowPayload
 const nodeCount = (root: string) => summarizeCanvasDraft(stored(root).draft).total
+const tombstonesOf = (app: Application) =>
+  readdirSync(path.join(personalParent(app), '.tessary-lifecycle-v1', 'delete-tombstones'))
+
+async function askForImageNode({ page }: Application): Promise<void> {
+  await page.getByRole('button', { name: '添加节点' }).click()
+  await page.getByRole('menuitem', { name: /图片/ }).click()
+}
 
 async function addImageNode(app: Application, root: string): Promise<void> {
   const before = nodeCount(root)
-  await app.page.getByRole('button', { name: '添加节点' }).click()
-  await app.page.getByRole('menuitem', { name: /图片/ }).click()
+  await askForImageNode(app)
   await until('the saved node', () => nodeCount(root) === before + 1)
   await untilSaved(app)
 }
@@ -38,10 +46,14 @@ async function chooseInRowMenu({ page }: Application, title: string, item: strin
   await page.getByRole('menuitem', { name: item }).click()
 }
 
-async function rename(app: Application, title: string, newTitle: string): Promise<void> {
+async function askForRename(app: Application, title: string, newTitle: string): Promise<void> {
   await chooseInRowMenu(app, title, '重命名')
   await app.page.getByLabel('画布名称').fill(newTitle)
   await app.page.keyboard.press('Enter')
+}
+
+async function rename(app: Application, title: string, newTitle: string): Promise<void> {
+  await askForRename(app, title, newTitle)
   await app.page.getByRole('dialog').waitFor({ state: 'detached' })
 }
 
@@ -82,7 +94,7 @@ it('creates, renames, reopens and deletes a personal canvas beside a project', a
   await app.page.getByText('“海港”已移到回收站。').waitFor()
   const [recycled] = readdirSync(app.recycleBin)
   expect([existsSync(root), nodeCount(path.join(app.recycleBin, recycled!))]).toEqual([false, 4])
-  expect(readdirSync(path.join(personalParent(app), '.tessary-lifecycle-v1', 'delete-tombstones'))).toEqual([])
+  expect(tombstonesOf(app)).toEqual([])
   expect(app.pageErrors).toEqual([])
 })
 
@@ -123,6 +135,54 @@ it('keeps unsaved work in its own canvas through switches between personal and p
   }
   expect(app.pageErrors).toEqual([])
 }, 360_000)
+
+it('goes on with a canvas whose create, save, rename and delete were each killed halfway', async () => {
+  const { app, killAfter } = await startWithKillSwitch()
+  const openRecords = () => readLedgerRecords(app.userData).map(({ kind, phase }) => `${kind}: ${phase}`)
+  const press = (name: string) => app.page.getByRole('button', { name }).click()
+  // The page may be gone before it has confirmed the input that kills it.
+  const killHalfway = (step: string, ask: () => Promise<unknown>) => killAfter(step, () => ask().catch(() => {}))
+  await signIn(app)
+
+  app.answerDialog({ button: 0 })
+  await killHalfway('canvas folder placed', () => press('在“我的画布”中新建'))
+  expect(openRecords()).toEqual(['personal-create: prepared'])
+  await app.launch()
+  await app.page.getByRole('dialog', { name: '有一张画布的操作没有完成' }).waitFor()
+  await app.screenshot('personal-killed-create')
+  await press('完成并打开')
+  await canvasShown(app)
+  const [root] = readdirSync(personalParent(app))
+    .filter((name) => !name.startsWith('.'))
+    .map((name) => path.join(personalParent(app), name)) as [string]
+  await addImageNode(app, root)
+
+  // The canvas file is the new one, and its marker still names the old.
+  await killHalfway('canvas file replaced', () => askForImageNode(app))
+  expect(openRecords()).toEqual(['personal-save: prepared'])
+  await app.launch()
+  await openCanvas(app, '画布 1')
+  expect(nodeCount(root)).toBe(2)
+  await addImageNode(app, root)
+
+  await killHalfway('canvas file written beside', () => askForRename(app, '画布 1', '海港'))
+  expect(openRecords()).toEqual(['personal-rename: prepared'])
+  await app.launch()
+  await openCanvas(app, '画布 1')
+  await rename(app, '画布 1', '海港')
+
+  await chooseInRowMenu(app, '海港', '删除')
+  await killHalfway('delete recorded', () => press('移到回收站'))
+  await app.launch()
+  await app.page.getByRole('dialog', { name: '有一张画布的删除没有完成' }).waitFor()
+  await app.screenshot('personal-killed-delete')
+  await press('保留画布')
+  await app.page.locator('.sidebar-recovery').waitFor({ state: 'detached' })
+  await openCanvas(app, '海港')
+  await addImageNode(app, root)
+  expect([nodeCount(root), openRecords(), tombstonesOf(app), readdirSync(app.recycleBin)]).toEqual([4, [], [], []])
+  expect(app.pageErrors).toEqual([])
+})
 
 it('offers the backup of a damaged canvas, as a copy or in its place', async () => {
   const app = await startApplication()

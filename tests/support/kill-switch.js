@@ -1,5 +1,5 @@
-// Loaded into the application before its own code. It kills the process at the durable step of a delivery that
-// the file `KILL_SWITCH_FILE` names, and removes that file first. The steps are told apart by the renames they make.
+// Loaded into the application before its own code. It kills the process at the durable step that the file
+// `KILL_SWITCH_FILE` names, and removes that file first. The steps are told apart by the renames and links they make.
 import fs from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
 import path from 'node:path'
@@ -22,6 +22,9 @@ function phaseIn(journal) {
 /** @type {(source: string, target: string) => string[] | undefined} */
 function stepsAround(source, target) {
   if (path.basename(source).startsWith('generation-staging-')) return ['', 'promoted']
+  if (source.endsWith('.staging')) return ['', 'canvas folder placed']
+  if (target.endsWith('.kelpflow.json')) return ['canvas file written beside', 'canvas file replaced']
+  if (path.basename(path.dirname(target)) === 'delete-tombstones') return ['', 'delete recorded']
   if (path.basename(target) !== 'generation-pending.json' || phaseIn(source) === phaseIn(target)) return undefined
   return STEPS_AROUND_PHASE.get(phaseIn(source))
 }
@@ -33,12 +36,14 @@ function reach(step) {
   process.kill(process.pid, 'SIGKILL')
 }
 
-const { renameSync } = fs
-fs.renameSync = (source, target) => {
-  const [before, after] = stepsAround(String(source), String(target)) ?? []
-  reach(before)
-  renameSync(source, target)
-  reach(after)
+for (const name of /** @type {const} */ (['renameSync', 'linkSync'])) {
+  const place = fs[name]
+  fs[name] = (source, target) => {
+    const [before, after] = stepsAround(String(source), String(target)) ?? []
+    reach(before)
+    place(source, target)
+    reach(after)
+  }
 }
 
 // The file worker starts with an empty environment, and would go without the switch.

@@ -1,9 +1,9 @@
 import { spawnSync } from 'node:child_process'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { build } from 'vite'
 import { expect, it } from 'vitest'
 import { unique } from '../../shared/values.ts'
+import { bundleVictim } from './crash-bundle.ts'
 import { createJournal } from './journal.ts'
 import { writeScopedTextDurable } from './scoped-files.ts'
 import { temporaryFolder } from './testing.ts'
@@ -23,11 +23,7 @@ async function statesAfterKills(
   prepare: (root: string) => unknown,
   restart: (root: string) => string | Promise<string>,
 ): Promise<string[]> {
-  const outDir = temporaryFolder()
-  const file = join(outDir, 'victim.mjs')
-  const ssr = join(import.meta.dirname, 'crash-victim.ts')
-  const rolldownOptions = { output: { entryFileNames: 'victim.mjs' } }
-  await build({ configFile: false, publicDir: false, logLevel: 'silent', build: { ssr, outDir, rolldownOptions } })
+  const file = await bundleVictim(join(import.meta.dirname, 'crash-victim.ts'), temporaryFolder())
   const states: string[] = []
   for (let step = 1; ; step += 1) {
     const root = temporaryFolder()

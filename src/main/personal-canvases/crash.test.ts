@@ -1,114 +1,52 @@
-import { writeFileSync } from 'node:fs'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, realpathSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { beforeEach, describe, expect, it } from 'vitest'
-import type { ManagedCanvasRecord } from '../../shared/bridge/personal-canvases.ts'
-import { temporaryFolder } from '../files/testing.ts'
+import { text } from 'node:stream/consumers'
+import { beforeAll, describe, expect, it } from 'vitest'
+import { bundleVictim } from '../files/crash-bundle.ts'
+import { choose, finishCreate, type Operation, OPERATIONS } from './crash-operations.ts'
+import type { Order } from './crash-victim.ts'
 import { getRootAnchorDirectory } from './journal/ledger.ts'
 import { getDeleteTombstoneDirectory } from './journal/tombstone-format.ts'
+import { findRelocationObstacle } from './relocation/obstacles.ts'
 import {
   createTestStorage,
   draftWith,
   namesIn,
   noteOf,
-  primaryOf,
   stopAfter,
   succeeded,
   type TestStorage,
   withoutFlushes,
 } from './testing.ts'
 
-interface Operation {
-  /** Its durable steps in order; a minus is a removal. */
-  readonly steps: string
-  /** The number of the step from which on the new state stands. */
-  readonly decidedAt: number
-  readonly before?: (storage: TestStorage, canvas: ManagedCanvasRecord) => unknown
-  readonly run: (storage: TestStorage, canvas: ManagedCanvasRecord) => unknown
-  readonly old: readonly string[]
-  readonly next: readonly string[]
+let workFolder: string
+let victim: string
+
+beforeAll(withoutFlushes)
+beforeAll(async () => {
+  workFolder = realpathSync.native(mkdtempSync(join(tmpdir(), 'tessary-test-')))
+  victim = await bundleVictim(join(import.meta.dirname, 'crash-victim.ts'), workFolder)
+  return () => rmSync(workFolder, { recursive: true })
+})
+
+function prepare(operation: Operation) {
+  const folder = mkdtempSync(join(workFolder, 'storage-'))
+  const storage = createTestStorage(folder)
+  const canvas = storage.create()
+  operation.before?.(storage, canvas)
+  return { folder, storage, canvas }
 }
 
-const MUTATION = 'anchor central backup verification primary central marker central index -anchor -central'
-const ACKNOWLEDGEMENT = 'anchor central central anchor -anchor -central'
-const OLD = ['画布 1: old']
-
-function damage({ lifecycle }: TestStorage, canvas: ManagedCanvasRecord): void {
-  succeeded(lifecycle.saveCanvasIfDigest(canvas.canvasId, '', { draft: draftWith('lost') }))
-  writeFileSync(primaryOf(canvas), '{"version"')
-}
-
-const damagedId = ({ lifecycle }: TestStorage) =>
-  lifecycle.recoverTransactions().find(({ kind }) => kind === 'personal-primary-recovery')!.recoveryId!
-
-function choose(storage: TestStorage, choice: 'restore-verified-backup' | 'save-copy'): void {
-  const recoveryId = damagedId(storage)
-  const resolution = succeeded(storage.lifecycle.resolvePrimaryRecovery(recoveryId, choice))
-  if (resolution.status === 'main-registered') storage.takeOver(recoveryId, resolution.canvas)
-  if (resolution.status === 'copy-created' && resolution.recoveryId)
-    finishCreate(storage, resolution.recoveryId, resolution.canvas)
-}
-
-function finishCreate(storage: TestStorage, transactionId: string, canvas: ManagedCanvasRecord): void {
-  succeeded(storage.lifecycle.registerTransaction(transactionId, canvas.canvasId, canvas.primaryDigest))
-  storage.takeOver(transactionId, canvas)
-}
-
-const OPERATIONS: Record<string, Operation> = {
-  create: {
-    steps: `staging central backup verification primary marker project anchor central root central index central central ${ACKNOWLEDGEMENT}`,
-    decidedAt: 10,
-    run: (storage) => storage.create('new'),
-    old: OLD,
-    next: [...OLD, '画布 2: new'],
-  },
-  'save by the main process': {
-    steps: MUTATION,
-    decidedAt: 5,
-    run: ({ lifecycle }, { canvasId }) => lifecycle.saveCanvasIfDigest(canvasId, '', { draft: draftWith('new') }),
-    old: OLD,
-    next: ['画布 1: new'],
-  },
-  'save by a page': {
-    steps: MUTATION,
-    decidedAt: 5,
-    run: (storage, canvas) => storage.saveAsPage(canvas, draftWith('new')),
-    old: OLD,
-    next: ['画布 1: new'],
-  },
-  rename: {
-    steps: MUTATION,
-    decidedAt: 5,
-    run: ({ lifecycle }, { canvasId }) => lifecycle.renameCanvas(canvasId, '海港'),
-    old: OLD,
-    next: ['海港: old'],
-  },
-  delete: {
-    steps: 'tombstone -temporary root tombstone index tombstone -tombstone',
-    decidedAt: 3,
-    async run({ lifecycle }, { canvasId }) {
-      const { recoveryId } = succeeded(await lifecycle.deleteCanvas(canvasId, { confirmed: true }))
-      lifecycle.acknowledgeTransaction({ transactionId: recoveryId, canvasId })
-    },
-    old: OLD,
-    next: [],
-  },
-  'restore from the backup': {
-    steps: `central anchor evidence evidence primary marker anchor central ${ACKNOWLEDGEMENT}`,
-    decidedAt: 5,
-    before: damage,
-    run: (storage) => choose(storage, 'restore-verified-backup'),
-    old: OLD,
-    next: OLD,
-  },
-  'copy of the backup': {
-    steps: `central anchor staging central backup verification primary marker project anchor central root anchor central anchor index anchor central central central ${ACKNOWLEDGEMENT}`,
-    // Its commit counts only with the anchor that proves it.
-    decidedAt: 13,
-    before: damage,
-    run: (storage) => choose(storage, 'save-copy'),
-    old: OLD,
-    next: [...OLD, '画布 1（恢复副本）: old'],
-  },
+/** Answers the steps that the process had done when it died. */
+async function runUntilKilled(order: Order): Promise<string[]> {
+  // What an environment tells Node to load would be paid for at each of the many starts.
+  const child = spawn(process.execPath, [victim, JSON.stringify(order)], { env: {} })
+  const [steps, complaints, [status]] = await Promise.all([text(child.stdout), text(child.stderr), once(child, 'exit')])
+  expect({ complaints, survived: status === 0 }).toEqual({ complaints: '', survived: false })
+  return steps.split('\n').slice(0, -1)
 }
 
 /** The next start, with a user who keeps whatever there is to keep. */
@@ -128,31 +66,43 @@ async function startAgain(storage: TestStorage): Promise<void> {
   }
 }
 
+/** The old canvases or the new ones, with nothing left open, and each free to be moved, opened, saved and deleted. */
+async function expectWhole(storage: TestStorage, operation: Operation, stepsDone: number): Promise<void> {
+  await startAgain(storage)
+  const canvases = storage.lifecycle.listCanvases()
+  const expected = stepsDone >= operation.decidedAt ? operation.next : operation.old
+  const shown = canvases.map((canvas) => `${canvas.title}: ${String(noteOf(canvas))}`)
+  expect(shown.toSorted()).toEqual(expected.toSorted())
+  const recycled = namesIn(storage.bin).map((name) => namesIn(join(storage.bin, name)))
+  expect(recycled).toEqual(expected.length === 0 ? [expect.arrayContaining(['.tessary'])] : [])
+
+  expect(storage.openRecords()).toEqual([])
+  expect(namesIn(storage.parent).filter((entry) => entry.endsWith('.staging'))).toEqual([])
+  expect(namesIn(getDeleteTombstoneDirectory(storage.parent))).toEqual([])
+  expect(await findRelocationObstacle(storage.parent)).toBeNull()
+  for (const canvas of canvases) {
+    expect(namesIn(getRootAnchorDirectory(canvas.rootPath))).toEqual([])
+    succeeded(await storage.open(canvas.canvasId))
+    succeeded(await storage.saveAsPage(canvas, draftWith('later')))
+    succeeded(await storage.lifecycle.deleteCanvas(canvas.canvasId, { confirmed: true }))
+  }
+}
+
 describe.each(Object.entries(OPERATIONS))('%s', (name, operation) => {
-  beforeEach(withoutFlushes)
   const steps = operation.steps.split(' ')
+  const stops = ['none', ...steps].map((step, count) => [count, step] as const)
 
-  it.each(steps.map((step, index) => [index + 1, step]))('can be stopped after step %i (%s)', async (count) => {
-    const storage = createTestStorage(temporaryFolder())
-    const original = storage.create()
-    operation.before?.(storage, original)
+  it.concurrent.each(stops)('in a process that is killed after step %i (%s)', async (count) => {
+    const { folder, canvas } = prepare(operation)
+    expect(await runUntilKilled({ operation: name, folder, canvas, allowed: count })).toEqual(steps.slice(0, count))
+    await expectWhole(createTestStorage(folder), operation, count)
+  })
+
+  // Here the failure is handled, and the same process has to go on with whatever it holds and remembers.
+  it.each(stops.slice(1))('on a disk that fails after step %i (%s)', async (count) => {
+    const { storage, canvas } = prepare(operation)
     const allowed = count < steps.length ? count : Infinity
-    expect(await stopAfter(allowed, () => operation.run(storage, original))).toEqual(steps.slice(0, count))
-
-    await startAgain(storage)
-    const canvases = storage.lifecycle.listCanvases()
-    const isDecided = count >= operation.decidedAt
-    const shown = canvases.map((canvas) => `${canvas.title}: ${String(noteOf(canvas))}`)
-    expect(shown.toSorted()).toEqual((isDecided ? operation.next : operation.old).toSorted())
-
-    expect(storage.openRecords()).toEqual([])
-    expect(namesIn(storage.parent).filter((entry) => entry.endsWith('.staging'))).toEqual([])
-    expect(namesIn(getDeleteTombstoneDirectory(storage.parent))).toEqual([])
-    for (const canvas of canvases) {
-      expect(namesIn(getRootAnchorDirectory(canvas.rootPath))).toEqual([])
-      succeeded(await storage.open(canvas.canvasId))
-      succeeded(await storage.saveAsPage(canvas, draftWith('later')))
-    }
-    if (name === 'delete' && isDecided) expect(namesIn(join(storage.bin, original.canvasId))).toContain('.tessary')
+    expect(await stopAfter(allowed, () => operation.run(storage, canvas))).toEqual(steps.slice(0, count))
+    await expectWhole(storage, operation, count)
   })
 })

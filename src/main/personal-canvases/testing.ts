@@ -81,7 +81,7 @@ export function createTestStorage(folder: string, needs: Partial<LifecycleNeeds>
   }
 }
 
-/** A stop inside one process loses no unflushed write, so its tables need not wait for the disk. Answers the undoing. */
+/** Only a loss of power loses unflushed writes, so tables of stops need not wait for the disk. Answers the undoing. */
 export async function withoutFlushes(): Promise<() => void> {
   const file = await fs.promises.open(process.execPath)
   const handles = Object.getPrototypeOf(file) as typeof file
@@ -122,31 +122,43 @@ function describeStep(operation: string, path: string): string {
   return operation === 'unlinkSync' ? `-${file}` : file
 }
 
-/**
- * Runs `work` on a disk that takes `allowed` changes and then no more, as if the process had been killed: not even
- * its own clean-up gets through. Answers the steps that were done; making an inner folder is not counted.
- */
-export async function stopAfter(allowed: number, work: () => unknown): Promise<string[]> {
-  const steps: string[] = []
+/** `step` is null for the making of an inner folder, which decides nothing. */
+type ChangeInterceptor = (step: string | null, change: () => unknown) => unknown
+
+/** Runs `work` with every change of a folder's entries passing through `intercept`. */
+export async function interceptingChanges(intercept: ChangeInterceptor, work: () => unknown): Promise<void> {
   const originals = Object.fromEntries(DURABLE_OPERATIONS.map((name) => [name, fs[name]]))
-  const counted = (operation: (typeof DURABLE_OPERATIONS)[number]) => {
+  const intercepted = (operation: (typeof DURABLE_OPERATIONS)[number]) => {
     return (...args: unknown[]): unknown => {
-      if (steps.length >= allowed) throw new Error('stopped')
-      const outcome: unknown = Reflect.apply(originals[operation]!, fs, args)
       const step = describeStep(operation, String(args.findLast((argument) => typeof argument === 'string')))
-      if (operation !== 'mkdirSync' || (step === 'staging' && args.length === 1)) steps.push(step)
-      return outcome
+      const counts = operation !== 'mkdirSync' || (step === 'staging' && args.length === 1)
+      return intercept(counts ? step : null, () => Reflect.apply(originals[operation]!, fs, args))
     }
   }
-  Object.assign(fs, Object.fromEntries(DURABLE_OPERATIONS.map((name) => [name, counted(name)])))
+  Object.assign(fs, Object.fromEntries(DURABLE_OPERATIONS.map((name) => [name, intercepted(name)])))
   syncBuiltinESMExports()
   try {
     await work()
-  } catch (error) {
-    if (steps.length < allowed) throw error
   } finally {
     Object.assign(fs, originals)
     syncBuiltinESMExports()
   }
+}
+
+/**
+ * Runs `work` on a disk that takes `allowed` steps and then no change at all: not even its own clean-up gets through.
+ * Answers the steps that were done.
+ */
+export async function stopAfter(allowed: number, work: () => unknown): Promise<string[]> {
+  const steps: string[] = []
+  const refuseBeyondAllowed: ChangeInterceptor = (step, change) => {
+    if (steps.length >= allowed) throw new Error('stopped')
+    const outcome = change()
+    if (step) steps.push(step)
+    return outcome
+  }
+  await interceptingChanges(refuseBeyondAllowed, work).catch((error: unknown) => {
+    if (steps.length < allowed) throw error
+  })
   return steps
 }

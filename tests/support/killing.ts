@@ -1,0 +1,22 @@
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { onTestFinished } from 'vitest'
+import { startApplication } from './application.ts'
+import { until } from './until.ts'
+
+/** An application that can be killed at any step that `kill-switch.js` knows. */
+export async function startWithKillSwitch() {
+  const switchFile = path.join(mkdtempSync(path.join(tmpdir(), 'kill-switch-')), 'step')
+  onTestFinished(() => rmSync(path.dirname(switchFile), { recursive: true }))
+  const preload = new URL('./kill-switch.js', import.meta.url)
+  const app = await startApplication({ env: { KILL_SWITCH_FILE: switchFile, NODE_OPTIONS: `--import ${preload}` } })
+
+  async function killAfter(step: string, letGo: () => Promise<unknown>): Promise<void> {
+    writeFileSync(switchFile, step)
+    await letGo()
+    await until(`the step "${step}"`, () => !existsSync(switchFile))
+    await app.ended()
+  }
+  return { app, killAfter }
+}

@@ -10,6 +10,9 @@ import { DEVELOPMENT_DATA, OUT } from './setup/project.js'
 import { hasScreen, savePicture, startVirtualScreen } from './setup/screen.js'
 import { ensureSystem } from './setup/system.js'
 
+const PAINTED_LOOKS = 8
+const MOST_BRIGHT_VALUES_OF_POINTER = 1500
+
 const virtualScreen = !hasScreen()
 const ownKeyring = !hasKeyring()
 
@@ -49,12 +52,18 @@ async function runOn(screen) {
   return code
 }
 
+function isPainted({ pixels }) {
+  return pixels.filter((value) => value > 128).length > MOST_BRIGHT_VALUES_OF_POINTER
+}
+
 async function saveWindowPicture(screen, signal) {
   const file = path.join(OUT, 'screens', 'start.png')
   console.log(`There is no screen here, so Tessary Hub runs on a virtual one (${screen.env.DISPLAY}). Ctrl+C ends it.`)
   try {
-    while (!screen.capture().pixels.some((value) => value > 128)) await delay(500, undefined, { signal })
-    await delay(5000, undefined, { signal })
+    // A frame or a first flash is bright too, but only a painted page stays so.
+    for (let looks = 0; looks < PAINTED_LOOKS; looks = isPainted(screen.capture()) ? looks + 1 : 0) {
+      await delay(500, undefined, { signal })
+    }
   } catch {
     return
   }

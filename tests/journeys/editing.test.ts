@@ -8,7 +8,7 @@ import { writeVideo } from '../../src/service/media/video.ts'
 import { framesIntersect } from '../../src/shared/canvas/layout/frames.ts'
 import { boundsOfFrame } from '../../src/shared/canvas/scene/viewport.ts'
 import { testNode } from '../../src/shared/canvas/testing.ts'
-import type { CanvasDraftNode, DraftNodeOf } from '../../src/shared/canvas/types.ts'
+import type { CanvasDraftNode, DraftNodeOf, Frame } from '../../src/shared/canvas/types.ts'
 import { type Application, startApplication } from '../support/application.ts'
 import {
   canvasPoint,
@@ -20,6 +20,7 @@ import {
   untilCanvas,
   userFile,
 } from '../support/canvas.ts'
+import { chooseModel, editorOf, writePrompt } from '../support/generation.ts'
 import { addProject, createPersonalCanvas, openCanvas, signIn, untilSaved } from '../support/user.ts'
 
 const CAMERA = { x: 100, y: 120, scale: 1 }
@@ -55,6 +56,68 @@ async function onScreen({ page }: Application, x: number, y: number): Promise<[n
 async function editNodeAt(app: Application, x: number, y: number): Promise<void> {
   await app.page.mouse.click(...(await onScreen(app, x, y)))
   await app.page.keyboard.press('Enter')
+}
+
+/** The one video of the canvas must play on, in the same element, while it is out of view. */
+async function panAwayAndBackWhilePlaying(app: Application, picture: string): Promise<void> {
+  const { page } = app
+  const video = (await page.locator('video').elementHandle())!
+  const position = () => video.evaluate((element: HTMLVideoElement) => element.currentTime)
+  await expect.poll(position, SOON).toBeGreaterThan(1)
+  const before = (await video.boundingBox())!
+
+  const blank = await canvasPoint(app, 0.9, 0.5)
+  await page.mouse.click(blank.x, blank.y)
+  await page.mouse.wheel(0, 3000)
+  await expect.poll(async () => (await video.boundingBox())!.y, SOON).toBeLessThan(-before.height)
+  await expect.poll(position, SOON).toBeGreaterThan((await position()) + 1)
+  await page.mouse.wheel(0, -3000)
+  await expect.poll(async () => (await video.boundingBox())!.y, SOON).toBeCloseTo(before.y, 0)
+  expect(await video.evaluate((element: HTMLVideoElement) => element.isConnected && !element.paused)).toBe(true)
+  await app.screenshot(picture)
+}
+
+/** At rest the node and all that hangs on it lie inside the canvas, and none covers another or a dock. */
+async function expectRoomAround(app: Application, node: CanvasDraftNode): Promise<void> {
+  const view = boundsOfFrame((await app.page.locator('.canvas-v3-root').boundingBox())!)
+  const shown = app.page.locator('.canvas-v3-dock-bar, .canvas-v3-node-toolbar > [role="toolbar"]').or(editorOf(app))
+  async function misplaced() {
+    const frames = [await placeOfNode(app, node)]
+    for (const element of await shown.all()) frames.push((await element.boundingBox())!)
+    const meetsAnother = (frame: Frame) => frames.some((other) => other !== frame && framesIntersect(frame, other))
+    return frames.filter((frame) => !encloses(view, boundsOfFrame(frame)) || meetsAnother(frame))
+  }
+  await editorOf(app).waitFor()
+  await expect.poll(misplaced, SOON).toEqual([])
+}
+
+async function workInSmallestWindow(app: Application, folder: string): Promise<void> {
+  const { page } = app
+  await page.setViewportSize({ width: 1280, height: 720 })
+  await page.getByRole('button', { name: '画布资源' }).click()
+  const picture = await createNode(app, folder, '图片')
+  await expectRoomAround(app, picture)
+  // Under the add bar's end, where a centred toolbar would cover it.
+  const { x, y, width } = await placeOfNode(app, picture)
+  await page.mouse.move(x + width + 60, y + 20)
+  await page.mouse.wheel(x - (await canvasPoint(app, 0.05, 0)).x, 0)
+  await expect.poll(async () => (await placeOfNode(app, picture)).x, SOON).toBeLessThan(x)
+  await expectRoomAround(app, picture)
+
+  await chooseModel(app, /Midjourney/)
+  await writePrompt(app, `${'雨夜的车站，一盏昏黄的灯。'.repeat(30)} --unknown`)
+  await editorOf(app).getByText('当前模型不支持参数').waitFor()
+  await expectRoomAround(app, picture)
+
+  // The press takes the ratio out of the prompt, and the node changes its shape before the button is let go.
+  await writePrompt(app, '雨夜的车站 --ar 21:9')
+  await editorOf(app).getByRole('button', { name: '图片规格和比例' }).hover()
+  await page.mouse.down()
+  await editorOf(app).getByText('恢复原文').waitFor()
+  await placeOfNode(app, picture)
+  await page.mouse.up()
+  await editorOf(app).getByRole('dialog').waitFor()
+  await app.screenshot('editing-smallest-window')
 }
 
 it('keeps what is written in a text and a table, each as one undo step', async () => {
@@ -137,23 +200,7 @@ it('plays a video and a sound without a break while the canvas is panned away an
   await page.getByRole('button', { name: '播放音频' }).click()
   await page.mouse.click(...(await onScreen(app, 100, 60)))
   await page.getByRole('button', { name: '播放视频', exact: true }).click()
-  const video = (await page.locator('video').elementHandle())!
-  const position = () => video.evaluate((element: HTMLVideoElement) => element.currentTime)
-  await expect.poll(position, SOON).toBeGreaterThan(1)
-  await app.screenshot('editing-playing')
-  const before = (await video.boundingBox())!
-
-  await page.mouse.click(...(await onScreen(app, 700, 300)))
-  await page.mouse.wheel(0, 3000)
-  await expect.poll(async () => (await video.boundingBox())!.y, SOON).toBeLessThan(-before.height)
-  await expect.poll(position, SOON).toBeGreaterThan((await position()) + 1)
-  await page.mouse.wheel(0, -3000)
-  await expect.poll(async () => (await video.boundingBox())!.y, SOON).toBeCloseTo(before.y, 0)
-
-  expect(await video.evaluate((element: HTMLVideoElement) => [element.isConnected, element.paused])).toEqual([
-    true,
-    false,
-  ])
+  await panAwayAndBackWhilePlaying(app, 'editing-playing')
   await page.getByRole('button', { name: '播放速度 1 倍，点击切换' }).click()
   await page.getByRole('button', { name: '播放速度 1.5 倍，点击切换' }).waitFor()
   await page.getByRole('button', { name: '暂停音频' }).click()
@@ -161,7 +208,7 @@ it('plays a video and a sound without a break while the canvas is panned away an
   expect(app.pageErrors).toEqual([])
 })
 
-it('writes, watches, copies and changes a kind on a first personal canvas, with every new node free and in view', async () => {
+it('writes, watches through a pan, copies and changes a kind on a first personal canvas, every new node free and in view', async () => {
   const app = await startApplication()
   const { page } = app
   const { mouse, keyboard } = page
@@ -172,15 +219,20 @@ it('writes, watches, copies and changes a kind on a first personal canvas, with 
   const clip = userFile(app, '片段.mp4', writeVideo({ still, seconds: 60, withSound: false, seed: 'clip' }))
   const video = await nodeAddedBy(root, async () => dropFiles(app, [clip], await canvasPoint(app, 0.3, 0.3)))
 
-  // In full screen neither a drag nor a key reaches the canvas.
+  // In full screen neither a drag nor a key reaches the canvas: they are the player's.
+  const isPaused = () => page.locator('video').evaluate((shown: HTMLVideoElement) => shown.paused)
   await tool('全屏预览').click()
   await page.locator('video:fullscreen:focus').waitFor()
   await keyboard.press('Space')
-  await expect.poll(() => page.locator('video').evaluate((shown: HTMLVideoElement) => shown.paused), SOON).toBe(false)
+  await expect.poll(isPaused, SOON).toBe(false)
   await drag(app, { x: 500, y: 300 }, { x: 700, y: 400 })
+  await expect.poll(isPaused, SOON).toBe(true)
   await keyboard.press('Delete')
   await page.evaluate(() => document.exitFullscreen())
   await page.locator('.canvas-v3-root:focus').waitFor()
+
+  await page.getByRole('button', { name: '播放视频', exact: true }).click()
+  await panAwayAndBackWhilePlaying(app, 'editing-personal-playing')
 
   const view = boundsOfFrame((await page.locator('.canvas-v3-root').boundingBox())!)
   const made = [video]
@@ -208,5 +260,6 @@ it('writes, watches, copies and changes a kind on a first personal canvas, with 
   await tool('图片').click()
   const { nodes } = await untilCanvas(root, (canvas) => canvas.nodes.at(-1)?.data.kind === 'image')
   expect(nodes[0]).toMatchObject({ id: video.id, position: video.position })
+  await workInSmallestWindow(app, root)
   expect(app.pageErrors).toEqual([])
 })

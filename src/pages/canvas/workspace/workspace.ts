@@ -34,7 +34,7 @@ export function createWorkspace(host: WorkspaceHost) {
   const generation = createGenerationNodes(core, desktop())
   const productionEditors = createProductionEditors(core, generation, creation.onEditorClaimed)
   const editing = createEditing(core)
-  const media = createMedia(core)
+  const media = createMedia(core, generation.video)
   const frameCapture = createFrameCapture(core, desktop())
   const presentationReports = createPresentationReports(core, generation.feedback, desktop())
   const resources = createResources(core, desktop())

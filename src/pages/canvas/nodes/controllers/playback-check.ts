@@ -4,7 +4,7 @@ import type { PendingGeneratedArtifact, Size } from '../../../../shared/canvas/t
 import { untilNoGesture } from '../runs/node-access.ts'
 import type { VideoNodeController } from './video-controller.ts'
 
-const PLAYBACK_TIMEOUT_MS = 20_000
+export const PLAYBACK_TIMEOUT_MS = 20_000
 
 /** The size of the video's first picture once it is decoded. */
 function probePlayback(url: string): Promise<Size | 'decode' | 'timeout'> {
@@ -24,7 +24,19 @@ function probePlayback(url: string): Promise<Size | 'decode' | 'timeout'> {
   })
 }
 
-/** Tries a pending video off screen, so that its result arrives wherever the user is looking. */
+/** The node's player and the probe both try a pending video; the first verdict holds. */
+export async function settlePendingVideo(
+  session: CanvasSceneSession,
+  videos: VideoNodeController,
+  { nodeId, token }: { readonly nodeId: string; readonly token: string },
+  verdict: 'plays' | 'decode' | 'timeout',
+): Promise<void> {
+  await untilNoGesture(session)
+  if (verdict === 'plays') videos.promotePendingVideo(nodeId, token)
+  else videos.rejectPendingVideo(nodeId, token, verdict)
+}
+
+/** Tries a pending video off screen, so that its result arrives also while its node is given no player. */
 export async function checkPendingVideo(
   session: CanvasSceneSession,
   videos: VideoNodeController,
@@ -32,8 +44,7 @@ export async function checkPendingVideo(
   { token, generatedAsset }: PendingGeneratedArtifact,
 ): Promise<void> {
   const outcome = await probePlayback(assetDisplayUrl(generatedAsset))
-  await untilNoGesture(session)
-  if (typeof outcome === 'string') videos.rejectPendingVideo(nodeId, token, outcome)
-  else if (videos.promotePendingVideo(nodeId, token))
-    videos.recordVideoIntrinsicSize(nodeId, generatedAsset.path, outcome.width, outcome.height)
+  if (typeof outcome === 'string') return settlePendingVideo(session, videos, { nodeId, token }, outcome)
+  await settlePendingVideo(session, videos, { nodeId, token }, 'plays')
+  videos.recordVideoIntrinsicSize(nodeId, generatedAsset.path, outcome.width, outcome.height)
 }

@@ -12,6 +12,8 @@ import {
   type AudioWaveformPreviewStore,
 } from '../../engine/painters/audio/waveform-preview-store.ts'
 import type { PresentedFrames } from '../../engine/ports.ts'
+import { PLAYBACK_TIMEOUT_MS, settlePendingVideo } from '../../nodes/controllers/playback-check.ts'
+import type { VideoNodeController } from '../../nodes/controllers/video-controller.ts'
 import type { WorkspaceCore } from '../core/workspace-core.ts'
 import {
   collectInteractiveMediaSessions,
@@ -102,7 +104,7 @@ function refocusAfterFullscreen({ owned, focusCanvas }: WorkspaceCore, sessionSt
   )
 }
 
-export function createMedia(core: WorkspaceCore): WorkspaceMedia {
+export function createMedia(core: WorkspaceCore, videos: VideoNodeController): WorkspaceMedia {
   const { session, sceneStore, owned } = core
   const audioWaveformPreviewStore = owned.own(createAudioWaveformPreviewStore())
 
@@ -119,12 +121,21 @@ export function createMedia(core: WorkspaceCore): WorkspaceMedia {
     if (patch) session.patchNodeContent(nodeId, patch, { persistence: 'persistent-system' })
   }
   const { activeWorkflowScopeKey } = core.host.runtime
-  const presentations = owned.own(createPresentationList(sceneStore, activeWorkflowScopeKey, { onIntrinsicSize }))
+  const presentations = owned.own(
+    createPresentationList(sceneStore, activeWorkflowScopeKey, {
+      onIntrinsicSize,
+      onSourceReady: (handoff) => void settlePendingVideo(session, videos, handoff, 'plays'),
+      onSourceError: (handoff) =>
+        void settlePendingVideo(session, videos, handoff, handoff.reason === 'timeout' ? 'timeout' : 'decode'),
+    }),
+  )
 
   const parts = {
     audioWaveformPreviewStore,
     presentations,
-    sessionStore: owned.own(createMediaSessionStore({ audioWaveformPreviewStore })),
+    sessionStore: owned.own(
+      createMediaSessionStore({ audioWaveformPreviewStore, handoffTimeoutMs: PLAYBACK_TIMEOUT_MS }),
+    ),
     idleLease: owned.own(createSceneSignatureStore({ sceneStore, delayMs: MEDIA_RESIDENCY_IDLE_MS })),
     grants: createResidencyGrants(),
     glows: createAudioGlows(),

@@ -26,6 +26,8 @@ export const TOOLBAR = Object.freeze({
   gap: 8,
   margin: 8,
   hysteresis: 24,
+  /** Above this line a toolbar is level with the add bar. */
+  addBarBottom: 60,
   padding: 6,
   buttonWidth: 32,
   buttonGap: 2,

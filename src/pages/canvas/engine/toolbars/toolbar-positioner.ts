@@ -1,6 +1,7 @@
 import { isUsableFrame } from '../../../../shared/canvas/layout/frames.ts'
 import { frameToScreen } from '../../../../shared/canvas/scene/viewport.ts'
 import type { Frame } from '../../../../shared/canvas/types.ts'
+import { TOOLBAR } from '../constants.ts'
 import { snapToDevicePixel } from '../frame/boxes.ts'
 import {
   placeNodeToolbar,
@@ -42,6 +43,7 @@ export function applyToolbarPlacement(
     'data-interactive': shown !== null && interactive && !interactionActive,
     'data-placement': shown?.side ?? 'hidden',
     'data-positioned': shown !== null,
+    'data-beside-add-bar': shown !== null && shown.top < TOOLBAR.addBarBottom,
   })
   element.style.pointerEvents = 'none'
   element.style.visibility = shown ? 'visible' : 'hidden'

@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useMemo, useRef, useState, type ReactNode } from 'react'
 import { CONTENT_KIND_LABELS } from '../../../../shared/canvas/nodes/display-names.ts'
+import { missingModelText } from '../../../../shared/canvas/nodes/model-options.ts'
 import { isMediaKind } from '../../../../shared/canvas/nodes/node-types.ts'
 import type { MediaKind } from '../../../../shared/canvas/types.ts'
 import { resolveModelRouteSelection } from '../../../../shared/cloud/model-route-selection.ts'
@@ -110,8 +111,9 @@ export function EditorPanel<Kind extends MediaKind>({ editor, plan, prompt, ...p
     const [layer, section, root] = [layerRef.current, sectionRef.current, rootRef.current]
     if (!layer || !section || !root) return undefined
     const onShown = () => setHasBeenShown(true)
-    return followNode({ layer, section, root, nodeId, expanded, sceneStore, presentedFrames, onShown })
-  }, [rootRef, nodeId, expanded, sceneStore, presentedFrames])
+    const onCrowded = () => camera.revealSelectedNode(nodeId)
+    return followNode({ layer, section, root, nodeId, expanded, sceneStore, presentedFrames, onShown, onCrowded })
+  }, [rootRef, nodeId, expanded, sceneStore, presentedFrames, camera])
 
   const focusRequest = useStore(productionEditors.focusRequest)
   useEffect(() => {
@@ -135,6 +137,12 @@ export function EditorPanel<Kind extends MediaKind>({ editor, plan, prompt, ...p
     else editor.edit({ prompt: text } as NodePatch<Kind>)
   }
 
+  function openModelSettings(): void {
+    // The link is gone once there is a model, so the dialog has to give the focus back to the prompt.
+    promptRef.current?.focus()
+    host.openModelSettings()
+  }
+
   const mediaCount = references.filter((item) => isMediaKind(item.kind)).length
   const showsCount = mediaCount > 0 && intake.canAddReferences && (props.stripLayout ?? 'default') === 'default'
   const strip = (intake.canAddReferences || references.length > 0) && (
@@ -153,9 +161,9 @@ export function EditorPanel<Kind extends MediaKind>({ editor, plan, prompt, ...p
       }
     />
   )
-  const hasModels = editor.models.some(({ nodeVisible }) => nodeVisible !== false)
-  const sentence = picker.notice || (hasModels ? plan.issue : `还没有可用的${word}模型。`)
-  const remedy = hasModels ? props.remedy : <TextAction onClick={host.openModelSettings}>打开模型设置</TextAction>
+  const hasModels = editor.models.some(({ id, nodeVisible }) => nodeVisible !== false || id === draft.modelId)
+  const sentence = picker.notice || (hasModels ? plan.issue : missingModelText(kind))
+  const remedy = hasModels ? props.remedy : <TextAction onClick={openModelSettings}>打开模型设置</TextAction>
 
   return (
     <ProductionEditorShell

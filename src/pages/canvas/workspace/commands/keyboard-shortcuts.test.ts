@@ -13,7 +13,7 @@ it.each<[string, KeyboardEventInit, string, string[], boolean]>([
   ['Space on the canvas', { key: ' ' }, '<div></div>', ['pan'], true],
   ['Space on a button', { key: ' ' }, '<button></button>', [], false],
   ['Space on a node', { key: ' ' }, NODE_ELEMENT, ['activate'], true],
-  ['Enter on a node', { key: 'Enter' }, NODE_ELEMENT, ['activate', 'production', 'table', 'text'], true],
+  ['Enter on a node', { key: 'Enter' }, NODE_ELEMENT, ['activate', 'production', 'table', 'text', 'production'], true],
   ['F2 without an editor', { key: 'F2' }, '<div></div>', ['table', 'text'], false],
 ])('%s', (_, init, markup, expectedCalls, consumed) => {
   const calls: string[] = []

@@ -85,7 +85,9 @@ export function createCanvasKeyboardShortcuts(needs: KeyboardShortcutNeeds): Can
       return dismissed
     },
     'edit-primary': editPrimary,
-    'enter-primary': oncePerPress(editPrimary),
+    'enter-primary': oncePerPress(
+      (controller) => editPrimary(controller) || slots.activateProductionEditor(primaryNodeId(getSnapshot().selection)),
+    ),
   }
 
   /** Enter and Space on an element that stands for a node. True when nothing more is to be done. */

@@ -9,11 +9,15 @@ export interface FocusAttachments {
 }
 
 export const PRODUCTION_EDITOR_GAP = 16
+/** What an editor leaves free at the lower edge, beyond its margin, for the bar of the view controls. */
+export const DOCK_CLEARANCE = 46
 export const DEFAULT_ATTACHMENTS: FocusAttachments = Object.freeze({
   top: TOOLBAR.height + TOOLBAR.gap,
   bottom: 0,
   minWidth: 0,
 })
+
+export const roomForEditor = (height: number): number => PRODUCTION_EDITOR_GAP + height + DOCK_CLEARANCE
 
 const TOOLBARS = '.canvas-v3-node-toolbar[data-canvas-v3-focus-node][data-positioned="true"]'
 const EDITORS_BELOW =
@@ -32,7 +36,7 @@ export function measureFocusOverlayInsets(root: Element | null | undefined, node
     .filter(({ width, height }) => width > 0 && height > 0)
   return Object.freeze({
     top: Math.max(DEFAULT_ATTACHMENTS.top, ...toolbars.map(({ height }) => height + TOOLBAR.gap)),
-    bottom: Math.max(0, ...editors.map(({ height }) => height + PRODUCTION_EDITOR_GAP)),
+    bottom: Math.max(0, ...editors.map(({ height }) => roomForEditor(height))),
     minWidth: Math.max(0, ...[...toolbars, ...editors].map(({ width }) => width)),
   })
 }

@@ -1,5 +1,14 @@
 import { ChevronDown } from 'lucide-react'
-import { useEffect, useEffectEvent, useId, useLayoutEffect, useRef, type KeyboardEvent, type ReactNode } from 'react'
+import {
+  useEffect,
+  useEffectEvent,
+  useId,
+  useLayoutEffect,
+  useRef,
+  type FocusEvent,
+  type KeyboardEvent,
+  type ReactNode,
+} from 'react'
 import { useDropdownPlacement } from './use-dropdown-placement.ts'
 import './controls.css'
 
@@ -49,6 +58,10 @@ export function Dropdown({ active, open, onOpenChange, label, text, icon, popup,
     else onOpenChange(true)
   }
 
+  function onBlur({ currentTarget, relatedTarget }: FocusEvent) {
+    if (relatedTarget && !currentTarget.contains(relatedTarget)) onOpenChange(false)
+  }
+
   useLayoutEffect(() => {
     if (isShown && wantsFocus.current) focusPopup()
     wantsFocus.current = false
@@ -65,7 +78,7 @@ export function Dropdown({ active, open, onOpenChange, label, text, icon, popup,
   }, [open, active, isShown])
 
   return (
-    <div className="canvas-v3-production-dropdown" onKeyDown={onKeyDown}>
+    <div className="canvas-v3-production-dropdown" onKeyDown={onKeyDown} onBlur={onBlur}>
       <button
         ref={triggerRef}
         type="button"

@@ -6,6 +6,7 @@ import './settings.css'
 
 export const CANDIDATE_SPEC_TITLE = '清晰度'
 const MARK_SIDE = 14
+const MOST_RATIOS_IN_ROW = 6
 
 export interface GenerationSpecPickerProps {
   readonly specOptions: readonly SelectionOption[]
@@ -47,6 +48,8 @@ export function RatioMark({ ratio }: { readonly ratio: string }) {
 
 export function GenerationSpecPicker({ specTitle = '规格', parameters, ...props }: GenerationSpecPickerProps) {
   const makesCandidates = specTitle === CANDIDATE_SPEC_TITLE
+  const ratioCount = props.aspectOptions.length
+  const ratioColumns = Math.ceil(ratioCount / Math.ceil(ratioCount / MOST_RATIOS_IN_ROW))
   const specs = (
     <SettingsSection label={specTitle}>
       <div className="canvas-v3-generation-resolution-grid">
@@ -70,7 +73,7 @@ export function GenerationSpecPicker({ specTitle = '规格', parameters, ...prop
   )
   const ratios = (
     <SettingsSection label="比例">
-      <div className="canvas-v3-generation-ratio-grid">
+      <div className="canvas-v3-generation-ratio-grid" style={{ gridTemplateColumns: `repeat(${ratioColumns}, 1fr)` }}>
         {props.aspectOptions.map(({ value, label, meta, disabled }) => (
           <button
             key={value}

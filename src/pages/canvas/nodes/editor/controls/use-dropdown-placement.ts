@@ -64,7 +64,8 @@ export function useDropdownPlacement(request: DropdownRequest): Direction {
   useLayoutEffect(() => {
     const [trigger, floating] = [triggerRef.current, floatingRef.current]
     if (!open || !trigger || !floating) return undefined
-    const root = trigger.closest<HTMLElement>('.canvas-v3-root')
+    const panel = trigger.closest('section')
+    const root = panel?.hasAttribute('aria-modal') ? null : trigger.closest<HTMLElement>('.canvas-v3-root')
     let pendingFrame = 0
     const measure = () => {
       pendingFrame = 0
@@ -78,11 +79,14 @@ export function useDropdownPlacement(request: DropdownRequest): Direction {
     const sizes = new ResizeObserver(schedule)
     for (const element of [trigger, floating, root, ...collectShellOverlayElements(root)])
       if (element) sizes.observe(element)
+    const moves = new MutationObserver(schedule)
+    if (panel) moves.observe(panel, { attributeFilter: ['style'] })
     measure()
     schedule()
     return () => {
       listening.abort()
       sizes.disconnect()
+      moves.disconnect()
       cancelAnimationFrame(pendingFrame)
       for (const name of LIMITS) floating.style.removeProperty(name)
     }

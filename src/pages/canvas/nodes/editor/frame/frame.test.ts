@@ -35,27 +35,20 @@ it('describes what a model takes and how much of it a prompt uses', () => {
   })
 })
 
-it.each([
-  ['under the node', 100, { top: 416, visibility: 'below' }],
-  ['over it at the lower edge', 400, { top: 588, visibility: 'below' }],
-  ['nowhere once it has left the view', 900, { visibility: 'hidden' }],
-])('places the editor %s', (_, y, placement) => {
-  const area = { x: 0, y: 0, width: 1000, height: 800 }
-  expect(placeEditorBelowNode(200, { x: 0, y, width: 300, height: 300 }, area)).toMatchObject({
-    ...placement,
-    left: 12,
-  })
-})
+const MINIMAP = { x: 14, y: 606, width: 208, height: 132 }
 
 it.each([
-  ['beside', 1200, { left: 412, top: 588 }],
-  ['above', 900, { left: 12, top: 538 }],
-])('keeps the editor %s the dock in an area %i wide', (_, width, placement) => {
-  const [area, dock] = [
+  ['centred under the node', 1000, { x: 350, y: 50 }, { left: 190, top: 366, overlap: 0, visibility: 'below' }],
+  ['over a node at the lower edge, above the dock', 1400, { x: 600, y: 780 }, { top: 538, visibility: 'below' }],
+  ['beside the minimap', 1000, { x: 0, y: 200 }, { left: 234, top: 516, coversMinimap: false }],
+  ['on the minimap rather than on the node', 700, { x: 0, y: 200 }, { left: 16, top: 516, coversMinimap: true }],
+  ['nowhere once the node has left the view', 700, { x: 0, y: 800 }, { visibility: 'hidden', coversMinimap: false }],
+])('places the editor %s', (_, width, position, placement) => {
+  const [node, area] = [
+    { ...position, width: 300, height: 300 },
     { x: 0, y: 0, width, height: 800 },
-    { x: 14, y: 750, width: 386, height: 36 },
   ]
-  expect(placeEditorBelowNode(200, { x: 0, y: 400, width: 300, height: 300 }, area, [dock])).toMatchObject(placement)
+  expect(placeEditorBelowNode(200, node, area, MINIMAP)).toMatchObject(placement)
 })
 
 it('lets only the newest upload report', () => {

@@ -1,6 +1,7 @@
+import { bottomOf, framesIntersect, rightOf } from '../../../../../shared/canvas/layout/frames.ts'
 import type { Frame, Size } from '../../../../../shared/canvas/types.ts'
 import { clamp } from '../../../../../shared/values.ts'
-import { PRODUCTION_EDITOR_GAP } from '../../../workspace/focus/attachments.ts'
+import { DOCK_CLEARANCE, PRODUCTION_EDITOR_GAP } from '../../../workspace/focus/attachments.ts'
 
 export type Side = 'above' | 'below'
 
@@ -39,46 +40,44 @@ export function placeAnchoredPreview(
   })
 }
 
-export const EDITOR_PLACEMENT = Object.freeze({
-  gap: PRODUCTION_EDITOR_GAP,
-  margin: 12,
-  minWidth: 620,
-  maxWidth: 760,
-  keptInView: 56,
-})
+// With a smaller margin than that of a reveal, the widest editor would be too wide to be revealed.
+const EDITOR = Object.freeze({ margin: 16, minWidth: 620, maxWidth: 760, gapToMinimap: 12 })
 
 export interface EditorPlacement {
   readonly left: number
   readonly top: number
   readonly width: number
   readonly visibility: 'below' | 'hidden'
+  /** How far the panel has slid up over its node. */
+  readonly overlap: number
+  readonly coversMinimap: boolean
 }
 
 /**
- * Centred under the node. At the lower edge of the area the panel slides up over the node rather than vanish while
- * someone types in it, but it never covers the node's upper strip. It steps aside from the dock in the lower left
- * corner, or stays above it where the area is too narrow for both; `dockParts` run from the lowest up.
+ * Centred under the node, and whole for as long as it is shown: at the lower edge it slides up over the node rather
+ * than vanish while someone types in it. It steps aside from the minimap where there is room for both.
  */
 export function placeEditorBelowNode(
-  editorHeight: number,
+  height: number,
   node: Frame,
   area: Frame,
-  dockParts: readonly Frame[] = [],
+  minimap?: Frame | null,
 ): EditorPlacement {
-  const { gap, margin, minWidth, maxWidth, keptInView } = EDITOR_PLACEMENT
-  const [right, bottom] = [area.x + area.width, area.y + area.height]
+  const { margin, minWidth, maxWidth, gapToMinimap } = EDITOR
   const width = Math.max(1, Math.min(clamp(node.width, minWidth, maxWidth), area.width - 2 * margin))
-  const underNode = node.y + node.height + gap
-  const topAbove = (edge: number) =>
-    clamp(edge - margin - editorHeight, Math.min(underNode, node.y + keptInView), underNode)
-  let left = clampFrom(node.x + (node.width - width) / 2, area.x + margin, right - margin - width)
-  let top = topAbove(bottom)
-  for (const dock of dockParts) {
-    if (top + editorHeight + margin <= dock.y) continue
-    const besideDock = dock.x + dock.width + margin
-    if (besideDock + width + margin <= right) left = Math.max(left, besideDock)
-    else if (left < besideDock) top = topAbove(dock.y)
-  }
-  const isInView = node.x < right && node.x + node.width > area.x && top >= area.y && node.y < bottom
-  return Object.freeze({ left, top, width, visibility: isInView ? 'below' : 'hidden' })
+  const lastLeft = rightOf(area) - margin - width
+  const lastTop = Math.max(area.y, bottomOf(area) - margin - DOCK_CLEARANCE - height)
+  const centred = clampFrom(node.x + (node.width - width) / 2, area.x + margin, lastLeft)
+  const top = Math.min(bottomOf(node) + PRODUCTION_EDITOR_GAP, lastTop)
+  const isInView = top >= area.y && node.y < bottomOf(area) && node.x < rightOf(area) && rightOf(node) > area.x
+  const meetsMinimap = isInView && minimap && framesIntersect({ x: centred, y: top, width, height }, minimap)
+  const aside = meetsMinimap ? rightOf(minimap) + gapToMinimap : centred
+  return Object.freeze({
+    left: aside <= lastLeft ? aside : centred,
+    top,
+    width,
+    visibility: isInView ? 'below' : 'hidden',
+    overlap: Math.max(0, bottomOf(node) - top),
+    coversMinimap: aside > lastLeft && Boolean(meetsMinimap),
+  })
 }

@@ -3,7 +3,7 @@ import type { CanvasSceneSession } from '../../../../../shared/canvas/scene/sess
 import { createStore, type ReadableStore } from '../../../../../shared/store.ts'
 import {
   measureFocusOverlayInsets,
-  PRODUCTION_EDITOR_GAP,
+  roomForEditor,
   type FocusAttachments,
 } from '../../../workspace/focus/attachments.ts'
 
@@ -59,7 +59,7 @@ export function createPreparedProductionEditor(needs: PreparedEditorNeeds): Prep
       if (!box) return measured
       return {
         ...measured,
-        bottom: box.height + PRODUCTION_EDITOR_GAP,
+        bottom: roomForEditor(box.height),
         minWidth: Math.max(measured.minWidth, box.width),
       }
     },

@@ -5,7 +5,7 @@ import type { Frame } from '../../../../../shared/canvas/types.ts'
 import type { Release } from '../../../../../shared/disposal.ts'
 import type { WorkspaceCore } from '../../../workspace/core/workspace-core.ts'
 import { collectShellOverlayElements, measureVisibleCanvasRegion } from '../../../workspace/focus/visible-region.ts'
-import { placeEditorBelowNode } from '../frame/placements.ts'
+import { type EditorPlacement, placeEditorBelowNode } from '../frame/placements.ts'
 
 export interface FollowRequest extends Pick<WorkspaceCore, 'sceneStore' | 'presentedFrames'> {
   readonly layer: HTMLElement
@@ -14,7 +14,13 @@ export interface FollowRequest extends Pick<WorkspaceCore, 'sceneStore' | 'prese
   readonly nodeId: string
   readonly expanded: boolean
   readonly onShown: () => void
+  /** The panel has buried its node, or lost it from view, because one of them grew or the canvas shrank. */
+  readonly onCrowded: () => void
 }
+
+/** A further line of text may cover this much of the node before the camera makes room. */
+const TOLERATED_OVERLAP = 20
+const MINIMAP_COVERED = 'data-minimap-covered'
 
 /** The part of the canvas that the application's panels leave free, relative to the root. */
 export function measureFreeArea(root: HTMLElement): Frame {
@@ -32,6 +38,11 @@ function frameWithin(root: HTMLElement, element: Element): Frame {
   return { x: x - origin.x, y: y - origin.y, width, height }
 }
 
+function measureSurroundings(root: HTMLElement) {
+  const minimap = root.querySelector('.canvas-v3-minimap')
+  return { area: measureFreeArea(root), minimap: minimap && frameWithin(root, minimap) }
+}
+
 function setShown({ layer, root, onShown }: FollowRequest, isShown: boolean): void {
   const placement = isShown ? 'below' : 'hidden'
   if (layer.dataset.canvasV3Placement === placement) return
@@ -43,6 +54,46 @@ function setShown({ layer, root, onShown }: FollowRequest, isShown: boolean): vo
   onShown()
 }
 
+/** `position` names where camera and node are. What a move covers is the user's wish; what a size covers is not. */
+function watchCrowding(onCrowded: () => void): (placement: EditorPlacement, position: string) => void {
+  let last = { position: '', overlap: Infinity }
+  let wantsRoom = false
+  return (placement, position) => {
+    const overlap = placement.visibility === 'below' ? placement.overlap : Infinity
+    if (overlap <= TOLERATED_OVERLAP) wantsRoom = true
+    else if (overlap > last.overlap) {
+      wantsRoom &&= position === last.position
+      if (wantsRoom) onCrowded()
+    }
+    last = { position, overlap }
+  }
+}
+
+/** A press or an open list keeps the panel from leaving the pointer when it changes the node's shape. */
+function watchHold(section: HTMLElement, onRelease: () => void) {
+  const listening = new AbortController()
+  const options = { capture: true, signal: listening.signal }
+  const lists = new MutationObserver(onRelease)
+  let isPressed = false
+
+  function endPress(): void {
+    if (isPressed) onRelease()
+    isPressed = false
+  }
+
+  section.addEventListener('pointerdown', () => (isPressed = true), options)
+  addEventListener('pointerup', endPress, options)
+  addEventListener('pointercancel', endPress, options)
+  lists.observe(section, { subtree: true, attributeFilter: ['aria-expanded'] })
+  return {
+    isHeld: () => isPressed || section.querySelector('[aria-expanded="true"]') !== null,
+    dispose() {
+      listening.abort()
+      lists.disconnect()
+    },
+  }
+}
+
 /** Keeps the panel under its node. Sizes are read only when they change, so a pan forces no layout. */
 export function followNode(request: FollowRequest): Release | undefined {
   const { section, root, nodeId, sceneStore, presentedFrames } = request
@@ -52,19 +103,25 @@ export function followNode(request: FollowRequest): Release | undefined {
     setShown(request, true)
     return undefined
   }
-  const dockElement = root.querySelector('[data-canvas-v3-viewport-dock]')
-  const measureDock = () => [...(dockElement?.children ?? [])].map((part) => frameWithin(root, part)).reverse()
-  let area = measureFreeArea(root)
-  let dock = measureDock()
+  const dock = root.querySelector('[data-canvas-v3-viewport-dock]')
+  const notePlacement = watchCrowding(request.onCrowded)
+  const hold = watchHold(section, schedule)
+  let surroundings = measureSurroundings(root)
   let height = 1
   let width = 0
   let pendingFrame = 0
+  let placedFor = ''
 
   function place(): void {
     pendingFrame = 0
     const { nodesById, viewport } = sceneStore.getSnapshot()
     const node = nodesById.get(nodeId)
     if (!node) return setShown(request, false)
+    const { area, minimap } = surroundings
+    const position = [viewport.x, viewport.y, viewport.zoom, node.frame.x, node.frame.y].join()
+    const circumstances = [position, height, area.width, area.height].join()
+    if (circumstances === placedFor && hold.isHeld()) return
+    placedFor = circumstances
     const presented = presentedFrames.getNodeFrame(nodeId)
     const frame = frameToScreen(isUsableFrame(presented) ? presented : visibleNodeFrame(node), viewport)
     const wantedWidth = Math.round(placeEditorBelowNode(height, frame, area).width)
@@ -72,9 +129,11 @@ export function followNode(request: FollowRequest): Release | undefined {
       section.style.width = `${(width = wantedWidth)}px`
       height = Math.max(1, section.offsetHeight)
     }
-    const { left, top, visibility } = placeEditorBelowNode(height, frame, area, dock)
-    section.style.transform = `translate(${Math.round(left)}px, ${Math.round(top)}px)`
-    setShown(request, visibility === 'below')
+    const placement = placeEditorBelowNode(height, frame, area, minimap)
+    section.style.transform = `translate(${Math.round(placement.left)}px, ${Math.round(placement.top)}px)`
+    dock?.toggleAttribute(MINIMAP_COVERED, placement.coversMinimap)
+    setShown(request, placement.visibility === 'below')
+    notePlacement(placement, position)
   }
 
   function schedule(): void {
@@ -82,18 +141,18 @@ export function followNode(request: FollowRequest): Release | undefined {
   }
 
   const sizes = new ResizeObserver(() => {
-    area = measureFreeArea(root)
-    dock = measureDock()
+    surroundings = measureSurroundings(root)
     height = Math.max(1, section.offsetHeight)
     schedule()
   })
-  for (const element of [root, section, dockElement, ...collectShellOverlayElements(root)])
-    if (element) sizes.observe(element)
+  for (const element of [root, section, dock, ...collectShellOverlayElements(root)]) if (element) sizes.observe(element)
   const unsubscribe = presentedFrames.subscribe(schedule)
   place()
   return () => {
     unsubscribe()
     sizes.disconnect()
+    hold.dispose()
     cancelAnimationFrame(pendingFrame)
+    dock?.removeAttribute(MINIMAP_COVERED)
   }
 }

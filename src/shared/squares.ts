@@ -1,3 +1,5 @@
+import type { MediaKind } from './canvas/types.ts'
+
 // The two square pages are frames of the main page. At their start they get a copy of their preferences from it.
 
 export const SQUARE_KINDS = ['model', 'skill'] as const
@@ -18,17 +20,37 @@ export interface SquareStateMessage {
 
 // A frame cannot call the bridge: the main page sends it what to show, and does what the user asks for there.
 
+export interface SquareLine {
+  /** Both are absent where the service chooses the line itself. */
+  readonly id?: string
+  readonly name?: string
+  readonly specs: readonly { readonly id: string; readonly label: string; readonly price: string }[]
+}
+
 export interface SquareModel {
   /** The id of the pool item. */
   readonly id: string
-  readonly kind: 'image' | 'video' | 'audio'
   readonly title: string
   readonly description: string
   readonly badges: readonly string[]
-  readonly prices: readonly { readonly label: string; readonly price: string }[]
+  readonly lines: readonly SquareLine[]
   readonly available: boolean
   readonly inNodeMenu: boolean
-  readonly isDefault: boolean
+}
+
+export interface SquareModelChoice {
+  readonly modelId: string
+  readonly lineId?: string
+  readonly specId?: string
+}
+
+export interface SquareModelGroup {
+  readonly kind: MediaKind
+  readonly models: readonly SquareModel[]
+  /** Absent while the nodes' menu holds no model. */
+  readonly defaultChoice?: SquareModelChoice
+  /** What was last chosen in a node, where new nodes take that in place of the default. */
+  readonly lastChoice?: SquareModelChoice
 }
 
 export interface SquareSkill {
@@ -50,10 +72,14 @@ export interface SquareContentMessage<Item> {
   readonly content: SquareContent<Item>
 }
 
+export type ModelIntent =
+  | { readonly action: 'add-model' | 'remove-model'; readonly modelId: string }
+  | ({ readonly action: 'make-default' } & SquareModelChoice)
+
 export type SquareIntent =
   | { readonly action: 'send-content' | 'refresh' | 'close' }
   | { readonly action: 'remember'; readonly key: string; readonly value: string }
-  | { readonly action: 'add-model' | 'remove-model' | 'make-default'; readonly id: string }
+  | ModelIntent
 
 export interface SquareIntentMessage {
   readonly type: 'square-intent'

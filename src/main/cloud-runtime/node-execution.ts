@@ -1,4 +1,4 @@
-import { CONTENT_KIND_LABELS } from '../../shared/canvas/nodes/display-names.ts'
+import { missingModelText } from '../../shared/canvas/nodes/model-options.ts'
 import { isMediaKind } from '../../shared/canvas/nodes/node-types.ts'
 import type { MediaKind } from '../../shared/canvas/types.ts'
 import { modelSettingsForCloudRuntime, resolveModelConfigForPoolItem } from '../../shared/cloud/model-choice.ts'
@@ -53,8 +53,7 @@ function cloudKindOf(request: RuntimeRequest): MediaKind | undefined {
   return nodeView === 'content' && isMediaKind(kind) ? kind : undefined
 }
 
-const missingCloudModelResult = (kind: MediaKind) =>
-  ({ ok: false, error: `请先在设置的模型页选择可用的${CONTENT_KIND_LABELS[kind]}模型。` }) as const
+const missingCloudModelResult = (kind: MediaKind) => ({ ok: false, error: missingModelText(kind) }) as const
 
 const localOutput = (request: RuntimeRequest): NodeExecutionResult => ({
   ok: true,

@@ -10,7 +10,7 @@ import type {
   SquareIntentMessage,
   SquareKind,
 } from '../../shared/squares.ts'
-import { IconButton } from '../ui/button.tsx'
+import { Button, IconButton } from '../ui/button.tsx'
 import { Notice } from '../ui/notice.tsx'
 import { Waiting } from '../ui/progress.tsx'
 import { squarePageBootstrap } from './square-bootstrap.ts'
@@ -31,7 +31,10 @@ export async function startSquare<Item>(kind: SquareKind, Square: ComponentType<
   addEventListener('message', ({ data }: MessageEvent<SquareContentMessage<Item> | undefined>) => {
     if (data?.type === 'square-content') root.render(<Square content={data.content} tell={tell} />)
   })
-  addEventListener('keydown', ({ key }) => key === 'Escape' && tell({ action: 'close' }))
+  addEventListener('keydown', ({ key }) => {
+    // An open list of options takes the key for itself.
+    if (key === 'Escape' && !document.querySelector('select:open')) tell({ action: 'close' })
+  })
   tell({ action: 'send-content' })
 }
 
@@ -52,16 +55,39 @@ interface SquareLayoutProps extends SquareProps<unknown> {
 }
 
 export function SquareLayout({ content: { loading, error, items }, tell, controls, children }: SquareLayoutProps) {
+  const isEmpty = items.length === 0
+  const refresh = () => tell({ action: 'refresh' })
   return (
     <div className="square">
       <header>
         {controls}
-        <IconButton icon={RefreshCw} label="刷新" busy={loading} onClick={() => tell({ action: 'refresh' })} />
+        <IconButton icon={RefreshCw} label="刷新" busy={loading} onClick={refresh} />
       </header>
       <main>
-        {error && <Notice tone="failure">{error}</Notice>}
-        {loading && items.length === 0 ? <Waiting>正在读取…</Waiting> : children}
+        {error && (
+          <Notice
+            tone="failure"
+            actions={
+              <Button size="small" busy={loading} onClick={refresh}>
+                重试
+              </Button>
+            }
+          >
+            {error}
+          </Notice>
+        )}
+        {isEmpty && loading && !error && <Waiting>正在读取…</Waiting>}
+        {!(isEmpty && (loading || error)) && children}
       </main>
     </div>
+  )
+}
+
+export function SquareSection({ title, children }: { readonly title: string; readonly children: ReactNode }) {
+  return (
+    <section aria-label={title}>
+      <h2 className="ui-ellipsis">{title}</h2>
+      {children}
+    </section>
   )
 }

@@ -157,6 +157,21 @@ export function rememberManualNodePreference(
   return cleanPreferences({ version: 1, accounts })
 }
 
+/** After this a new node of the kind starts from the default model again. A marker stays as it is. */
+export function forgetManualNodeSelection(
+  stored: unknown,
+  scope: string,
+  kind: GenerationKind,
+): StoredManualNodePreferences {
+  const preferences = normalizeManualNodePreferences(stored)
+  if (preferences.version !== 1) return preferences
+  const accounts = preferences.accounts.map((entry) => {
+    const { [kind]: _, ...selections } = entry.selections
+    return entry.scope === scope ? { ...entry, selections } : entry
+  })
+  return cleanPreferences({ version: 1, accounts })
+}
+
 export function captureManualNodeSelection(kind: string, data: unknown): ManualNodeSelection | null {
   if (!isOneOf(kind, MEDIA_KINDS)) return null
   const record = asRecord(data)

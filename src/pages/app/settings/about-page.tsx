@@ -24,12 +24,14 @@ export function AboutPage() {
       {error && <Notice tone="failure">{error}</Notice>}
       {info?.releaseNotes && <p className="settings-notes">{info.releaseNotes}</p>}
       <h4>共创</h4>
-      <CoCreationRow resourceId="guide" title="共创说明包" description="如何与他人一起用 Tessary 完成一部作品。" />
-      <CoCreationRow
-        resourceId="delivery-template"
-        title="交付包模板"
-        description="整理剧本、分镜和成片的文件夹模板。"
-      />
+      <div className="settings-group">
+        <CoCreationRow resourceId="guide" title="共创说明包" description="如何与他人一起用 Tessary 完成一部作品。" />
+        <CoCreationRow
+          resourceId="delivery-template"
+          title="交付包模板"
+          description="整理剧本、分镜和成片的文件夹模板。"
+        />
+      </div>
     </div>
   )
 }
@@ -61,10 +63,13 @@ function CoCreationRow({
   }
 
   return (
-    <ListRow title={title} description={error || description}>
-      <Button busy={busy} aria-label={`导出${title}`} onClick={() => run(copyToDocuments)}>
-        导出
-      </Button>
-    </ListRow>
+    <>
+      <ListRow title={title} description={description}>
+        <Button busy={busy} aria-label={`导出${title}`} onClick={() => run(copyToDocuments)}>
+          导出
+        </Button>
+      </ListRow>
+      {error && <Notice tone="failure">{error}</Notice>}
+    </>
   )
 }

@@ -1,6 +1,7 @@
-import { LogOut, Receipt, RefreshCw } from 'lucide-react'
+import { LogOut, ReceiptText, RefreshCw } from 'lucide-react'
 import { useEffect } from 'react'
 import type { BillingDetail } from '../../../shared/bridge/account.ts'
+import type { CloudAppAccess } from '../../../shared/cloud/cloud-settings.ts'
 import { Button, IconButton } from '../../ui/button.tsx'
 import { EmptyState, Notice } from '../../ui/notice.tsx'
 import { Waiting } from '../../ui/progress.tsx'
@@ -10,13 +11,22 @@ import type { App } from '../app.ts'
 import { describeBalance, formatPoints, nameOf } from '../state/account-texts.ts'
 import { succeeded } from '../state/succeeded.ts'
 import { useLoaded } from '../state/use-loaded.ts'
+import { useWork } from '../state/use-work.ts'
 
 const STATUSES: Record<string, string> = { pending: '进行中', succeeded: '已完成', failed: '失败', canceled: '已取消' }
 const TASK_KINDS: Record<string, string> = { image: '图片', video: '视频', audio: '音频', assistant: '助手' }
-const ROLES: Record<string, string> = { admin: '管理员', developer: '开发者' }
+const ROLES: Record<string, string> = { member: '成员', admin: '管理员', developer: '开发者' }
 
 const describeTime = (time: string) =>
   new Date(time).toLocaleString('zh-CN', { month: 'numeric', day: 'numeric', hour: '2-digit', minute: '2-digit' })
+
+function describeAccess(access: CloudAppAccess | null): string {
+  if (!access) return ''
+  if (!access.expiresAt) return '不限使用期限'
+  const end = new Date(access.expiresAt)
+  const day = end.toLocaleDateString('zh-CN')
+  return end.getTime() < Date.now() ? `使用期限已于 ${day} 结束` : `使用期限至 ${day}`
+}
 
 async function readBilling({ account, bridge }: App): Promise<readonly BillingDetail[]> {
   await account.refresh()
@@ -29,30 +39,32 @@ export function AccountPage() {
   const { value: rows, loading, error, reload } = useLoaded(readBilling, '账单读取失败，请检查网络后重试。')
   const { reachable } = account
   useEffect(() => reachable.subscribe(() => reachable.getSnapshot() && reload()), [reachable, reload])
-  const access = appAccess?.expiresAt ? `使用期限至 ${new Date(appAccess.expiresAt).toLocaleDateString('zh-CN')}` : ''
+  const signOut = useWork('没有退出登录，请重试。')
+  const facts = [user?.username ?? user?.email, ROLES[role ?? ''], describeAccess(appAccess)]
+    .filter(Boolean)
+    .join(' · ')
   return (
     <div className="settings-page">
       <div className="settings-summary">
         <div>
           <strong className="ui-ellipsis">{nameOf(user)}</strong>
-          <span className="ui-ellipsis">
-            {[user?.username ?? user?.email, ROLES[role ?? ''], access].filter(Boolean).join(' · ')}
-          </span>
+          <span>{facts}</span>
         </div>
         <div className="settings-balance">
           <strong>{describeBalance(wallet)}</strong>
           <span>可用点数</span>
         </div>
         <IconButton icon={RefreshCw} label="刷新" busy={loading} onClick={reload} />
-        <Button icon={LogOut} onClick={() => void account.signOut()}>
+        <Button icon={LogOut} busy={signOut.busy} onClick={() => signOut.run(account.signOut)}>
           退出登录
         </Button>
       </div>
+      {signOut.error && <Notice tone="failure">{signOut.error}</Notice>}
       <h4>最近的消耗</h4>
       {error && <Notice tone="failure">{error}</Notice>}
       {!rows && loading && <Waiting>正在读取账单…</Waiting>}
       {rows?.length === 0 && (
-        <EmptyState icon={Receipt} title="还没有消耗记录" hint="每一次生成用了多少点数，都会记在这里。" />
+        <EmptyState icon={ReceiptText} title="还没有消耗记录" hint="每一次生成用了多少点数，都会记在这里。" />
       )}
       {rows && rows.length > 0 && <BillingTable rows={rows} />}
     </div>
@@ -76,14 +88,16 @@ function BillingTable({ rows }: { readonly rows: readonly BillingDetail[] }) {
           <tr key={row.id}>
             <td>{describeTime(row.createdAt)}</td>
             <td>
-              <span className="ui-ellipsis">{row.model}</span>
+              <span className="ui-ellipsis" title={row.model}>
+                {row.model}
+              </span>
               <small className="ui-ellipsis" title={row.promptExcerpt}>
                 {row.inputTokens !== null && `${row.inputTokens + (row.outputTokens ?? 0)} tokens · `}
                 {row.promptExcerpt}
               </small>
             </td>
             <td title={row.taskType}>{TASK_KINDS[row.capability] ?? '其他'}</td>
-            <td>{STATUSES[row.status] ?? '待核对'}</td>
+            <td data-status={row.status}>{STATUSES[row.status] ?? '待核对'}</td>
             <td>{formatPoints(row.costPoints)}</td>
           </tr>
         ))}

@@ -1,34 +1,46 @@
-import { useEffect } from 'react'
+import { startTransition, useEffect, useOptimistic } from 'react'
 import { canUseLocalApi } from '../../../shared/cloud/cloud-settings.ts'
-import type { SquareIntent } from '../../../shared/squares.ts'
+import { orNull } from '../../../shared/records.ts'
+import type { ModelIntent, SquareIntent } from '../../../shared/squares.ts'
 import { useStore } from '../../ui/use-store.ts'
 import { useApp } from '../app-context.ts'
+import { changeOfModelIntent } from './model-changes.ts'
 import { OwnEndpoints } from './own-endpoints.tsx'
 import { SquareFrame } from './square-frame.tsx'
-import { listSquareModels, poolAfter } from './square-models.ts'
+import { listSquareModelGroups } from './square-models.ts'
+
+const PREFERENCES_UNREADABLE = '已保存的模型偏好无法读取，暂时不能更改；如果用过更新的版本，请换回那个版本。'
 
 export function ModelsPage() {
   const { settings, modelCatalog } = useApp()
-  const { model, cloud } = useStore(settings)
+  // The next choice builds on the last one, so that one shows before it is on the disk.
+  const [current, showAhead] = useOptimistic(useStore(settings), (stored, intent: ModelIntent) => ({
+    ...stored,
+    ...orNull(() => changeOfModelIntent(stored, intent)),
+  }))
   const { status, catalog, error } = useStore(modelCatalog)
+  const { preferences, nodeModelVisibilityPolicy } = current.model.pool
+  const isUnreadable = preferences?.version === 0 || nodeModelVisibilityPolicy?.version === 0
 
   useEffect(() => void modelCatalog.refresh(), [modelCatalog])
 
   function onIntent(intent: SquareIntent) {
-    if ('id' in intent)
-      void settings.update((current) => ({ model: { ...current.model, pool: poolAfter(intent, current.model.pool) } }))
-    else void modelCatalog.refresh()
+    if (!('modelId' in intent)) return void modelCatalog.refresh()
+    startTransition(async () => {
+      showAhead(intent)
+      await settings.update((stored) => changeOfModelIntent(stored, intent))
+    })
   }
 
+  const content = {
+    items: listSquareModelGroups(current, catalog),
+    loading: status === 'loading',
+    error: isUnreadable ? PREFERENCES_UNREADABLE : error,
+  }
   return (
     <>
-      <SquareFrame
-        kind="model"
-        title="模型广场"
-        content={{ items: listSquareModels(model.pool, catalog), loading: status === 'loading', error }}
-        onIntent={onIntent}
-      />
-      {canUseLocalApi(cloud) && <OwnEndpoints />}
+      <SquareFrame kind="model" title="模型广场" content={content} onIntent={onIntent} />
+      {canUseLocalApi(current.cloud) && <OwnEndpoints />}
     </>
   )
 }

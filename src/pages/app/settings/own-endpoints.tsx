@@ -1,4 +1,4 @@
-import { Trash2 } from 'lucide-react'
+import { ChevronRight, Trash2 } from 'lucide-react'
 import { type SubmitEvent, useState } from 'react'
 import { DEFAULT_MODEL_CONFIG, type ModelAccessSource } from '../../../shared/cloud/model-pool-types.ts'
 import { Button, IconButton } from '../../ui/button.tsx'
@@ -51,7 +51,10 @@ export function OwnEndpoints() {
 
   return (
     <details className="own-endpoints">
-      <summary>自有接口与密钥</summary>
+      <summary>
+        <ChevronRight aria-hidden />
+        自有接口与密钥
+      </summary>
       <p>密钥加密保存在这台电脑上。画布节点目前只使用云端模型。</p>
       {sources.map(({ id, title, availableModels }) => (
         <ListRow key={id} title={title} description={availableModels.join('、')}>
@@ -63,7 +66,12 @@ export function OwnEndpoints() {
         </ListRow>
       ))}
       <form onSubmit={submit}>
-        <TextField label="接口地址" value={baseUrl} onChange={(event) => setBaseUrl(event.target.value.trim())} />
+        <TextField
+          label="接口地址"
+          placeholder="https://"
+          value={baseUrl}
+          onChange={(event) => setBaseUrl(event.target.value.trim())}
+        />
         <TextField
           label="API 密钥"
           type="password"

@@ -1,6 +1,9 @@
 import { Boxes, HardDrive, Info, type LucideIcon, SlidersHorizontal, Sparkles, UserRound } from 'lucide-react'
 import type { ComponentType } from 'react'
 import { Dialog } from '../../ui/dialog.tsx'
+import { wrapFocus } from '../../ui/focus.ts'
+import { Waiting } from '../../ui/progress.tsx'
+import { useStore } from '../../ui/use-store.ts'
 import { useApp } from '../app-context.ts'
 import type { SettingsPage } from '../app.ts'
 import { AboutPage } from './about-page.tsx'
@@ -27,7 +30,8 @@ const PAGES: readonly {
 
 /** Each control saves at once, so closing the dialog loses nothing. */
 export function SettingsDialog({ page }: { readonly page: SettingsPage }) {
-  const { openSettings, closeDialog } = useApp()
+  const { settings, openSettings, closeDialog } = useApp()
+  const isSaving = useStore(settings.saving)
   const { title, Page } = PAGES.find(({ id }) => id === page) ?? PAGES[0]!
   return (
     <Dialog title="设置" className="settings-dialog" width={920} onClose={closeDialog}>
@@ -37,6 +41,7 @@ export function SettingsDialog({ page }: { readonly page: SettingsPage }) {
             key={each.id}
             type="button"
             aria-current={each.id === page ? 'page' : undefined}
+            data-autofocus={each.id === page || undefined}
             onClick={() => openSettings(each.id)}
           >
             <each.icon aria-hidden />
@@ -45,9 +50,14 @@ export function SettingsDialog({ page }: { readonly page: SettingsPage }) {
         ))}
       </nav>
       <section key={page} aria-label={title}>
-        <h3>{title}</h3>
+        <header>
+          <h3>{title}</h3>
+          {isSaving && <Waiting>正在保存…</Waiting>}
+        </header>
         <Page />
       </section>
+      {/* A square's keys never reach the dialog, so the Tab that leaves the frame is caught here. */}
+      <i tabIndex={0} onFocus={wrapFocus} />
     </Dialog>
   )
 }

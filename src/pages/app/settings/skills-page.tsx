@@ -5,7 +5,8 @@ import { useLoaded } from '../state/use-loaded.ts'
 import { SquareFrame } from './square-frame.tsx'
 
 async function readSkills({ bridge }: App): Promise<readonly SquareSkill[]> {
-  const { roles } = succeeded(await bridge.getRoleCapabilities())
+  const { roles, catalogState, error } = succeeded(await bridge.getRoleCapabilities())
+  if (catalogState === 'unconfigured' && error) throw new Error(error)
   return roles.flatMap((role) =>
     role.skills.map(({ skillId, title, summary, triggerKeywords }) => ({
       id: skillId,

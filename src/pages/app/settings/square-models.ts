@@ -1,13 +1,22 @@
+import { isStillOffered, preferredModel, preferredRoute } from '../../../shared/canvas/nodes/model-options.ts'
 import type { CloudModelCatalog } from '../../../shared/cloud/model-catalog.ts'
-import type { ModelPool } from '../../../shared/cloud/model-pool-types.ts'
+import { modelSettingsForCloudRuntime } from '../../../shared/cloud/model-choice.ts'
+import { KINDS, type GenerationKind } from '../../../shared/cloud/model-preferences.ts'
+import { resolveModelRouteSelection, sortedPublicModelLines } from '../../../shared/cloud/model-route-selection.ts'
 import type { CloudModelSpec } from '../../../shared/cloud/model-specs.ts'
-import { setPoolNodeModelVisibility } from '../../../shared/cloud/node-model-visibility.ts'
 import { listPageCatalogModels, type PageCatalogModel } from '../../../shared/generation/catalog/page-catalog.ts'
-import type { SquareIntent, SquareModel } from '../../../shared/squares.ts'
+import { viewModelThroughRoute } from '../../../shared/generation/catalog/routed-model.ts'
+import { imageSpecsOf } from '../../../shared/generation/selection/image-selection.ts'
+import type { PublicDesktopSettings } from '../../../shared/settings/desktop-settings.ts'
+import {
+  manualNodePreferenceScope,
+  readManualNodePreference,
+} from '../../../shared/settings/manual-node-preferences.ts'
+import type { SquareLine, SquareModel, SquareModelChoice, SquareModelGroup } from '../../../shared/squares.ts'
 import { formatPoints } from '../state/account-texts.ts'
 import { poolItemIdOf } from '../state/model-catalog.ts'
 
-const KINDS = ['image', 'video', 'audio'] as const
+export type ModelSettings = Pick<PublicDesktopSettings, 'model' | 'cloud' | 'manualNodePreferences'>
 
 function describePrice({ billingMode, salePoints, durationPoints, characterPoints }: CloudModelSpec): string {
   if (billingMode === 'duration' && durationPoints !== undefined) return `${formatPoints(durationPoints)} 点 / 秒`
@@ -15,42 +24,49 @@ function describePrice({ billingMode, salePoints, durationPoints, characterPoint
   return billingMode === 'token' ? '按用量计费' : `${formatPoints(salePoints)} 点 / 次`
 }
 
-function pricesOf({ routingMode, lineOptions, specs }: PageCatalogModel): SquareModel['prices'] {
-  const priced = (offered: readonly CloudModelSpec[], prefix = '') =>
-    offered.map((spec) => ({ label: `${prefix}${spec.label}`, price: describePrice(spec) }))
-  return routingMode === 'user_select'
-    ? lineOptions.flatMap((line) => priced(line.specs, `${line.name} · `))
-    : priced(specs)
+function linesOf(kind: GenerationKind, model: PageCatalogModel): SquareLine[] {
+  const lines = model.routingMode === 'user_select' ? sortedPublicModelLines(model) : [undefined]
+  return lines.flatMap((line) => {
+    const routed = viewModelThroughRoute(model, resolveModelRouteSelection(model, { lineId: line?.id }))
+    const offered = kind === 'image' ? imageSpecsOf(routed) : routed.specs
+    const specs = offered.map((spec) => ({ id: spec.id, label: spec.label, price: describePrice(spec) }))
+    return specs.length > 0 ? [{ id: line?.id, name: line?.name, specs }] : []
+  })
 }
 
-export function listSquareModels(pool: ModelPool, catalog: CloudModelCatalog | undefined): readonly SquareModel[] {
-  const unavailable = new Set(
-    catalog?.models
-      .filter(({ generationRun }) => generationRun?.protocol === 'unavailable')
-      .map(({ id }) => poolItemIdOf(id)),
-  )
-  return KINDS.flatMap((kind) =>
-    listPageCatalogModels({ pool }, kind).map((model) => {
-      const { id, title, note: description, badges, isDefault } = model
-      const prices = pricesOf(model)
-      return {
-        id,
-        kind,
-        title,
-        description,
-        badges,
-        prices,
-        isDefault,
-        available: prices.length > 0 && !unavailable.has(id),
-        inNodeMenu: model.nodeVisible !== false,
-      }
-    }),
-  )
+function squareModelOf(kind: GenerationKind, model: PageCatalogModel, catalog?: CloudModelCatalog): SquareModel {
+  const { id, title, note: description, badges, nodeVisible } = model
+  const lines = linesOf(kind, model)
+  const protocol = catalog?.models.find((listed) => poolItemIdOf(listed.id) === id)?.generationRun?.protocol
+  const available = lines.length > 0 && protocol !== 'unavailable'
+  return { id, title, description, badges, lines, available, inNodeMenu: nodeVisible !== false }
 }
 
-export function poolAfter(intent: Extract<SquareIntent, { id: string }>, pool: ModelPool): ModelPool {
-  const kind = KINDS.find((each) => pool.items.some(({ id, capability }) => id === intent.id && capability === each))
-  if (!kind) return pool
-  if (intent.action === 'make-default') return { ...pool, defaults: { ...pool.defaults, [kind]: intent.id } }
-  return setPoolNodeModelVisibility(pool, kind, intent.id, intent.action === 'add-model')
+function defaultChoiceAmong(models: readonly PageCatalogModel[]): SquareModelChoice | undefined {
+  const model = preferredModel(models)
+  const { lineId, specId } = resolveModelRouteSelection(model, preferredRoute(model))
+  return model && { modelId: model.id, lineId, specId }
+}
+
+const isSameChoice = (one: SquareModelChoice, other?: SquareModelChoice) =>
+  one.modelId === other?.modelId && one.lineId === other.lineId && one.specId === other.specId
+
+/** The models that this account's nodes can use, and what a new node of each kind starts with. */
+export function listSquareModelGroups(
+  { model: block, cloud, manualNodePreferences }: ModelSettings,
+  catalog?: CloudModelCatalog,
+): SquareModelGroup[] {
+  const offered = modelSettingsForCloudRuntime(block, cloud)
+  const { selections } = readManualNodePreference(manualNodePreferences, manualNodePreferenceScope(cloud))
+  return KINDS.map((kind) => {
+    const models = listPageCatalogModels(offered, kind)
+    const defaultChoice = defaultChoiceAmong(models)
+    const last = selections[kind]
+    return {
+      kind,
+      models: models.map((model) => squareModelOf(kind, model, catalog)),
+      defaultChoice,
+      lastChoice: last && isStillOffered(last, models) && !isSameChoice(last, defaultChoice) ? last : undefined,
+    }
+  }).filter(({ models }) => models.length > 0)
 }

@@ -101,37 +101,39 @@ function Location({
   return (
     <section aria-label={TITLES[kind]}>
       <h4>{TITLES[kind]}</h4>
-      <ListRow
-        title={sizeText(location)}
-        description={location.chosen ? location.path : '第一次新建画布时会询问，也可以现在选择。'}
-      >
-        {location.chosen && location.size.available && (
-          <Button
-            variant="quiet"
-            onClick={() => run(async () => succeeded(await bridge.showStorageLocation({ kind })))}
-          >
-            打开位置
+      <div className="settings-group">
+        <ListRow
+          title={sizeText(location)}
+          description={location.chosen ? location.path : '第一次新建画布时会询问，也可以现在选择。'}
+        >
+          {location.chosen && location.size.available && (
+            <Button
+              variant="quiet"
+              onClick={() => run(async () => succeeded(await bridge.showStorageLocation({ kind })))}
+            >
+              打开位置
+            </Button>
+          )}
+          <Button busy={busy} disabled={overview.moves.length > 0} onClick={() => run(choose)}>
+            {location.chosen ? '更改位置' : '选择位置'}
           </Button>
+        </ListRow>
+        {error && <Notice tone="failure">{error}</Notice>}
+        {location.restartPending && (
+          <Notice tone="warning" actions={<RestartButton size="small" />}>
+            {PENDING_TEXTS[kind]}
+            <small>{location.pendingPath}</small>
+          </Notice>
         )}
-        <Button disabled={busy || overview.moves.length > 0} onClick={() => run(choose)}>
-          {location.chosen ? '更改位置' : '选择位置'}
-        </Button>
-      </ListRow>
-      {error && <Notice tone="failure">{error}</Notice>}
-      {location.restartPending && (
-        <Notice tone="warning" actions={<RestartButton size="small" />}>
-          {PENDING_TEXTS[kind]}
-          <small>{location.pendingPath}</small>
-        </Notice>
-      )}
-      {(lastMove?.state === 'awaiting-restart' || lastMove?.state === 'recovery-required') && (
-        <Notice tone="warning">
-          这个位置没有通过迁移后的核验，程序不会释放旧副本。
-          <small>{lastMove.sourcePath}</small>
-        </Notice>
-      )}
-      {(lastMove?.state === 'eligible' || lastMove?.state === 'cleanup-pending') && <OldCopyRow proof={lastMove} />}
-      {children}
+        {(lastMove?.state === 'awaiting-restart' || lastMove?.state === 'recovery-required') && (
+          <Notice tone="warning">
+            这个位置没有通过迁移后的核验，程序不会释放旧副本。
+            <small>{lastMove.sourcePath}</small>
+          </Notice>
+        )}
+        {(lastMove?.state === 'eligible' || lastMove?.state === 'cleanup-pending') && <OldCopyRow proof={lastMove} />}
+        {children}
+      </div>
       {selection && <MoveDialog kind={kind} selection={selection} onClose={closeDialog} />}
     </section>
   )
@@ -147,10 +149,13 @@ function ClearCacheRow({ onCleared }: { readonly onCleared: () => void }) {
   }
 
   return (
-    <ListRow title="清理缓存" description={error || '缩略图和临时文件会在需要时重新生成，画布和素材不受影响。'}>
-      <Button busy={busy} aria-label="清理缓存" onClick={() => run(clear)}>
-        清理
-      </Button>
-    </ListRow>
+    <>
+      <ListRow title="清理缓存" description="缩略图和临时文件会在需要时重新生成，画布和素材不受影响。">
+        <Button busy={busy} aria-label="清理缓存" onClick={() => run(clear)}>
+          清理
+        </Button>
+      </ListRow>
+      {error && <Notice tone="failure">{error}</Notice>}
+    </>
   )
 }

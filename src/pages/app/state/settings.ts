@@ -1,12 +1,14 @@
 import type { DesktopBridge } from '../../../shared/bridge/index.ts'
 import type { PublicCloudSession } from '../../../shared/cloud/cloud-settings.ts'
 import type { PublicDesktopSettings } from '../../../shared/settings/desktop-settings.ts'
-import { createStore } from '../../../shared/store.ts'
+import { createStore, type ReadableStore } from '../../../shared/store.ts'
 import type { SettingsAccess } from '../../canvas/workspace/workspace-host.ts'
 import type { Toasts } from '../../ui/toasts.tsx'
 import { userSentence } from '../../ui/user-sentence.ts'
 
 export interface Settings extends SettingsAccess {
+  /** True while a change is on its way to the disk. */
+  readonly saving: ReadableStore<boolean>
   readonly adoptSession: (cloud: PublicCloudSession) => void
 }
 
@@ -18,10 +20,12 @@ export interface SettingsNeeds {
 
 export function createSettings({ bridge, toasts, initial }: SettingsNeeds): Settings {
   const { getSnapshot, subscribe, set } = createStore(initial)
+  const saving = createStore(false)
   // A save replaces the whole record, so changes take turns and each starts from a fresh read.
   let lastUpdate = Promise.resolve(true)
 
   const apply: SettingsAccess['update'] = async (change) => {
+    saving.set(true)
     try {
       const { settings } = await bridge.getSettings()
       const saved = await bridge.saveSettings({ ...settings, ...change(settings) }, { preserveStoredSecrets: true })
@@ -30,6 +34,8 @@ export function createSettings({ bridge, toasts, initial }: SettingsNeeds): Sett
     } catch (error) {
       toasts.show({ tone: 'failure', text: userSentence(error, '设置没有保存，请重试。') })
       return false
+    } finally {
+      saving.set(false)
     }
   }
 
@@ -37,6 +43,7 @@ export function createSettings({ bridge, toasts, initial }: SettingsNeeds): Sett
     getSnapshot,
     subscribe,
     update: (change) => (lastUpdate = lastUpdate.then(() => apply(change))),
+    saving,
     adoptSession: (cloud) => set({ ...getSnapshot(), cloud }),
   })
 }

@@ -1,12 +1,12 @@
 import { Sparkles, Star } from 'lucide-react'
-import { Fragment } from 'react'
 import { orNull } from '../../../shared/records.ts'
 import type { SquareSkill } from '../../../shared/squares.ts'
 import { asList, asRecord, choiceOr, unique } from '../../../shared/values.ts'
-import { SquareLayout, type SquareProps, startSquare, usePreference } from '../square.tsx'
+import { SquareLayout, type SquareProps, SquareSection, startSquare, usePreference } from '../square.tsx'
 import { IconButton } from '../../ui/button.tsx'
 import { Segmented } from '../../ui/field.tsx'
 import { EmptyState } from '../../ui/notice.tsx'
+import './skill.css'
 
 const SCOPES = [
   { value: 'store', label: '全部技能' },
@@ -16,6 +16,11 @@ const MODES = [
   { value: 'list', label: '列表' },
   { value: 'focus', label: '详情' },
 ]
+
+const EMPTY_STATES = {
+  store: { icon: Sparkles, title: '还没有可用的技能', hint: '服务开放技能后，刷新即可看到。' },
+  mine: { icon: Star, title: '还没有收藏的技能', hint: '在“全部技能”中点星标，常用的技能就会留在这里。' },
+}
 
 const parsed = (json: string): unknown => orNull((): unknown => JSON.parse(json))
 
@@ -44,19 +49,16 @@ function SkillSquare({ content, tell }: SquareProps<SquareSkill>) {
   )
   return (
     <SquareLayout content={content} tell={tell} controls={controls}>
-      {skills.length === 0 && (
-        <EmptyState icon={Sparkles} title={scope === 'store' ? '还没有可用的技能' : '还没有收藏的技能'} />
-      )}
+      {skills.length === 0 && <EmptyState {...EMPTY_STATES[scope]} />}
       {unique(skills.map(({ role }) => role)).map((role) => (
-        <Fragment key={role}>
-          <h2>{role}</h2>
+        <SquareSection key={role} title={role}>
           <div className="square-cards" data-mode={mode}>
             {skills
               .filter((skill) => skill.role === role)
               .map(({ id, title, summary, triggerKeywords }) => (
-                <article key={id} className="square-card" aria-label={title}>
+                <article key={id} className="square-card skill-card" aria-label={title}>
                   <header>
-                    <h3 className="ui-ellipsis">{title}</h3>
+                    <h3>{title}</h3>
                     <IconButton
                       icon={Star}
                       label="收藏"
@@ -66,7 +68,7 @@ function SkillSquare({ content, tell }: SquareProps<SquareSkill>) {
                     />
                   </header>
                   <p>{summary}</p>
-                  {mode === 'focus' && (
+                  {mode === 'focus' && triggerKeywords.length > 0 && (
                     <ul aria-label="触发词">
                       {triggerKeywords.map((word) => (
                         <li key={word} className="square-tag">
@@ -78,7 +80,7 @@ function SkillSquare({ content, tell }: SquareProps<SquareSkill>) {
                 </article>
               ))}
           </div>
-        </Fragment>
+        </SquareSection>
       ))}
     </SquareLayout>
   )

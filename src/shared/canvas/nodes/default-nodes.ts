@@ -13,6 +13,7 @@ import {
   modelHasFeature,
   pickOffered,
   preferredModel,
+  preferredRoute,
   specOfRoute,
   specSupportsAudio,
   type NodeModelOption,
@@ -25,7 +26,7 @@ const centredOn = (centre: Point, size: Size) => ({ position: centredPosition(ce
 
 function defaultChoice(options: readonly NodeModelOption[]) {
   const model = preferredModel(options)
-  const route = resolveModelRouteSelection(model)
+  const route = resolveModelRouteSelection(model, preferredRoute(model))
   const { lineId, specId } = route
   const fields = { autoFocus: false, ...(lineId ? { lineId } : {}), modelId: model?.id ?? '', prompt: '', specId }
   return { model, spec: specOfRoute(route), fields }

@@ -7,6 +7,8 @@ import {
 import type { CloudModelSpec } from '../../cloud/model-specs.ts'
 import { asList, asRecord, type UnknownRecord } from '../../values.ts'
 import { ADAPTIVE_ASPECT_RATIO } from '../constants.ts'
+import type { MediaKind } from '../types.ts'
+import { CONTENT_KIND_LABELS } from './display-names.ts'
 
 /** What the document model reads of a model that is offered for image, video or audio nodes. */
 export interface NodeModelOption extends RoutedModel {
@@ -14,6 +16,7 @@ export interface NodeModelOption extends RoutedModel {
   readonly isDefault?: boolean
   /** False for a model that the user has taken out of the nodes' menus. */
   readonly nodeVisible?: boolean
+  readonly chosenRoute?: RouteChoice
   readonly capabilityProfile?: UnknownRecord
 }
 
@@ -27,6 +30,26 @@ export function preferredModel<Model extends NodeModelOption>(options: readonly 
   const visible = options.filter((model) => model.nodeVisible !== false)
   return visible.find((model) => model.isDefault) ?? visible[0]
 }
+
+/** The user's line and spec for a model while it offers both; else nothing, which leaves them to the catalogue. */
+export function preferredRoute(model: NodeModelOption | undefined): RouteChoice {
+  const choice = model?.chosenRoute ?? {}
+  const { available, lineId } = resolveModelRouteSelection(model, choice)
+  return available && (choice.lineId ?? lineId) === lineId ? choice : {}
+}
+
+/** Whether a new node can start with a choice that was made in an earlier one. */
+export function isStillOffered(
+  selection: RouteChoice & { readonly modelId: string },
+  options: readonly NodeModelOption[],
+): boolean {
+  const model = options.find(({ id, nodeVisible }) => id === selection.modelId && nodeVisible !== false)
+  const route = model && resolveModelRouteSelection(model, selection, 'existing')
+  return route?.available === true && route.specId === selection.specId
+}
+
+export const missingModelText = (kind: MediaKind): string =>
+  `请先在设置的模型页选择可用的${CONTENT_KIND_LABELS[kind]}模型。`
 
 export const specOfRoute = (route: ModelRouteSelection): CloudModelSpec | undefined =>
   route.specs.find(({ id }) => id === route.specId)

@@ -1,7 +1,8 @@
 import type { CloudInputCapabilities, CloudModelLine, ModelRoutingMode } from '../../cloud/model-binding.ts'
 import type { AssistantContextFields } from '../../cloud/assistant-context.ts'
 import type { ImageSizePreset, ModelCapability, ModelPool, ModelPoolItem } from '../../cloud/model-pool-types.ts'
-import { normalizeModelPreferences } from '../../cloud/model-preferences.ts'
+import { projectNodeModelMenu } from '../../cloud/model-preferences.ts'
+import type { RouteChoice } from '../../cloud/model-route-selection.ts'
 import type { CloudModelSpec } from '../../cloud/model-specs.ts'
 import { compareTexts, withoutAbsent, type UnknownRecord } from '../../values.ts'
 import type { GenerationInputHints } from '../inputs/input-hints.ts'
@@ -10,6 +11,8 @@ import type { GenerationInputHints } from '../inputs/input-hints.ts'
 export interface PageCatalogModel extends AssistantContextFields {
   /** Absent in a pool without preferences. */
   readonly nodeVisible?: boolean
+  /** The line and spec that the user chose for it in the settings. */
+  readonly chosenRoute?: RouteChoice
   readonly defaultSpecId: string | null
   readonly legacyDefaultSpecId?: string | null
   readonly defaultLineId: string | null
@@ -33,22 +36,17 @@ export interface PageCatalogModel extends AssistantContextFields {
   readonly title: string
 }
 
-type CatalogPool = Pick<ModelPool, 'items' | 'defaults' | 'preferences'>
-
-function visibleItemIds(pool: CatalogPool, capability: ModelCapability): ReadonlySet<string> | undefined {
-  const preferences = normalizeModelPreferences(pool.preferences)
-  if (!preferences || capability === 'assistant') return undefined
-  return new Set(preferences.version === 1 ? preferences.nodeModelVisibility[capability] : [])
-}
+type CatalogPool = Pick<ModelPool, 'items' | 'defaults' | 'routeSelections' | 'preferences'>
 
 function noteOf({ cloud, note }: ModelPoolItem): string {
   return cloud ? note.trim() || 'Nimbrel 云端模型' : note
 }
 
-function catalogModelOf(item: ModelPoolItem, isDefault: boolean, nodeVisible: boolean | undefined): PageCatalogModel {
+function catalogModelOf(pool: CatalogPool, item: ModelPoolItem, nodeVisible: boolean | undefined): PageCatalogModel {
   const binding = item.cloud
   return withoutAbsent({
     nodeVisible,
+    chosenRoute: pool.routeSelections[item.id],
     defaultSpecId: binding?.defaultSpecId ?? null,
     legacyDefaultSpecId: binding?.legacyDefaultSpecId,
     defaultLineId: binding?.defaultLineId ?? null,
@@ -62,7 +60,7 @@ function catalogModelOf(item: ModelPoolItem, isDefault: boolean, nodeVisible: bo
     id: item.id,
     imageSizePresets: item.capabilities.imageSizePresets ?? ['auto'],
     inputCapabilities: binding?.inputCapabilities,
-    isDefault,
+    isDefault: item.id === pool.defaults[item.capability],
     lineOptions: binding?.lineOptions ?? [],
     model: item.model,
     note: noteOf(item),
@@ -78,9 +76,10 @@ export function listPageCatalogModels(
   { pool }: { readonly pool: CatalogPool },
   capability: ModelCapability,
 ): PageCatalogModel[] {
-  const visibleIds = visibleItemIds(pool, capability)
-  return pool.items
-    .filter((item) => item.capability === capability)
-    .map((item) => catalogModelOf(item, item.id === pool.defaults[capability], visibleIds?.has(item.id)))
+  const items = pool.items.filter((item) => item.capability === capability)
+  const hasMenu = pool.preferences !== undefined && capability !== 'assistant'
+  const menu = hasMenu ? projectNodeModelMenu(pool.preferences, capability, items) : undefined
+  return items
+    .map((item) => catalogModelOf(pool, item, menu?.options.includes(item)))
     .sort((a, b) => compareTexts(a.title, b.title, 'zh-CN') || compareTexts(a.id, b.id))
 }

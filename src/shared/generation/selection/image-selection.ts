@@ -58,7 +58,7 @@ export const WITHOUT_MODEL = Object.freeze({
 
 const RATIO_ORDER = ['1:1', '16:9', '9:16', '3:4', '4:3', '3:2', '2:3', '5:4', '4:5', '21:9']
 
-function imageSpecsOf(model: RoutedCatalogModel): CloudModelSpec[] {
+export function imageSpecsOf(model: RoutedCatalogModel): CloudModelSpec[] {
   const specs = namedSpecs(model)
   return specs.length > 0 && isMidjourneyModel(model) ? midjourneyImagineSpecs(model) : specs
 }

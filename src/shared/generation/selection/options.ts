@@ -1,4 +1,4 @@
-import { preferredModel } from '../../canvas/nodes/model-options.ts'
+import { preferredModel, preferredRoute } from '../../canvas/nodes/model-options.ts'
 import {
   resolveModelRouteSelection,
   sortedPublicModelLines,
@@ -73,7 +73,7 @@ export function chooseRoute(
   const mayFallBack = !stored.modelId.trim() || !isVisibilityManaged(models)
   const catalogModel = storedModel ?? (mayFallBack ? preferredModel(models) : undefined)
   if (!catalogModel) return undefined
-  const route = resolveModelRouteSelection(catalogModel, storedModel ? stored : {}, intent)
+  const route = resolveModelRouteSelection(catalogModel, storedModel ? stored : preferredRoute(catalogModel), intent)
   const lines = route.routingMode === 'user_select' ? sortedPublicModelLines(catalogModel) : []
   return {
     catalogModel,

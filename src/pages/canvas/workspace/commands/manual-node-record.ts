@@ -8,9 +8,8 @@ import {
   createDefaultVideoNode,
 } from '../../../../shared/canvas/nodes/default-nodes.ts'
 import { CONTENT_KIND_LABELS } from '../../../../shared/canvas/nodes/display-names.ts'
-import type { NodeModelOption } from '../../../../shared/canvas/nodes/model-options.ts'
+import { isStillOffered, type NodeModelOption } from '../../../../shared/canvas/nodes/model-options.ts'
 import type { CanvasDraftNode, MediaKind, Point } from '../../../../shared/canvas/types.ts'
-import { resolveModelRouteSelection } from '../../../../shared/cloud/model-route-selection.ts'
 import type { ManualNodePreference, ManualNodeSelection } from '../../../../shared/settings/manual-node-preferences.ts'
 import { asRecord, asText } from '../../../../shared/values.ts'
 import type { ModelCatalog } from '../core/model-catalog.ts'
@@ -46,12 +45,6 @@ export function nextAutomaticDisplayName(existingNodes: readonly CanvasDraftNode
     0,
   )
   return `${label} ${highest + 1}`
-}
-
-function isStillOffered(selection: ManualNodeSelection, options: readonly NodeModelOption[]): boolean {
-  const model = options.find(({ id, nodeVisible }) => id === selection.modelId && nodeVisible !== false)
-  const route = model && resolveModelRouteSelection(model, selection, 'existing')
-  return route?.available === true && route.specId === selection.specId
 }
 
 function selectionData(kind: MediaKind, selection: ManualNodeSelection): object {

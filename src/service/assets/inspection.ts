@@ -20,6 +20,8 @@ const tagAt = (bytes: Buffer, offset: number, length = 4) => bytes.toString('lat
 
 async function inspectPicture(bytes: Buffer): Promise<Facts> {
   const { format, width, height } = await sharp(bytes).metadata()
+  // A file that was cut off has a sound header.
+  await sharp(bytes).stats()
   return { mimeType: `image/${format}`, width, height }
 }
 

@@ -1,7 +1,9 @@
 import { basename } from 'node:path'
 import { createDisposalStore, type DisposalStore } from '../../../shared/disposal.ts'
 import {
+  describeUploadLimit,
   PUBLIC_UPLOAD_MAX_BYTES,
+  REFERENCE_TOO_LARGE,
   RUNTIME_REFERENCE_MATERIALIZE_TOTAL_MAX_BYTES,
   RUNTIME_REFERENCE_MAX_COUNT,
 } from '../../../shared/generation/references/reference-limits.ts'
@@ -58,10 +60,11 @@ export function assertBoundedDataUrl(dataUrl: string, maxBytes: number): number 
   return size
 }
 
-function byteLimitOf(asset: UnknownRecord): number {
-  const kind = choiceOr(asText(asset.type).toLowerCase(), ['image', 'video', 'audio'], 'image')
-  return Math.min(PUBLIC_UPLOAD_MAX_BYTES[kind], RUNTIME_MATERIALIZE_MAX_BYTES)
-}
+const kindOf = (asset: UnknownRecord) =>
+  choiceOr(asText(asset.type).toLowerCase(), ['image', 'video', 'audio'], 'image')
+
+const byteLimitOf = (asset: UnknownRecord) =>
+  Math.min(PUBLIC_UPLOAD_MAX_BYTES[kindOf(asset)], RUNTIME_MATERIALIZE_MAX_BYTES)
 
 function ownedBytes(asset: UnknownRecord, bytes: Buffer, path: string): SanitizedReference {
   return { __mainOwnedBytes: bytes, filename: asText(asset.filename) || basename(path), sizeBytes: bytes.length }
@@ -79,7 +82,9 @@ function planCapability({ sources, context, held }: Planning, asset: UnknownReco
 }
 
 function planOwnedFile({ context, held }: Planning, asset: UnknownRecord, paths: readonly string[]): ReferencePlan {
-  for (const path of paths) assertOrdinaryOwnedFile(context.rootPath, path)
+  const [proof] = paths.map((path) => assertOrdinaryOwnedFile(context.rootPath, path))
+  if (proof!.stat.size > byteLimitOf(asset))
+    throw Object.assign(new Error(describeUploadLimit(kindOf(asset))), { code: REFERENCE_TOO_LARGE })
   const file = openStableOwnedFile(context.rootPath, paths[0]!, { maxBytes: byteLimitOf(asset) })
   held.add(file.close)
   return { countedBytes: Number(file.size), source: () => ownedBytes(asset, file.readBytes(), file.canonicalPath) }

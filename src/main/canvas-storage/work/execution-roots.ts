@@ -1,4 +1,5 @@
-import { errorMessage } from '../../../shared/errors.ts'
+import { errorCode, errorMessage } from '../../../shared/errors.ts'
+import { REFERENCE_TOO_LARGE } from '../../../shared/generation/references/reference-limits.ts'
 import type { UnknownRecord } from '../../../shared/values.ts'
 import { fileError } from '../../files/failures.ts'
 import { samePath } from '../../files/paths.ts'
@@ -78,7 +79,8 @@ export function createExecutionRoots(authority: CanvasStorageAuthority, granted:
         preparing.delete(storageContext)
       }
     } catch (error) {
-      return failure(code, errorMessage(error, '画布生成请求无法安全验证。'))
+      const refusal = failure(code, errorMessage(error, '画布生成请求无法安全验证。'))
+      return errorCode(error) === REFERENCE_TOO_LARGE ? { ...refusal, isTooLarge: true } : refusal
     }
   }
 

@@ -1,3 +1,4 @@
+import { REFERENCE_TOO_LARGE } from '../../../shared/generation/references/reference-limits.ts'
 import type { ExecutionIdentity } from '../../../shared/generation/requests/types.ts'
 import { asRecord, trimmedText, type UnknownRecord, withoutAbsent } from '../../../shared/values.ts'
 
@@ -19,15 +20,16 @@ const PUBLIC_FAILURES = {
 
 export type StorageFailureCode = keyof typeof PUBLIC_FAILURES
 
-/** Its `error` is for the main process only. */
+/** Its `error` is for the main process only, unless it names the limit that a reference is over. */
 export interface StorageFailure {
   readonly ok: false
   readonly code: StorageFailureCode
   readonly error: string
+  readonly isTooLarge?: true
 }
 
 export interface StorageRejection extends StorageFailure {
-  readonly errorCode: (typeof PUBLIC_FAILURES)[StorageFailureCode]['errorCode']
+  readonly errorCode: (typeof PUBLIC_FAILURES)[StorageFailureCode]['errorCode'] | typeof REFERENCE_TOO_LARGE
   readonly upstreamCalled: false
   readonly executionIdentity?: ExecutionIdentity
 }
@@ -43,8 +45,9 @@ function echoedIdentity(request: UnknownRecord): Pick<StorageRejection, 'executi
 
 /** What a page learns of a refused preparation: a fixed sentence, and that nothing was sent. */
 export function storageGenerationRejection(
-  { code }: Pick<StorageFailure, 'code'>,
+  { code, error, isTooLarge }: StorageFailure,
   request: UnknownRecord,
 ): StorageRejection {
-  return Object.freeze({ ok: false, code, ...PUBLIC_FAILURES[code], upstreamCalled: false, ...echoedIdentity(request) })
+  const told = isTooLarge ? ({ errorCode: REFERENCE_TOO_LARGE, error } as const) : PUBLIC_FAILURES[code]
+  return Object.freeze({ ok: false, code, ...told, upstreamCalled: false, ...echoedIdentity(request) })
 }

@@ -9,6 +9,8 @@ import {
 import {
   AUDIO_PRODUCTION_REFERENCE_MAX_BYTES,
   PUBLIC_UPLOAD_MAX_BYTES,
+  REFERENCE_TOO_LARGE,
+  uploadLimitInMegabytes,
 } from '../../../shared/generation/references/reference-limits.ts'
 import {
   resolveModelReferencePolicy,
@@ -35,7 +37,7 @@ import {
 export const REFERENCE_ERROR_CODES = Object.freeze({
   duplicate: 'CLIENT_REFERENCE_DUPLICATE',
   fileMissing: 'CLIENT_REFERENCE_FILE_MISSING',
-  fileTooLarge: 'CLIENT_REFERENCE_FILE_TOO_LARGE',
+  fileTooLarge: REFERENCE_TOO_LARGE,
   formatNotSupported: 'CLIENT_REFERENCE_FORMAT_NOT_SUPPORTED',
   limitExceeded: 'CLIENT_REFERENCE_LIMIT_EXCEEDED',
   publicUrlRequired: 'CLIENT_REFERENCE_PUBLIC_URL_REQUIRED',
@@ -65,10 +67,6 @@ interface CheckOptions {
 }
 
 type Problem = readonly [code: keyof typeof REFERENCE_ERROR_CODES, message: string]
-
-const MIB = 1024 * 1024
-
-export const uploadLimitInMegabytes = (kind: MediaKind): number => PUBLIC_UPLOAD_MAX_BYTES[kind] / MIB
 
 export const assistantNeedsAddress = (title: string, kind: MediaKind): string =>
   `${title} 是本地${CONTENT_KIND_LABELS[kind]}，当前助手理解需要公网 URL 或Nimbrel上传链路。`

@@ -1,7 +1,7 @@
-import { CONTENT_KIND_LABELS } from '../../../shared/canvas/nodes/display-names.ts'
 import { isMediaKind } from '../../../shared/canvas/nodes/node-types.ts'
 import type { CloudSettings } from '../../../shared/cloud/cloud-settings.ts'
 import {
+  describeUploadLimit,
   PUBLIC_UPLOAD_MAX_BYTES,
   RUNTIME_REFERENCE_MATERIALIZE_TOTAL_MAX_BYTES,
   RUNTIME_REFERENCE_MAX_COUNT,
@@ -18,7 +18,7 @@ import {
   type RuntimeRequest,
 } from '../runtime-request.ts'
 import { compactReferenceImage, type ImageCodec } from './image-compaction.ts'
-import { REFERENCE_ERROR_CODES, uploadLimitInMegabytes } from './reference-checks.ts'
+import { REFERENCE_ERROR_CODES } from './reference-checks.ts'
 import { ownedBytesOf, referenceKind, type RuntimeReferenceAsset } from './reference-facts.ts'
 import { uploadCacheKey, type UploadCache } from './upload-cache.ts'
 import {
@@ -53,8 +53,7 @@ function localByteCount(reference: RuntimeReferenceAsset): number {
 
 function assertPublicUploadSize(kind: string, sizeBytes = 0): void {
   if (!isMediaKind(kind) || sizeBytes <= PUBLIC_UPLOAD_MAX_BYTES[kind]) return
-  const sentence = `参考${CONTENT_KIND_LABELS[kind]}超过 ${uploadLimitInMegabytes(kind)}MB 上传上限，请压缩后再生成。`
-  throw cloudFailure(REFERENCE_ERROR_CODES.fileTooLarge, sentence)
+  throw cloudFailure(REFERENCE_ERROR_CODES.fileTooLarge, describeUploadLimit(kind))
 }
 
 function uploadSourceOf(reference: RuntimeReferenceAsset, kind: string): MediaBytes | undefined {

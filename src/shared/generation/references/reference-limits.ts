@@ -1,3 +1,6 @@
+import { CONTENT_KIND_LABELS } from '../../canvas/nodes/display-names.ts'
+import type { MediaKind } from '../../canvas/types.ts'
+
 const MIB = 1024 * 1024
 
 /** The count for each kind, and in total, where a model publishes no slots or a slot no capacity. */
@@ -16,3 +19,10 @@ export const PUBLIC_UPLOAD_MAX_BYTES = Object.freeze({ image: 30 * MIB, video: 6
 export const RUNTIME_REFERENCE_MATERIALIZE_TOTAL_MAX_BYTES = 192 * MIB
 
 export const AUDIO_PRODUCTION_REFERENCE_MAX_BYTES = 7 * MIB
+
+export const REFERENCE_TOO_LARGE = 'CLIENT_REFERENCE_FILE_TOO_LARGE'
+
+export const uploadLimitInMegabytes = (kind: MediaKind): number => PUBLIC_UPLOAD_MAX_BYTES[kind] / MIB
+
+export const describeUploadLimit = (kind: MediaKind): string =>
+  `参考${CONTENT_KIND_LABELS[kind]}超过 ${uploadLimitInMegabytes(kind)}MB 上传上限，请压缩后再生成。`

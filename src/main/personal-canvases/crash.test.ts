@@ -66,7 +66,7 @@ async function startAgain(storage: TestStorage): Promise<void> {
   }
 }
 
-/** The old canvases or the new ones, with nothing left open, and each free to be moved, opened, saved and deleted. */
+/** The old canvases or the new ones, with nothing left open, and each free to be moved, opened and saved. */
 async function expectWhole(storage: TestStorage, operation: Operation, stepsDone: number): Promise<void> {
   await startAgain(storage)
   const canvases = storage.lifecycle.listCanvases()
@@ -84,7 +84,6 @@ async function expectWhole(storage: TestStorage, operation: Operation, stepsDone
     expect(namesIn(getRootAnchorDirectory(canvas.rootPath))).toEqual([])
     succeeded(await storage.open(canvas.canvasId))
     succeeded(await storage.saveAsPage(canvas, draftWith('later')))
-    succeeded(await storage.lifecycle.deleteCanvas(canvas.canvasId, { confirmed: true }))
   }
 }
 

@@ -10,6 +10,8 @@ import {
   readManagedPrimary,
 } from '../../canvas-storage/identity/personal-marker.ts'
 import { linkStatus } from '../../files/paths.ts'
+import { prettyJson } from '../../files/scoped-files.ts'
+import { replaceTextResponsive } from '../../files/staged-replacement.ts'
 import type { CanvasEvidence } from '../../projects/canvases/canvas-jobs.ts'
 import type { CanvasWorker } from '../../projects/canvases/canvas-worker.ts'
 import { demand } from '../answers.ts'
@@ -120,21 +122,33 @@ export const scanVisibleManagedCanvasRoots = (store: PersonalStore): ManagedCanv
     scan(store.personalParentPath, (rootPath) => listedRecord(store, rootPath)),
   )
 
-export function writeIndex(store: Pick<PersonalStore, 'personalParentPath' | 'now'>, listed: readonly Listed[]): void {
+function indexOf(listed: readonly Listed[], now: number) {
   const canvases = listed.map(({ canvasId, primaryDigest, workflowFileName, title, createdAt, updatedAt }) => {
     return { canvasId, primaryDigest, workflowFileName, title, createdAt, updatedAt }
   })
-  const index = { version: 1, updatedAt: store.now(), canvases }
-  writePersonalLifecycleJsonDurable(store.personalParentPath, INDEX_FILE, index)
+  return { version: 1, updatedAt: now, canvases }
+}
+
+export function writeIndex(store: Pick<PersonalStore, 'personalParentPath' | 'now'>, listed: readonly Listed[]): void {
+  writePersonalLifecycleJsonDurable(store.personalParentPath, INDEX_FILE, indexOf(listed, store.now()))
 }
 
 export const compactManagedIndex = (store: PersonalStore): void =>
   writeIndex(store, scanVisibleManagedCanvasRoots(store))
 
-/** For a page's saves, which come every few seconds and must not parse the user's other canvases. */
-export function compactManagedIndexFromMarkers(store: PersonalStore): void {
+/** What the index needs, without parsing the user's other canvases. */
+function visibleMarkers(store: PersonalStore): Listed[] {
   const markers = scan(store.personalParentPath, (rootPath) => readManagedCanvasMarkerMetadata(rootPath).marker)
-  writeIndex(store, withoutBlocked(store, markers))
+  return withoutBlocked(store, markers)
+}
+
+export const compactManagedIndexFromMarkers = (store: PersonalStore): void => writeIndex(store, visibleMarkers(store))
+
+/** Flushes beside the event loop. It fails rather than replace an index that was written in the meantime. */
+export async function compactManagedIndexResponsive(store: PersonalStore): Promise<void> {
+  const parent = store.personalParentPath
+  const text = prettyJson(indexOf(visibleMarkers(store), store.now()))
+  await replaceTextResponsive(parent, join(parent, INDEX_RELATIVE_PATH), text)
 }
 
 /** The one question that the index is ever asked. */

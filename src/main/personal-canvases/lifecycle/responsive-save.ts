@@ -11,7 +11,7 @@ import {
 import { locatorKey, storageSnapshot } from '../../canvas-storage/identity/snapshot.ts'
 import { withSavedCanvasPublication } from '../../canvas-storage/saved-publication.ts'
 import { syncDirectory } from '../../files/directory-sync.ts'
-import { fileError, ignoringFailure } from '../../files/failures.ts'
+import { fileError } from '../../files/failures.ts'
 import { type FileIdentity, identityFromStat, sameIdentity } from '../../files/owned-paths.ts'
 import { isSingleLinkFile, linkStatus, linkStatusIfPresent } from '../../files/paths.ts'
 import { type DirectoryEvidence, directoryEvidence, isSameDirectory } from '../../files/scoped-directories.ts'
@@ -25,7 +25,7 @@ import { demand } from '../answers.ts'
 import { getCentralLedgerPath } from '../journal/ledger.ts'
 import type { PersonalStore } from '../store.ts'
 import { managedCanvasRecordFromVerifiedRoot } from './canvas-record.ts'
-import { compactManagedIndexFromMarkers, rememberStrictRead } from './canvas-roots.ts'
+import { compactManagedIndexResponsive, rememberStrictRead } from './canvas-roots.ts'
 import { forcedFields, type MUTATION_PHASES, planMutation, SAVE_CONTENT_INVALID } from './mutation.ts'
 
 // A page's save: the same records in the same order as `mutation.ts`, so the same recovery settles it, but whatever
@@ -192,7 +192,7 @@ export async function saveCanvasResponsive(
     checkPermission()
     withSavedCanvasPublication(saved, publicationSnapshot(saved, marker, primary), request.publishSaved)
     // The index is derived: it must not turn a published save into a failed one.
-    ignoringFailure(() => compactManagedIndexFromMarkers(store))
+    await compactManagedIndexResponsive(store).catch(() => {})
     await records.finish()
     return saved
   } catch (error) {

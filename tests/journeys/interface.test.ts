@@ -47,6 +47,7 @@ it('keeps what is chosen in the settings and the squares, and leads a node witho
   await signIn(app)
   const open = async (name: string) =>
     app.page.getByRole('navigation', { name: '设置页面' }).getByRole('button', { name }).click()
+  const close = () => app.page.getByRole('dialog').getByRole('button', { name: '关闭', exact: true }).click()
   const square = () => app.page.frameLocator('iframe')
   const shownImageModels = () =>
     square().getByRole('region', { name: '图片模型' }).getByRole('switch', { checked: true })
@@ -68,7 +69,7 @@ it('keeps what is chosen in the settings and the squares, and leads a node witho
     await shownImageModels().first().click()
     await expect.poll(() => shownImageModels().count()).toBe(left - 1)
   }
-  await app.page.keyboard.press('Escape')
+  await close()
 
   const folder = await addProject(app)
   const first = await createNode(app, folder, '图片')
@@ -80,8 +81,8 @@ it('keeps what is chosen in the settings and the squares, and leads a node witho
   await square().getByRole('group', { name: '图片' }).getByText('3.2 点 / 次').waitFor()
   await square().getByLabel('默认图片规格').selectOption({ label: '2K' })
   await app.screenshot('settings-models')
-  await app.page.getByRole('button', { name: '关闭', exact: true }).last().click()
-  await editorOf(app).getByRole('button', { name: /2K/ }).waitFor()
+  await close()
+  await editorOf(app).getByText('2K').waitFor()
   const balance = await shownBalance(app)
   expect(await generate(app, '雪山下的湖')).toBe('succeeded')
   const chosen = { modelId: 'cloud:tessary-image-studio', lineId: 'economy', specId: '2k' }

@@ -3,7 +3,7 @@ import { type KeyboardEvent, type ReactNode, useId, useRef } from 'react'
 import { createPortal } from 'react-dom'
 import { IconButton } from './button.tsx'
 import { classNames, IGNORE_CANVAS_GESTURE } from './class-names.ts'
-import { keepTabInside, useFocusWhileOpen } from './focus.ts'
+import { keepTabInside, useFocusRescue, useFocusWhileOpen } from './focus.ts'
 import './dialog.css'
 
 export interface DialogProps {
@@ -27,6 +27,7 @@ export function Dialog(props: DialogProps) {
   const panel = useRef<HTMLDivElement>(null)
   const titleId = useId()
   useFocusWhileOpen(panel)
+  useFocusRescue(panel)
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
     // The canvas's shortcuts must not act behind the dialog.

@@ -19,6 +19,19 @@ export function useFocusWhileOpen(surface: RefObject<HTMLElement | null>): void 
   }, [surface])
 }
 
+/** When the focused control of a surface is removed, the surface takes the focus, so that its keys go on working. */
+export function useFocusRescue(surface: RefObject<HTMLElement | null>): void {
+  useEffect(() => {
+    const element = surface.current
+    if (!element) return
+    const observer = new MutationObserver(() => {
+      if (document.activeElement === document.body) element.focus({ preventScroll: true })
+    })
+    observer.observe(element, { childList: true, subtree: true })
+    return () => observer.disconnect()
+  }, [surface])
+}
+
 export function keepTabInside(event: KeyboardEvent<HTMLElement>): void {
   if (event.key !== 'Tab') return
   const stops = [...event.currentTarget.querySelectorAll<HTMLElement>(FOCUSABLE)]

@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import type { CoCreationResourceId } from '../../../shared/bridge/user-files.ts'
 import { Button } from '../../ui/button.tsx'
 import { ListRow, Notice } from '../../ui/notice.tsx'
@@ -45,30 +46,34 @@ function CoCreationRow({
   readonly title: string
   readonly description: string
 }) {
-  const { bridge, toasts } = useApp()
-  const { busy, error, run } = useWork('导出没有完成，请重试。')
+  const { bridge } = useApp()
+  const [folder, setFolder] = useState('')
+  const exporting = useWork('导出没有完成，请重试。')
+  const opening = useWork('文件无法打开。')
+  const error = exporting.error || opening.error
 
-  async function openFolder(path: string) {
-    const answer = await bridge.openPath(path).catch(() => null)
-    if (!answer?.ok) toasts.show({ tone: 'failure', text: '文件无法打开。' })
-  }
-
-  async function copyToDocuments() {
-    const { label, path } = succeeded(await bridge.exportCoCreation({ resourceId }))
-    toasts.show({
-      tone: 'success',
-      text: `“${label}”已保存到文档文件夹。`,
-      action: { label: '打开文件夹', run: () => void openFolder(path) },
-    })
-  }
+  const copyToDocuments = async () => setFolder(succeeded(await bridge.exportCoCreation({ resourceId })).path)
+  const openFolder = async () => succeeded(await bridge.openPath(folder))
 
   return (
     <>
       <ListRow title={title} description={description}>
-        <Button busy={busy} aria-label={`导出${title}`} onClick={() => run(copyToDocuments)}>
+        <Button busy={exporting.busy} aria-label={`导出${title}`} onClick={() => exporting.run(copyToDocuments)}>
           导出
         </Button>
       </ListRow>
+      {folder && !exporting.error && (
+        <Notice
+          tone="success"
+          actions={
+            <Button size="small" onClick={() => opening.run(openFolder)}>
+              打开文件夹
+            </Button>
+          }
+        >
+          {`“${title}”已保存到文档文件夹。`}
+        </Notice>
+      )}
       {error && <Notice tone="failure">{error}</Notice>}
     </>
   )

@@ -162,7 +162,7 @@ async function startOnce(program: string, options: LaunchOptions): Promise<Brows
   if (!version || !child.pid) {
     await sweepAfter(child, { profileFolder: options.profileFolder, withProfile: false })
     await stop()
-    throw codedError('DESKTOP_ENGINE_START', `${program} did not start. ${lastOutput.trim()}`)
+    throw codedError(HOST_UNAVAILABLE, `${program} did not start. ${lastOutput.trim()}`)
   }
   await sweepAfter(child, { profileFolder: options.profileFolder, withProfile: options.hidden })
   return Object.freeze({

@@ -11,26 +11,39 @@ export interface Toast {
   readonly text: string
   readonly tone?: Tone
   readonly action?: { readonly label: string; readonly run: () => void }
+  /** It stays until its work has ended. */
+  readonly waiting?: boolean
 }
 
 export interface Toasts extends ReadableStore<readonly Toast[]> {
   /** The same sentence again replaces the earlier one. */
   readonly show: (toast: Toast) => void
   readonly dismiss: (toast: Toast) => void
+  /** Says what is going on for as long as work lasts beyond 300 ms. */
+  readonly during: <Result>(text: string, work: Promise<Result>) => Promise<Result>
 }
 
+const UNANNOUNCED_WAIT_MS = 300
 const MOST_AT_ONCE = 3
 const SHOWN_MS = 4000
 const SHOWN_MS_WHEN_IMPORTANT = 9000
 
 export function createToasts(): Toasts {
   const { getSnapshot, subscribe, set } = createStore<readonly Toast[]>([])
-  return Object.freeze<Toasts>({
-    getSnapshot,
-    subscribe,
-    show: (toast) => set([...getSnapshot().filter(({ text }) => text !== toast.text), toast].slice(-MOST_AT_ONCE)),
-    dismiss: (toast) => set(getSnapshot().filter((shown) => shown !== toast)),
-  })
+  const show = (toast: Toast) =>
+    set([...getSnapshot().filter(({ text }) => text !== toast.text), toast].slice(-MOST_AT_ONCE))
+  const dismiss = (toast: Toast) => set(getSnapshot().filter((shown) => shown !== toast))
+
+  function during<Result>(text: string, work: Promise<Result>): Promise<Result> {
+    const toast = { text, waiting: true }
+    const timer = setTimeout(() => show(toast), UNANNOUNCED_WAIT_MS)
+    return work.finally(() => {
+      clearTimeout(timer)
+      dismiss(toast)
+    })
+  }
+
+  return Object.freeze({ getSnapshot, subscribe, show, dismiss, during })
 }
 
 export function ToastStack({ toasts }: { readonly toasts: Toasts }) {
@@ -47,7 +60,7 @@ function ShownToast({ toast, dismiss }: { readonly toast: Toast; readonly dismis
   const [held, setHeld] = useState(false)
 
   useEffect(() => {
-    if (held) return undefined
+    if (held || toast.waiting) return undefined
     const timer = setTimeout(
       () => dismiss(toast),
       toast.tone === 'failure' || toast.action ? SHOWN_MS_WHEN_IMPORTANT : SHOWN_MS,

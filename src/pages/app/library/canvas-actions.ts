@@ -63,8 +63,8 @@ export function createCanvasActions({ bridge, library, stage, toasts }: CanvasAc
     /** Answers the chosen folder, or null when the user backed out. */
     async chooseFolder(): Promise<SelectedFolder | null> {
       const listed = library.getSnapshot().projects.filter(({ status }) => status !== 'missing')
-      const selection = await bridge
-        .selectProjectFolder(listed.map(({ folderPath }) => folderPath))
+      const selection = await toasts
+        .during('正在选择并检查文件夹…', bridge.selectProjectFolder(listed.map(({ folderPath }) => folderPath)))
         .catch(tellFailure('无法选择文件夹，请重试。'))
       return selection?.status === 'selected' ? selection : null
     },
@@ -117,8 +117,8 @@ export function createCanvasActions({ bridge, library, stage, toasts }: CanvasAc
     },
 
     restoreArchived(project: Project): void {
-      projects
-        .restoreArchived(project)
+      toasts
+        .during('正在恢复归档画布…', projects.restoreArchived(project))
         .then((text) => toasts.show({ tone: 'success', text }), tellFailure('归档画布没有恢复，请重试。'))
     },
   })

@@ -139,6 +139,17 @@ describe('a press', () => {
     expect(node()).not.toHaveProperty('runExecutionKey')
   })
 
+  it('keeps a press that meets a camera move, and sends it once', async () => {
+    const { controller, session, runs } = await setUp('image', createImageNodeController)
+    session.sceneStore.beginGesture({ gestureId: 'reveal', changedIds: [] })
+    void controller.press('n')
+    void controller.press('n')
+    await settle()
+    session.sceneStore.cancelGesture('reveal')
+    await settle()
+    expect(runs).toHaveLength(1)
+  })
+
   it('asks again when the fee is not the one that was shown, until that quote expires', async () => {
     const { controller, owner, world, log, node } = await setUp('image', createImageNodeController)
     world.price = 9

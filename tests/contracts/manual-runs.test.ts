@@ -194,6 +194,18 @@ it.each<[string, (page: Page, offer: ManualQuoteOffer) => Promise<NodeExecutionR
   expect(page.creates()).toBe(1)
 })
 
+it('a run with too few points says so and leaves the node free', async () => {
+  const page = await connectPage()
+  const offer = await page.quote()
+  const refusal = new RunRefusal('GENERATION_CHARGE_LIMIT_EXCEEDED', { clientRunId: offer.generationAttemptId })
+  page.service.addFault({ ...CREATE, kind: 'status', status: 403, body: errorFields(refusal) })
+  expect(await page.run(offer)).toMatchObject({
+    error: '点数不足或费用超出授权上限，本次没有扣除点数。',
+    taskDisposition: 'terminal',
+  })
+  expect(endOf(await page.run(await page.quote()))).toBe('delivered')
+})
+
 describe('a paid request is sent once', () => {
   const UNKNOWN = 'CLIENT_GENERATION_OUTCOME_UNKNOWN recoverable'
   const ENDED = 'CLIENT_GENERATION_TERMINAL terminal'

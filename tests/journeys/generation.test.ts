@@ -1,11 +1,9 @@
 import { existsSync } from 'node:fs'
-import { expect, it } from 'vitest'
+import { describe, expect, it } from 'vitest'
 import type { CanvasDraftNode, GenerationNodeData } from '../../src/shared/canvas/types.ts'
 import { type Application, startApplication } from '../support/application.ts'
-import { clickNode, createNode, readSavedCanvas, untilCanvas } from '../support/canvas.ts'
+import { clickNode, readSavedCanvas, untilCanvas } from '../support/canvas.ts'
 import {
-  addReferences,
-  chooseModel,
   controlOf,
   editorOf,
   promptOf,
@@ -14,134 +12,105 @@ import {
   startRun,
   untilNode,
   untilPriced,
-  writePrompt,
 } from '../support/generation.ts'
-import { addProject, createPersonalCanvas, openCanvas, register, signIn } from '../support/user.ts'
+import { FIRST_PATH, type RunPath, SPOKEN_TEXT, studioOf, V2_PATH } from '../support/studio.ts'
+import { addProject, canvasShown, createPersonalCanvas, openCanvas, register } from '../support/user.ts'
 
-const QUOTE = { method: 'POST', path: '/runtime/quote' }
-const RUN = { method: 'POST', path: '/runtime/run' }
+const CANVAS = '画布 1'
 
-/** Sees the price, presses once, and checks that exactly this price was paid. */
-async function buy(app: Application, folder: string, node: CanvasDraftNode, price: number) {
-  const before = await shownBalance(app)
-  await expect.poll(() => untilPriced(app).then(Number), { timeout: 30_000 }).toBe(price)
-  await runButtonOf(app).click()
-  const data = await untilNode(folder, node, ({ runStatus }) => runStatus === 'done' || runStatus === 'error')
-  expect(data).toMatchObject({ runStatus: 'done' })
-  await expect.poll(() => shownBalance(app), { timeout: 30_000 }).toBeCloseTo(before - price, 6)
-  return data
+async function addProjectCanvas(app: Application): Promise<void> {
+  await app.page.getByRole('button', { name: '在“短片”中新建画布' }).click()
+  await app.page.getByRole('heading', { name: '画布 2' }).waitFor()
+  await canvasShown(app)
 }
 
-async function lastRunSent(app: Application): Promise<unknown> {
-  return (await controlOf(app).requests(RUN)).at(-1)?.body
-}
+const PLACES = [
+  { place: 'project', show: addProject, showAnother: addProjectCanvas },
+  { place: 'personal', show: createPersonalCanvas, showAnother: createPersonalCanvas },
+]
 
-const nameOf = ({ displayName }: GenerationNodeData) => displayName!
-
-async function makePicture(app: Application, folder: string, prompt: string, reference?: GenerationNodeData) {
-  const node = await createNode(app, folder, '图片')
-  await writePrompt(app, prompt)
-  if (reference) await addReferences(app, nameOf(reference))
-  return buy(app, folder, node, 2)
-}
-
-async function makeVideoFrom(app: Application, folder: string, ...frames: GenerationNodeData[]) {
-  const node = await createNode(app, folder, '视频')
-  await writePrompt(app, '镜头缓缓推近湖面')
-  await addReferences(app, ...frames.map(nameOf))
-  const mode = frames.length === 2 ? /^首尾帧/ : /^图片参考/
-  await editorOf(app).getByRole('button', { name: mode }).click()
-  return buy(app, folder, node, 12)
-}
-
-async function makeSpeech(app: Application, folder: string) {
-  const node = await createNode(app, folder, '音频')
-  await chooseModel(app, '清音 · 配音')
-  await writePrompt(app, '清晨的湖面像一面镜子，'.repeat(5))
-  return buy(app, folder, node, 0.22)
-}
-
-async function transcribe(app: Application, folder: string, speech: GenerationNodeData) {
-  const node = await createNode(app, folder, '音频')
-  await chooseModel(app, '清音 · 转写')
-  await addReferences(app, nameOf(speech))
-  await buy(app, folder, node, 0.5)
-  await untilCanvas(folder, ({ nodes }) => nodes.some(({ data }) => data.kind === 'text' && data.text !== ''))
-}
-
-it('takes a newcomer from a prompt to pictures, a video, speech and its transcript, and keeps them all', async () => {
-  const app = await startApplication()
-  await register(app)
-  const folder = await addProject(app)
-
-  const first = await makePicture(app, folder, '雪山下的湖')
-  await app.screenshot('generation-picture')
-  const second = await makePicture(app, folder, '同一片湖，黄昏', first)
-  expect(await lastRunSent(app)).toMatchObject({ referenceAssets: [{ type: 'image' }] })
-  await app.screenshot('generation-reference')
-  const video = await makeVideoFrom(app, folder, first, second)
-  expect(await lastRunSent(app)).toMatchObject({
-    input: { videoInputMode: 'first_last_frame' },
-    referenceAssets: [{}, {}],
-  })
-  await app.screenshot('generation-video')
-  const speech = await makeSpeech(app, folder)
-  await transcribe(app, folder, speech)
-  await app.screenshot('generation-transcript')
-
-  const { nodes } = readSavedCanvas(folder)
-  await app.quit()
-  await app.launch()
-  await openCanvas(app, '画布 1')
-  await app.page.getByRole('button', { name: '显示全部' }).click()
-  await clickNode(app, nodes[0]!)
-  expect(await promptOf(app).innerText()).toBe('雪山下的湖')
-  await app.screenshot('generation-reopened')
-  const results = [first, second, video, speech].map(({ generatedAsset }) => ({ path: generatedAsset!.path }))
-  expect(readSavedCanvas(folder).nodes.map(({ data }) => data)).toMatchObject([
-    ...results.map((generatedAsset) => ({ generatedAsset })),
-    { runStatus: 'done' },
-    { kind: 'text' },
-  ])
-  expect(results.filter(({ path }) => !existsSync(path))).toEqual([])
-  expect(await controlOf(app).requests(RUN)).toHaveLength(5)
-  expect(app.pageErrors).toEqual([])
-})
-
-it('generates on a personal canvas, cancels by a second press and by leaving', async () => {
-  const app = await startApplication()
+/** The second press comes while the service holds its answer to the quote. */
+async function cancelPreparation(app: Application, { quote, submit }: RunPath): Promise<void> {
   const service = controlOf(app)
-  await signIn(app)
-  const folder = await createPersonalCanvas(app)
-  await makeVideoFrom(app, folder, await makePicture(app, folder, '雪山下的湖'))
-  await transcribe(app, folder, await makeSpeech(app, folder))
-
-  const node = await createNode(app, folder, '图片')
-  await writePrompt(app, '雨夜的车站')
   await untilPriced(app)
   await service.clearRequests()
-  await service.addFault({ ...QUOTE, kind: 'hold' })
+  await service.addFault({ ...quote, kind: 'hold' })
   await runButtonOf(app).click()
-  await expect.poll(() => service.requests(QUOTE), { timeout: 30_000 }).toHaveLength(1)
+  await expect.poll(() => service.requests(quote)).toHaveLength(1)
   await runButtonOf(app).click()
+  await runButtonOf(app).and(app.page.locator(':not([data-state="preparing"])')).waitFor()
   await service.release()
-  await untilNode(folder, node, ({ runStatus }) => runStatus !== 'queued')
   await untilPriced(app)
-  expect(await service.requests(RUN)).toEqual([])
+  expect(await service.requests(submit)).toEqual([])
+}
 
+async function leaveWhileRunning(
+  app: Application,
+  folder: string,
+  node: CanvasDraftNode,
+  leave: () => Promise<unknown>,
+) {
+  const service = controlOf(app)
   const balance = await shownBalance(app)
-  await service.addFault({ ...RUN, kind: 'hold-task' })
+  await service.addFault({ ...FIRST_PATH.submit, kind: 'hold-task' })
   await startRun(app)
   const { runAsyncTaskId } = await untilNode(folder, node, (data) => data.runAsyncTaskId)
-  const title = await app.page.locator('.workflow-item[aria-current]').getAttribute('title')
-  await createPersonalCanvas(app)
+  await leave()
   const cancel = { method: 'POST', path: `/runtime/tasks/${runAsyncTaskId}/cancel` }
-  await expect.poll(() => service.requests(cancel), { timeout: 30_000 }).toMatchObject([{ status: 200 }])
+  await expect.poll(() => service.requests(cancel)).toMatchObject([{ status: 200 }])
 
-  await openCanvas(app, title!)
-  await untilNode(folder, node, (data) => data.runStatus === 'error' && !data.runExecutionKey)
-  await app.screenshot('generation-cancelled')
-  expect(await shownBalance(app)).toBe(balance)
-  expect(await service.requests(RUN)).toHaveLength(1)
-  expect(app.pageErrors).toEqual([])
+  await openCanvas(app, CANVAS)
+  await untilNode(folder, node, (data) => data.runStatus === 'error' && !data.runExecutionKey, CANVAS)
+  await expect.poll(() => shownBalance(app)).toBe(balance)
+}
+
+async function findAgainAfterRestart(app: Application, folder: string, results: readonly GenerationNodeData[]) {
+  await app.quit()
+  await app.launch()
+  await openCanvas(app, CANVAS)
+  await app.page.getByRole('button', { name: '显示全部' }).click()
+  const { nodes } = readSavedCanvas(folder, CANVAS)
+  await clickNode(app, nodes[0]!)
+  expect(await promptOf(app).innerText()).toBe(results[0]!.prompt)
+  const assets = results.map(({ generatedAsset }) => ({ path: generatedAsset!.path }))
+  expect(nodes.slice(0, assets.length)).toMatchObject(assets.map((generatedAsset) => ({ data: { generatedAsset } })))
+  expect(assets.filter(({ path }) => !existsSync(path))).toEqual([])
+}
+
+describe.each([FIRST_PATH, V2_PATH])('a newcomer on $name', (runPath) => {
+  it.each(PLACES)(
+    'makes pictures, a video, speech and its transcript on a $place canvas',
+    async ({ place, show, showAnother }) => {
+      const app = await startApplication({ serviceOptions: ['--task-ms', '0'] })
+      await register(app)
+      const folder = await show(app)
+      const { compose, buy, make, paidRequests, referencesSent } = studioOf(app, folder, runPath)
+      const only = (kind: string) => [expect.stringMatching(`^${kind}`) as string]
+
+      const first = await make(runPath.picture, '雪山下的湖')
+      const second = await make(runPath.picture, '同一片湖，黄昏', first)
+      expect(await referencesSent()).toEqual(only('image'))
+
+      const videoNode = await compose(runPath.videoFromFrame, '镜头缓缓推近湖面', second)
+      await editorOf(app).getByRole('group', { name: '首帧素材槽' }).waitFor()
+      const video = await buy(videoNode, runPath.videoFromFrame)
+      expect(await referencesSent()).toEqual(only('image'))
+      expect(video.generatedAsset).toMatchObject({ type: 'video', mimeType: 'video/mp4' })
+      await app.screenshot(`generation-${place}-${runPath.name}`)
+
+      const speech = await make(runPath.speech, SPOKEN_TEXT)
+      await make(runPath.transcript(speech.generatedAsset!.durationMs!), '', speech)
+      expect(await referencesSent()).toEqual(only('audio'))
+      await untilCanvas(folder, ({ nodes }) => nodes.some(({ data }) => data.kind === 'text' && data.text !== ''))
+
+      const node = await compose(runPath.picture, '雨夜的车站')
+      await cancelPreparation(app, runPath)
+      if (runPath === FIRST_PATH) await leaveWhileRunning(app, folder, node, () => showAnother(app))
+      else await buy(node, runPath.picture)
+
+      await findAgainAfterRestart(app, folder, [first, second, video, speech])
+      expect(await paidRequests()).toHaveLength(1)
+      expect(app.pageErrors).toEqual([])
+    },
+  )
 })

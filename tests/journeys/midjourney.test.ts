@@ -13,15 +13,15 @@ import {
   untilPriced,
   writePrompt,
 } from '../support/generation.ts'
-import { addProject, signIn } from '../support/user.ts'
+import { addProject, createPersonalCanvas, signIn } from '../support/user.ts'
 
 const PRICE = 8
 
-it('follows four candidates up with a variation, a remix and a reroll', async () => {
-  const app = await startApplication()
+it('follows four candidates up with a variation in a project, and with a remix and a reroll on a personal canvas', async () => {
+  const app = await startApplication({ serviceOptions: ['--task-ms', '0'] })
   const { page } = app
   await signIn(app)
-  const folder = await addProject(app)
+  let folder = await addProject(app)
   const creates = () => controlOf(app).requests({ method: 'POST', path: RUN_ROOT })
 
   /** Runs the selected node at the price that it shows, and answers what the service was asked for. */
@@ -50,28 +50,34 @@ it('follows four candidates up with a variation, a remix and a reroll', async ()
     return nodeAddedBy(folder, () => menu.getByRole('button', { name: action, exact: true }).click())
   }
 
-  const node = await createNode(app, folder, '图片')
-  await chooseModel(app, /云绘 · Midjourney/)
-  await writePrompt(app, '雪山下的湖 --ar 16:9 --s 250')
-  const first = await run(node, 'candidates')
-  expect(first.input).toMatchObject({ prompt: '雪山下的湖', parameters: { aspectRatio: '16:9', stylize: 250 } })
+  async function imagine(name: string) {
+    const node = await createNode(app, folder, '图片')
+    await chooseModel(app, /云绘 · Midjourney/)
+    await writePrompt(app, '雪山下的湖 --ar 16:9 --s 250')
+    const sent = await run(node, name)
+    expect(sent.input).toMatchObject({ prompt: '雪山下的湖', parameters: { aspectRatio: '16:9', stylize: 250 } })
+    return sent
+  }
 
+  const first = await imagine('candidates')
   const variation = await run(await followUp(3, '轻微变化'), 'variation')
   expect(variation).toMatchObject({
     input: { prompt: '' },
     actionContext: { action: 'vary_subtle', source: { taskId: first.taskId, candidateIndex: 2 } },
   })
 
+  folder = await createPersonalCanvas(app)
+  const personal = await imagine('personal')
   const remixNode = await followUp(2, '重塑 · 大幅')
   await writePrompt(app, '夜晚的城市')
   const remix = await run(remixNode, 'remix')
   expect(remix).toMatchObject({
     input: { prompt: '夜晚的城市' },
-    actionContext: { promptMode: 'replace', source: { taskId: variation.taskId, candidateIndex: 1 } },
+    actionContext: { promptMode: 'replace', source: { taskId: personal.taskId, candidateIndex: 1 } },
   })
 
   const reroll = await run(await followUp(1, '重新生成一组'), 'reroll')
   expect(reroll.actionContext?.source).toMatchObject({ taskId: remix.taskId, role: 'batch', candidateIndex: null })
-  expect(await creates()).toHaveLength(4)
+  expect(await creates()).toHaveLength(5)
   expect(app.pageErrors).toEqual([])
 }, 240_000)

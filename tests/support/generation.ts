@@ -24,25 +24,30 @@ export async function chooseModel(app: Application, title: string | RegExp): Pro
   await editorOf(app).getByRole('option', { name: title, exact: true }).click()
 }
 
+export const pickerOf = ({ page }: Application): Locator => page.getByRole('dialog', { name: '选择参考素材' })
+
 /** Adds nodes of the canvas by their titles, through the picker. */
 export async function addReferences(app: Application, ...titles: readonly string[]): Promise<void> {
   await editorOf(app).getByRole('button', { name: /^添加/ }).first().click()
-  const picker = app.page.getByRole('dialog', { name: '选择参考素材' })
+  const picker = pickerOf(app)
   for (const title of titles) await picker.getByRole('option').filter({ hasText: title }).first().click()
   await picker.getByRole('button', { name: '确定' }).click()
   await picker.waitFor({ state: 'detached' })
 }
 
-/** Uploads files through the picker. They are handed over by path: the application imports only what lies on a disk. */
-export async function uploadReferences(app: Application, files: readonly string[]): Promise<void> {
+/** Hands files to the picker, by path: the application imports only what lies on a disk. */
+export async function offerReferences(app: Application, files: readonly string[]): Promise<void> {
   await editorOf(app).getByRole('button', { name: /^添加/ }).first().click()
-  const picker = app.page.getByRole('dialog', { name: '选择参考素材' })
-  await picker.waitFor()
+  await pickerOf(app).waitFor()
   const session = await app.page.context().newCDPSession(app.page)
   const expression = `document.querySelector('.reference-picker input[type="file"]')`
   const { result } = await session.send('Runtime.evaluate', { expression })
   await session.send('DOM.setFileInputFiles', { objectId: result.objectId!, files: [...files] })
-  await picker.waitFor({ state: 'detached' })
+}
+
+export async function uploadReferences(app: Application, files: readonly string[]): Promise<void> {
+  await offerReferences(app, files)
+  await pickerOf(app).waitFor({ state: 'detached' })
 }
 
 /** Answers the price as the footer shows it. */

@@ -1,4 +1,4 @@
-import { FRAME_AND_REFERENCE_SLOTS, type Model, slot } from './model.ts'
+import { FIRST_FRAME_ALONE, FRAME_AND_REFERENCE_SLOTS, type Model, slot } from './model.ts'
 import { IMAGE_TASKS, perSecondVideoSpec, pictureSpec, SPEECH_CONTROLS, VIDEO_TASKS, videoSpec } from './specs.ts'
 
 const IMAGE_MODELS: readonly Model[] = [
@@ -67,6 +67,16 @@ const VIDEO_MODELS: readonly Model[] = [
     specs: [videoSpec('480p', { billingMode: 'fixed', salePoints: 4, durationOptions: [5], audioEnabled: false })],
     capabilityProfile: { inputSlots: [slot('image_reference', 'image', 1)] },
     takesMediaRuns: true,
+  },
+  {
+    id: 'tessary-video-start',
+    title: '流光 · 图生视频',
+    description: '按秒计费，以一张图片作为首帧。',
+    capability: 'video',
+    badges: ['首帧', '可带声音'],
+    taskTypes: VIDEO_TASKS,
+    specs: [perSecondVideoSpec('720p', 1.8)],
+    capabilityProfile: FIRST_FRAME_ALONE,
   },
 ]
 

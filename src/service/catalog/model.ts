@@ -72,3 +72,9 @@ export const FRAME_AND_REFERENCE_SLOTS: readonly InputSlot[] = [
   slot('video_reference', 'video', 1),
   slot('audio_reference', 'audio', 1),
 ]
+
+/** The editor asks for two pictures in the mode of first and last frame, so a lone first frame is a model's only slot. */
+export const FIRST_FRAME_ALONE: CapabilityProfile = {
+  features: ['audio_output'],
+  inputSlots: [{ ...slot('first_frame', 'image', 1), required: true }],
+}

@@ -4,7 +4,7 @@ import {
 } from '../../shared/generation/capabilities/audio-rules.ts'
 import type { NumberDescriptor } from '../../shared/generation/inputs/input-profile.ts'
 import { IMAGE_PROTOCOL, NUMBER_CONTROLS, ratiosFor } from '../../shared/generation/midjourney/image-controls.ts'
-import { FRAME_AND_REFERENCE_SLOTS, type Model, slot, type Spec } from './model.ts'
+import { FIRST_FRAME_ALONE, FRAME_AND_REFERENCE_SLOTS, type Model, slot, type Spec } from './model.ts'
 import {
   candidates,
   choice,
@@ -178,8 +178,7 @@ const CAMERA = runV2Model(
   clipProfiles,
 )
 
-// The editor asks for two pictures in the mode of first and last frame. A lone first frame is a model's only slot,
-// and outside that mode a picture travels as an image reference.
+// Outside the mode of first and last frame a picture travels as an image reference.
 const ANIMATOR = runV2Model(
   {
     id: 'tessary-video-cloud-start',
@@ -189,10 +188,7 @@ const ANIMATOR = runV2Model(
     badges: [BADGE, '首帧', '可带声音'],
     taskTypes: VIDEO_TASKS,
     specs: [perSecondVideoSpec('720p', 2)],
-    capabilityProfile: {
-      features: ['audio_output'],
-      inputSlots: [{ ...slot('first_frame', 'image', 1), required: true }],
-    },
+    capabilityProfile: FIRST_FRAME_ALONE,
   },
   (spec) => [
     {

@@ -12,13 +12,14 @@ export function liveNodeData(session: CanvasSceneSession, nodeId: string): Gener
   return session.sceneStore.getSnapshot().nodesById.get(nodeId)?.content as GenerationNodeData | undefined
 }
 
-export function untilNoGesture({ sceneStore }: CanvasSceneSession): Promise<void> {
-  return new Promise((resolve) => {
-    if (!sceneStore.hasActiveGesture()) return resolve()
-    const stop = sceneStore.subscribe(() => {
-      if (sceneStore.hasActiveGesture()) return
-      stop()
-      resolve()
+export async function untilNoGesture({ sceneStore }: CanvasSceneSession): Promise<void> {
+  // A camera move that replaces another ends one gesture and begins the next in the same breath.
+  while (sceneStore.hasActiveGesture()) {
+    await new Promise<void>((resolve) => {
+      const stop = sceneStore.subscribe(() => {
+        stop()
+        resolve()
+      })
     })
-  })
+  }
 }

@@ -1,3 +1,4 @@
+import { setMaxListeners } from 'node:events'
 import { createAccounts, type Credentials } from './accounts/accounts.ts'
 import { createBilling } from './accounts/billing.ts'
 import { accountRoutes } from './accounts/routes.ts'
@@ -47,6 +48,8 @@ export interface LocalService extends ServiceAnnouncement, ServiceControl {
 export async function startLocalService(options: LocalServiceOptions): Promise<LocalService> {
   const { dataFolder, quoteLifetimeMs, now = Date.now } = options
   const stopping = new AbortController()
+  // Every running task listens for the stop.
+  setMaxListeners(0, stopping.signal)
   const stopped = stopping.signal
   const store = openStore(dataFolder)
   const nextId = createIds(store, options.seed)

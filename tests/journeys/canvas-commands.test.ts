@@ -19,7 +19,7 @@ import { addProject, signIn } from '../support/user.ts'
 const MOTIF = { width: 1280, height: 720, prompt: '海边', seed: 'drop' }
 
 it('drops files, links and copies nodes, and finds its way by dock and minimap', async () => {
-  const app = await startApplication()
+  const app = await startApplication({ motion: true })
   const { page } = app
   await signIn(app)
   const folder = await addProject(app)

@@ -50,7 +50,7 @@ const drawsWithCanvas2d = (app: Application) =>
   worldCanvas(app).evaluate((canvas: HTMLCanvasElement) => canvas.getContext('2d') !== null)
 
 it('goes on drawing without its graphics context, and in the compatibility mode', async () => {
-  const app = await startApplication()
+  const app = await startApplication({ motion: true })
   const { page } = app
   const warnings: string[] = []
   page.on('console', (message) => warnings.push(message.text()))

@@ -121,7 +121,7 @@ async function workInSmallestWindow(app: Application, folder: string): Promise<v
 }
 
 it('keeps what is written in a text and a table, each as one undo step', async () => {
-  const app = await startApplication()
+  const app = await startApplication({ motion: true })
   const savedNodes = await openCanvasOf(app, () => [testNode('text', 'script'), testNode('table', 'shots', { x: 470 })])
   const saved = () => {
     const [text, table] = savedNodes() as [DraftNodeOf<'text'>, DraftNodeOf<'table'>]
@@ -182,7 +182,7 @@ it('keeps what is written in a text and a table, each as one undo step', async (
 })
 
 it('plays a video and a sound without a break while the canvas is panned away and back', async () => {
-  const app = await startApplication()
+  const app = await startApplication({ motion: true })
   const still = await drawStill({ width: 640, height: 360, prompt: '海边', seed: 'editing' })
   await openCanvasOf(app, (project) => {
     function material(kind: 'video' | 'audio', fileName: string, bytes: Uint8Array, y: number) {
@@ -209,7 +209,7 @@ it('plays a video and a sound without a break while the canvas is panned away an
 })
 
 it('writes, watches through a pan, copies and changes a kind on a first personal canvas, every new node free and in view', async () => {
-  const app = await startApplication()
+  const app = await startApplication({ motion: true })
   const { page } = app
   const { mouse, keyboard } = page
   await signIn(app)

@@ -7,7 +7,7 @@ import { editorOf, generate, shownBalance, untilNode } from '../support/generati
 import { addProject, canvasShown, openCanvas, reachSignInForm, signIn } from '../support/user.ts'
 
 it('registers, stays signed in over a restart, signs out, and is told of a wrong password', async () => {
-  const app = await startApplication()
+  const app = await startApplication({ motion: true })
   await app.page.locator('.tle-particles-ready').waitFor()
   await app.screenshot('intro')
   await app.page.keyboard.press('ArrowDown')

@@ -42,7 +42,7 @@ async function chooseOnNode(app: Application, node: CanvasDraftNode, entry: stri
 }
 
 async function projectWithMaterials() {
-  const app = await startApplication()
+  const app = await startApplication({ motion: true })
   await signIn(app)
   const folder = await addProject(app)
   const clip = writeVideo({ still: await drawStill(motif('夜航')), seconds: 1, withSound: false, seed: 'clip' })

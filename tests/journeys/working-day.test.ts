@@ -9,7 +9,7 @@ import { addProject, canvasShown, register, signIn, untilSaved } from '../suppor
 const MOTIF = { width: 1280, height: 720, prompt: '海边', seed: 'first day' }
 
 it('lets a newcomer generate from a picture of their own, close the window, and find both the next day', async () => {
-  const app = await startApplication()
+  const app = await startApplication({ motion: true })
   await register(app)
   await app.page.getByRole('button', { name: '设置', exact: true }).click()
   await app.page.getByRole('switch', { name: '关闭窗口时留在托盘' }).click()

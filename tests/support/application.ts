@@ -29,6 +29,8 @@ export interface ApplicationOptions {
   /** For the command line of the local service. */
   readonly serviceOptions?: readonly string[]
   readonly screen?: { readonly width: number; readonly height: number }
+  /** Without it the user prefers reduced motion: on a software GPU one running node's glow takes four cores. */
+  readonly motion?: boolean
 }
 
 interface Running {
@@ -92,6 +94,7 @@ export async function startApplication(options: ApplicationOptions = {}) {
       page.on('pageerror', (error) => pageErrors.push(error.stack ?? error.message))
       // The application answers the browser's own close question itself.
       page.on('dialog', () => {})
+      await page.emulateMedia({ reducedMotion: options.motion ? 'no-preference' : 'reduce' })
     }
     await page.waitForFunction(() => 'tessaryDesktop' in window)
     return (current.page = page)

@@ -10,7 +10,10 @@ export async function startWithKillSwitch() {
   const switchFile = path.join(mkdtempSync(path.join(tmpdir(), 'kill-switch-')), 'step')
   onTestFinished(() => rmSync(path.dirname(switchFile), { recursive: true }))
   const preload = new URL('./kill-switch.js', import.meta.url)
-  const app = await startApplication({ env: { KILL_SWITCH_FILE: switchFile, NODE_OPTIONS: `--import ${preload}` } })
+  const app = await startApplication({
+    env: { KILL_SWITCH_FILE: switchFile, NODE_OPTIONS: `--import ${preload}` },
+    serviceOptions: ['--task-ms', '0'],
+  })
 
   async function killAfter(step: string, letGo: () => Promise<unknown>): Promise<void> {
     writeFileSync(switchFile, step)

@@ -7,10 +7,7 @@ import { until } from './until.ts'
 
 /** Waits for the sign-in form, going past the intro. */
 export async function reachSignInForm({ page }: Application): Promise<void> {
-  // The slide has a journey of its own; drawn by a software GPU it would only cost every other one seconds.
-  await page.emulateMedia({ reducedMotion: 'reduce' })
   await page.getByRole('button', { name: '进入登录界面' }).click()
-  await page.emulateMedia({ reducedMotion: null })
 }
 
 export async function signIn(app: Application): Promise<void> {

@@ -47,6 +47,11 @@ const DISABLED_FEATURES = [
   'OptimizationHints',
   'OverscrollHistoryNavigation',
   'Translate',
+  // Processes for an address bar and further tabs that no window here has: a second of work at every start.
+  'PreloadTopChromeWebUI',
+  'SpareRendererForSitePerProcess',
+  'WebUIOmniboxAimPopup',
+  'WebUIOmniboxPopup',
 ]
 
 const COMMON_FLAGS = [

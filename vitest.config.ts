@@ -1,5 +1,5 @@
 import { defineConfig } from 'vitest/config'
-import { FaultTablesFirst } from './tests/support/sequencer.ts'
+import { LongJourneysFirst } from './tests/support/sequencer.ts'
 
 // Workers are shared between files (ten times faster), so modules keep no changing state at their top level.
 const shared = {
@@ -18,7 +18,7 @@ export default defineConfig({
     reporters: process.env['CI']
       ? ['dot', './tests/support/plain-reporter.ts']
       : ['default', './tests/support/plain-reporter.ts'],
-    sequence: { sequencer: FaultTablesFirst },
+    sequence: { sequencer: LongJourneysFirst },
     projects: [
       {
         test: {
@@ -35,7 +35,7 @@ export default defineConfig({
           include: ['tests/journeys/**/*.test.ts'],
           // Each journey runs a browser with a software GPU: after the unit tests, and a few at a time.
           sequence: { groupOrder: 1 },
-          maxWorkers: 4,
+          maxWorkers: 5,
           testTimeout: 180_000,
           hookTimeout: 120_000,
           expect: { poll: { timeout: 20_000, interval: 100 } },

@@ -4,7 +4,7 @@ import { describe, expect, it } from 'vitest'
 import type { Fault, RequestFilter } from '../../src/service/control/faults.ts'
 import type { CanvasDraftNode, GenerationNodeData } from '../../src/shared/canvas/types.ts'
 import { RUN_ROOT } from '../../src/shared/generation/run-v2/replies.ts'
-import { type Application, type ApplicationOptions, startApplication } from '../support/application.ts'
+import { type Application, type ApplicationOptions, BRISK, startApplication } from '../support/application.ts'
 import { clickNode, createNode, readSavedCanvas, untilCanvas } from '../support/canvas.ts'
 import {
   bannerOf,
@@ -111,7 +111,7 @@ const RUN_PATHS: readonly RunPath[] = [
     submit: { method: 'POST', path: RUN_ROOT },
     poll: { method: 'GET', path: `${RUN_ROOT}/tasks/*` },
     fetchesWhileAway: false,
-    impatience: { serviceOptions: ['--quote-ms', '15000'] },
+    impatience: { serviceOptions: [...BRISK.serviceOptions, '--quote-ms', '15000'] },
     own: { 'time-out': { submit: { kind: 'hold' } } },
     endings: {
       'answer dropped': 'result',
@@ -135,7 +135,7 @@ const madeByService = ({ serviceData }: Application) => readdirSync(path.join(se
 
 describe.each(RUN_PATHS)('on $name', { timeout: 360_000 }, (runPath) => {
   async function startWithNode(label: '图片' | '视频', options?: ApplicationOptions) {
-    const app = await startApplication(options)
+    const app = await startApplication({ ...BRISK, ...options })
     await signIn(app)
     const folder = await addProject(app)
     const node = await createNode(app, folder, label)

@@ -81,7 +81,7 @@ describe.each([FIRST_PATH, V2_PATH])('a newcomer on $name', (runPath) => {
   it.each(PLACES)(
     'makes pictures, a video, speech and its transcript on a $place canvas',
     async ({ place, show, showAnother }) => {
-      const app = await startApplication({ motion: true, serviceOptions: ['--task-ms', '0'] })
+      const app = await startApplication({ serviceOptions: ['--task-ms', '0'] })
       await register(app)
       const folder = await show(app)
       const { compose, buy, make, paidRequests, referencesSent } = studioOf(app, folder, runPath)

@@ -40,6 +40,12 @@ interface Running {
   page?: Page
 }
 
+/** For tables of many rounds: the smallest window, which is the cheapest to draw, and tasks that take no time. */
+export const BRISK = {
+  screen: { width: 1280, height: 720 },
+  serviceOptions: ['--task-ms', '0'],
+} as const satisfies ApplicationOptions
+
 const SCREENS = path.join(OUT, 'screens')
 
 /** The built application with its own screen, folders and local service; all of it is gone when the test ends. */

@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { onTestFinished } from 'vitest'
-import { startApplication } from './application.ts'
+import { BRISK, startApplication } from './application.ts'
 import { until } from './until.ts'
 
 /** An application that can be killed at any step that `kill-switch.js` knows. */
@@ -11,8 +11,8 @@ export async function startWithKillSwitch() {
   onTestFinished(() => rmSync(path.dirname(switchFile), { recursive: true }))
   const preload = new URL('./kill-switch.js', import.meta.url)
   const app = await startApplication({
+    ...BRISK,
     env: { KILL_SWITCH_FILE: switchFile, NODE_OPTIONS: `--import ${preload}` },
-    serviceOptions: ['--task-ms', '0'],
   })
 
   async function killAfter(step: string, letGo: () => Promise<unknown>): Promise<void> {

@@ -1,11 +1,12 @@
 import { BaseSequencer, type TestSpecification } from 'vitest/node'
 
-const isFaultTable = ({ moduleId }: TestSpecification) => /journeys\/[\w-]+-faults\.test\.ts$/.test(moduleId)
+const isLong = ({ moduleId }: TestSpecification) =>
+  /journeys\/([\w-]+-faults|generation|personal-canvases)\.test\.ts$/.test(moduleId)
 
-/** The journeys through tables of faults take minutes: started last, they would keep the whole run waiting. */
-export class FaultTablesFirst extends BaseSequencer {
+/** These journeys take minutes: started last, they would keep the whole run waiting. */
+export class LongJourneysFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
     const sorted = await super.sort(files)
-    return [...sorted.filter(isFaultTable), ...sorted.filter((file) => !isFaultTable(file))]
+    return [...sorted.filter(isLong), ...sorted.filter((file) => !isLong(file))]
   }
 }

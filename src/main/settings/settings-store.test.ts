@@ -48,6 +48,19 @@ describe('secrets', () => {
     expect(Object.keys(secretsFile().cloudSessions)).toEqual([rotated.cloud.credentialRef])
   })
 
+  it('are read anew, like the settings, when only one of the two files was replaced from outside', () => {
+    const { store, read, write } = setUp()
+    const first = store.writeSettingsToDisk({ model, canvasAcceleration: 'gpu' })
+    const firstSecrets = read('settings-secrets.json')
+    const items = first.model.pool.items.map((item) => ({ ...item, apiKey: 'sk-new' }))
+    store.writeSettingsToDisk({ ...first, model: { ...first.model, pool: { ...first.model.pool, items } } })
+
+    write('settings-secrets.json', firstSecrets)
+    expect(store.readSettingsFromDisk().model.pool.items[0]?.apiKey).toBe('sk-own')
+    write('settings.json', read('settings.json').replace('"gpu"', '"auto"'))
+    expect(store.readSettingsFromDisk().canvasAcceleration).toBe('auto')
+  })
+
   it('move out of a file of an earlier version at the first read', () => {
     const { store, read, write } = setUp()
     write('settings.json', JSON.stringify({ model: { model: 'old', apiKey: 'sk-old' }, cloud }))

@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { sha256 } from '#primitives'
+import { deepFreeze } from '../../shared/canonical-json.ts'
 import { resolveAssistantModelContextCapability } from '../../shared/cloud/model-choice.ts'
 import { orNull } from '../../shared/records.ts'
 import { normalizeSettings, type DesktopSettings } from '../../shared/settings/desktop-settings.ts'
@@ -7,7 +8,12 @@ import { isRecord } from '../../shared/values.ts'
 import { writeScopedBytesDurable } from '../files/scoped-files.ts'
 import { readDeployment } from './deployment.ts'
 import { parseJson, readIfPresent, writeAndReadBack } from './json-file.ts'
-import { hasSettingsSecrets, mergeLegacySettingsSecrets, stripSettingsSecrets } from './secret-fields.ts'
+import {
+  collectModelSecrets,
+  hasSettingsSecrets,
+  mergeLegacySettingsSecrets,
+  stripSettingsSecrets,
+} from './secret-fields.ts'
 import { createSettingsSecrets, type SettingsSecretsNeeds } from './settings-secrets.ts'
 import type { SettingsStore, SettingsWriteOptions } from './store-interface.ts'
 
@@ -29,10 +35,28 @@ export function createDesktopSettingsStore(needs: SettingsStoreNeeds): SettingsS
   const secrets = createSettingsSecrets(needs)
   const normalize = (value: unknown) => normalizeSettings(value, { defaultCloudBaseUrl, paths: path })
 
+  // Every check of a running generation reads the settings, which hold the whole model catalogue. The files are read
+  // each time; only what was made of unchanged contents is kept.
+  let lastRead: { readonly bytes: Buffer | null; readonly file: SettingsFile } | undefined
+  let lastRestored:
+    | { readonly file: SettingsFile; readonly secretsDigest: string; readonly settings: DesktopSettings }
+    | undefined
+
   function readFile(): SettingsFile {
     const bytes = readIfPresent(path.join(userDataPath, FILE_NAME))
+    if (bytes && lastRead?.bytes?.equals(bytes)) return lastRead.file
     const stored = bytes && orNull(() => parseJson(bytes))
-    return { settings: normalize(stored), damagedBytes: isRecord(stored) ? null : bytes }
+    const file = { settings: deepFreeze(normalize(stored)), damagedBytes: isRecord(stored) ? null : bytes }
+    lastRead = { bytes, file }
+    return file
+  }
+
+  function restoreSecrets(file: SettingsFile, legacySettings: unknown): DesktopSettings {
+    const merged = mergeLegacySettingsSecrets(secrets.hydrateSettingsSecrets(file.settings), legacySettings)
+    const secretsDigest = sha256(JSON.stringify([merged.cloud, ...collectModelSecrets(merged)]))
+    if (lastRestored?.file !== file || lastRestored.secretsDigest !== secretsDigest)
+      lastRestored = { file, secretsDigest, settings: deepFreeze(normalize(merged)) }
+    return lastRestored.settings
   }
 
   function keepDamagedFile(bytes: Buffer): void {
@@ -54,9 +78,7 @@ export function createDesktopSettingsStore(needs: SettingsStoreNeeds): SettingsS
 
   function readSettingsFromDisk(legacySettings?: unknown): DesktopSettings {
     const file = readFile()
-    const restored = normalize(
-      mergeLegacySettingsSecrets(secrets.hydrateSettingsSecrets(file.settings), legacySettings),
-    )
+    const restored = restoreSecrets(file, legacySettings)
     const holdsPlainSecrets = hasSettingsSecrets(file.settings) || hasSettingsSecrets(legacySettings)
     return holdsPlainSecrets ? replaceFile(file, restored) : restored
   }

@@ -9,7 +9,7 @@ import type {
 import { catalogModel, generationNode } from '../../../../shared/generation/requests/testing.ts'
 import type { NodeExecutionRequest } from '../../../../shared/generation/requests/types.ts'
 import { deriveNodeRunFeedback } from '../feedback/node-feedback.ts'
-import { PREVIEW_DELAY_MS } from '../quotes/quote-owner.ts'
+import { PREVIEW_DELAY_MS, type QuoteConfiguration } from '../quotes/quote-owner.ts'
 import { liveNodeData } from '../runs/node-access.ts'
 import { createImageNodeController } from './image-controller.ts'
 import type { NodeController, NodeControllerNeeds } from './node-controller.ts'
@@ -67,14 +67,17 @@ async function setUp<Controller extends Pick<NodeController, 'quote' | 'getQuote
     },
   })
   const owner = controller.getQuoteOwner('n')
-  owner.configure({
-    available: true,
-    enabled: true,
-    quoteKey: 'q',
-    priceKey: 'p',
-    session: 's',
-    requestQuote: (id, preview) => controller.quote('n', {}, id, preview),
-  })
+  const configure = (change: Partial<QuoteConfiguration> = {}) =>
+    owner.configure({
+      available: true,
+      enabled: true,
+      quoteKey: 'q',
+      priceKey: 'p',
+      session: 's',
+      requestQuote: (id, preview) => controller.quote('n', {}, id, preview),
+      ...change,
+    })
+  configure()
   owner.attach()
   await vi.advanceTimersByTimeAsync(PREVIEW_DELAY_MS)
 
@@ -87,6 +90,7 @@ async function setUp<Controller extends Pick<NodeController, 'quote' | 'getQuote
     session,
     controller,
     owner,
+    configure,
     node,
     log,
     world,
@@ -124,6 +128,8 @@ async function pressed<Controller extends NodeController<'image'> | NodeControll
   return { ...scene, press }
 }
 
+type ImageScene = Awaited<ReturnType<typeof setUp<NodeController<'image'>>>>
+
 const runningImage = () => pressed('image', createImageNodeController)
 
 describe('a press', () => {
@@ -139,18 +145,34 @@ describe('a press', () => {
     expect(node()).not.toHaveProperty('runExecutionKey')
   })
 
-  it('keeps a press that meets a camera move, and sends it once', async () => {
-    const { controller, session, runs } = await setUp('image', createImageNodeController)
+  it.each<[string, number, (scene: ImageScene) => unknown]>([
+    ['nothing else', 1, () => {}],
+    ['a second press', 0, ({ controller }) => void controller.press('n')],
+    ['an edit', 0, ({ controller }) => controller.patch('n', { prompt: '海' })],
+    ['leaving the canvas', 0, ({ controller }) => controller.dispose()],
+    ['another account', 0, ({ configure }) => configure({ session: 'other' })],
+    [
+      'a higher price',
+      0,
+      ({ world, owner }) => {
+        world.price = 9
+        owner.refresh()
+      },
+    ],
+  ])('that waits for the camera, followed by %s, sends %i', async (_, sent, interfere) => {
+    const scene = await setUp<NodeController<'image'>>('image', createImageNodeController)
+    const { controller, session, runs } = scene
     session.sceneStore.beginGesture({ gestureId: 'reveal', changedIds: [] })
     void controller.press('n')
-    void controller.press('n')
-    await settle()
+    interfere(scene)
+    await vi.advanceTimersByTimeAsync(PREVIEW_DELAY_MS)
     session.sceneStore.cancelGesture('reveal')
     session.sceneStore.beginGesture({ gestureId: 'its successor', changedIds: [] })
     await settle()
     session.sceneStore.cancelGesture('its successor')
     await settle()
-    expect(runs).toHaveLength(1)
+    expect(runs).toHaveLength(sent)
+    expect(scene.node().runStatus).toBe(sent ? 'running' : undefined)
   })
 
   it('asks again when the fee is not the one that was shown, until that quote expires', async () => {
@@ -172,7 +194,7 @@ describe('a press', () => {
     expect(log).toContain('submit')
   })
 
-  it.each<[string, (scene: Awaited<ReturnType<typeof setUp<NodeController<'image'>>>>) => unknown]>([
+  it.each<[string, (scene: ImageScene) => unknown]>([
     ['a second press', ({ controller }) => controller.press('n')],
     ['an edit', ({ controller }) => controller.patch('n', { prompt: '海' })],
     ['a canvas that cannot be saved', ({ world }) => (world.saves = false)],

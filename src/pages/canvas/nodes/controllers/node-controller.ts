@@ -9,7 +9,7 @@ import type { PageCatalogModel } from '../../../../shared/generation/catalog/pag
 import type { NodeQuoteAnswer } from '../../../../shared/generation/requests/answers.ts'
 import { requestNodeExecutionQuote } from '../../../../shared/generation/requests/execution-request.ts'
 import type { QuoteOwner } from '../quotes/quote-owner.ts'
-import { findGenerationNode, liveNodeData, untilNoGesture } from '../runs/node-access.ts'
+import { findGenerationNode, liveNodeData } from '../runs/node-access.ts'
 import { createNodeRunner, type NodeRunner, type NodeRunnerNeeds, type RunBridge } from '../runs/node-runner.ts'
 import { createNodeRunPreparationOwner } from '../runs/preparation-owner.ts'
 import { buildRunInput, inputSignatureOf, type RunSubject } from '../runs/run-input.ts'
@@ -123,8 +123,6 @@ export function createNodeController<Kind extends MediaKind>(
     }
     giveUpLostAttempt(nodeId)
     const quoteKey = getQuoteKey(nodeId)
-    // The mark of a preparation is refused while the camera moves, as it does for an editor that has just grown.
-    if (session.sceneStore.hasActiveGesture()) await untilNoGesture(session)
     const preparation = quoteKey ? await owner.prepare({ isCurrent: () => getQuoteKey(nodeId) === quoteKey }) : null
     if (!preparation) return
     await runner

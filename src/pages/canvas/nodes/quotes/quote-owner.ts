@@ -51,7 +51,8 @@ export interface QuoteOwnerNeeds {
   /** Puts the node back unless a run has taken it over. */
   readonly finish: (token: object) => void
   readonly isCurrent: () => boolean
-  /** A run starts only once the user's gesture on the canvas has ended. */
+  /** During a gesture on the canvas, or a move of its camera, no node is marked and no run starts. */
+  readonly isHandoffBlocked: () => boolean
   readonly untilHandoffFree: () => Promise<unknown>
   /** The sentence of a binding quote that failed, which the footer has no room for. */
   readonly onRefused: (sentence: string) => void
@@ -153,6 +154,9 @@ export function createQuoteOwner(needs: QuoteOwnerNeeds): QuoteOwner {
     awaitingConfirmation = null
     stopPreviews()
     set({ ...(shown.status === 'ready' ? shown : LOADING), cancelable: true })
+    // The wait belongs to the preparation: it can be cancelled, and no price that arrives during it counts as seen.
+    if (needs.isHandoffBlocked()) await needs.untilHandoffFree()
+    if (preparing !== token || !guard.isCurrent() || !needs.begin(token)) return null
     if (confirmed) return shown
 
     const answer = await ask(false)
@@ -177,7 +181,7 @@ export function createQuoteOwner(needs: QuoteOwnerNeeds): QuoteOwner {
 
   async function prepare(guard: RunGuard): Promise<Preparation | null> {
     const token = {}
-    if (disposed || preparing || !configuration?.enabled || !needs.begin(token)) return null
+    if (disposed || preparing || !configuration?.enabled) return null
     preparing = token
     const agreed = await agreeOnFee(token, guard)
     if (agreed) await needs.untilHandoffFree()

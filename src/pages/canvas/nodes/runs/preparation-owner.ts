@@ -70,6 +70,7 @@ export function createNodeRunPreparationOwner(session: CanvasSceneSession): Prep
       begin: (token) => begin(nodeId, token),
       finish: (token) => finish(nodeId, token),
       isCurrent: () => isOnlyPrepared(read(nodeId)),
+      isHandoffBlocked: () => session.sceneStore.hasActiveGesture(),
       untilHandoffFree: () => untilNoGesture(session),
       onRefused(sentence) {
         const data = read(nodeId)

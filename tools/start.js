@@ -46,7 +46,7 @@ async function runOn(screen) {
   const env = Object.assign({ ...process.env }, ...companions.map((companion) => companion.env))
   const running = new AbortController()
   const picture = screen && saveWindowPicture(screen, running.signal)
-  const code = await runApplication(process.argv.slice(2), env)
+  const code = await runApplication(process.argv.slice(2), env, { isAttended: !screen })
   running.abort()
   await picture
   return code

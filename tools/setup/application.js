@@ -6,10 +6,11 @@ import { OUT } from './project.js'
 
 /**
  * Runs the built application and gives its exit code. It is never killed from here: it has a process group of its
- * own, and saves and quits when its launcher pipe ends, whether by Ctrl+C or by the death of this process. A restarted
+ * own, and saves and quits when its launcher pipe ends, as it does with the death of this process. Where someone sees
+ * its window (`isAttended`), Ctrl+C only asks it to quit, so that a failed save can still be dealt with. A restarted
  * application inherits the pipes, so their closing means that the last of them has ended.
  */
-export async function runApplication(args, env) {
+export async function runApplication(args, env, { isAttended = false } = {}) {
   const program = ['--enable-source-maps', path.join(OUT, 'main', 'start.js'), '--launcher-pipe', ...args]
   const application = spawn(process.execPath, program, {
     env,
@@ -20,7 +21,9 @@ export async function runApplication(args, env) {
   holdCompanionsUntilEndOf(output).pipe(process.stdout)
   errors.pipe(process.stderr)
   launcherPipe.on('error', () => {})
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => launcherPipe.end('\n'))
+  const terminate = () => launcherPipe.end('\n')
+  const interrupt = isAttended ? () => launcherPipe.write('\n') : terminate
+  process.on('SIGINT', interrupt).on('SIGTERM', terminate).on('SIGHUP', terminate)
   const [[code]] = await Promise.all([once(application, 'exit'), once(errors, 'close')])
   return code ?? 1
 }

@@ -42,6 +42,7 @@ it.each([
     sentences: [UNRECOGNISED, TOO_LARGE, UNRECOGNISED, UNREADABLE],
     wrongQuote: 'Nimbrel暂时没有返回可用的额度报价。',
     frames: ['image', 'image'],
+    input: { videoInputMode: 'first_last_frame' },
     uploads: 2,
   },
   {
@@ -54,6 +55,7 @@ it.each([
     ],
     wrongQuote: '费用预览暂不可用，请稍后刷新。',
     frames: ['first_frame', 'last_frame'],
+    input: { prompt: expect.stringMatching(/^镜头缓缓推近/) as string },
     // A generated picture is at the service already.
     uploads: 1,
   },
@@ -62,7 +64,7 @@ it.each([
   await signIn(app)
   const folder = await addProject(app)
   const service = controlOf(app)
-  const { compose, buy, paidRequests, referencesSent } = studioOf(app, folder, runPath)
+  const { compose, buy, paidRequests, inputSent, referencesSent } = studioOf(app, folder, runPath)
   const node = await compose(runPath.picture, '雪山下的湖')
   const first = await buy(node, runPath.picture)
   const balance = await shownBalance(app)
@@ -106,6 +108,7 @@ it.each([
     .click()
   await buy(video, runPath.videoBetweenFrames)
   expect(await referencesSent()).toEqual(expected.frames)
+  expect(await inputSent()).toMatchObject(expected.input)
   expect(await service.requests(UPLOAD)).toHaveLength(expected.uploads)
   expect(app.pageErrors).toEqual([])
 })

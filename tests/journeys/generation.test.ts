@@ -30,7 +30,7 @@ const PLACES = [
 ]
 
 /** The second press comes while the service holds its answer to the quote. */
-async function cancelPreparation(app: Application, { quote, submit }: RunPath): Promise<void> {
+async function cancelPreparation(app: Application, folder: string, node: CanvasDraftNode, { quote, submit }: RunPath) {
   const service = controlOf(app)
   await untilPriced(app)
   await service.clearRequests()
@@ -40,6 +40,7 @@ async function cancelPreparation(app: Application, { quote, submit }: RunPath): 
   await runButtonOf(app).click()
   await runButtonOf(app).and(app.page.locator(':not([data-state="preparing"])')).waitFor()
   await service.release()
+  await untilNode(folder, node, ({ runStatus }) => runStatus !== 'queued')
   await untilPriced(app)
   expect(await service.requests(submit)).toEqual([])
 }
@@ -73,7 +74,8 @@ async function findAgainAfterRestart(app: Application, folder: string, results: 
   await clickNode(app, nodes[0]!)
   expect(await promptOf(app).innerText()).toBe(results[0]!.prompt)
   const assets = results.map(({ generatedAsset }) => ({ path: generatedAsset!.path }))
-  expect(nodes.slice(0, assets.length)).toMatchObject(assets.map((generatedAsset) => ({ data: { generatedAsset } })))
+  const kept = [...assets.map((generatedAsset) => ({ generatedAsset })), { runStatus: 'done' }, { kind: 'text' }]
+  expect(nodes.slice(0, kept.length).map(({ data }) => data)).toMatchObject(kept)
   expect(assets.filter(({ path }) => !existsSync(path))).toEqual([])
 }
 
@@ -84,10 +86,11 @@ describe.each([FIRST_PATH, V2_PATH])('a newcomer on $name', (runPath) => {
       const app = await startApplication({ serviceOptions: ['--task-ms', '0'] })
       await register(app)
       const folder = await show(app)
-      const { compose, buy, make, paidRequests, referencesSent } = studioOf(app, folder, runPath)
+      const { compose, buy, make, paidRequests, inputSent, referencesSent } = studioOf(app, folder, runPath)
       const only = (kind: string) => [expect.stringMatching(`^${kind}`) as string]
 
       const first = await make(runPath.picture, '雪山下的湖')
+      expect(await inputSent()).toMatchObject({ prompt: '雪山下的湖' })
       const second = await make(runPath.picture, '同一片湖，黄昏', first)
       expect(await referencesSent()).toEqual(only('image'))
 
@@ -101,12 +104,17 @@ describe.each([FIRST_PATH, V2_PATH])('a newcomer on $name', (runPath) => {
       const speech = await make(runPath.speech, SPOKEN_TEXT)
       await make(runPath.transcript(speech.generatedAsset!.durationMs!), '', speech)
       expect(await referencesSent()).toEqual(only('audio'))
+      if (runPath === V2_PATH) expect(await inputSent()).toMatchObject({ prompt: '' })
       await untilCanvas(folder, ({ nodes }) => nodes.some(({ data }) => data.kind === 'text' && data.text !== ''))
 
-      const node = await compose(runPath.picture, '雨夜的车站')
-      await cancelPreparation(app, runPath)
+      const node = await compose(runPath.picture, '雨夜的车站', ...(runPath === V2_PATH ? [first, second] : []))
+      await cancelPreparation(app, folder, node, runPath)
       if (runPath === FIRST_PATH) await leaveWhileRunning(app, folder, node, () => showAnother(app))
-      else await buy(node, runPath.picture)
+      else {
+        await buy(node, runPath.picture)
+        expect(await referencesSent()).toEqual(['image_reference', 'image_reference'])
+        expect(await controlOf(app).requests(runPath.quote)).toHaveLength(2)
+      }
 
       await findAgainAfterRestart(app, folder, [first, second, video, speech])
       expect(await paidRequests()).toHaveLength(1)

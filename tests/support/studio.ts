@@ -2,6 +2,7 @@ import { expect } from 'vitest'
 import { readPendingEntries } from '../../src/main/generation-delivery/staging/pending-entries.ts'
 import type { CanvasDraftNode, GenerationNodeData } from '../../src/shared/canvas/types.ts'
 import { RUN_ROOT } from '../../src/shared/generation/run-v2/replies.ts'
+import type { UnknownRecord } from '../../src/shared/values.ts'
 import type { Application } from './application.ts'
 import { createNode, type NodeLabel } from './canvas.ts'
 import {
@@ -58,9 +59,17 @@ export type RunPath = typeof FIRST_PATH | typeof V2_PATH
 /** What the prices of speech above are for. */
 export const SPOKEN_TEXT = '清晨的湖面像一面镜子，'.repeat(5)
 
+/** The members of either path's request that the journeys look at. */
+interface PaidRequest {
+  readonly referenceAssets?: readonly { readonly type: string }[]
+  readonly input: { readonly references?: readonly { readonly role: string }[] } & UnknownRecord
+}
+
 /** Paid work on the shown canvas, whose root is `folder`. */
 export function studioOf(app: Application, folder: string, { submit }: RunPath) {
   const paidRequests = () => controlOf(app).requests(submit)
+
+  const lastSent = async () => (await paidRequests()).at(-1)!.body as PaidRequest
 
   async function compose({ label, model }: Offer, prompt: string, ...references: GenerationNodeData[]) {
     const node = await createNode(app, folder, label)
@@ -71,7 +80,7 @@ export function studioOf(app: Application, folder: string, { submit }: RunPath) 
   }
 
   async function untilDelivered(node: CanvasDraftNode): Promise<GenerationNodeData> {
-    const data = await untilNode(folder, node, ({ runStatus }) => runStatus === 'done')
+    const data = await untilNode(folder, node, (saved) => saved.runStatus === 'done' && !saved.runExecutionKey)
     await until('its commit', () => readPendingEntries({ projectFolderPath: folder }).length === 0)
     return data
   }
@@ -97,13 +106,11 @@ export function studioOf(app: Application, folder: string, { submit }: RunPath) 
     buy,
     untilDelivered,
     paidRequests,
+    inputSent: async () => (await lastSent()).input,
     make: async (...order: Parameters<typeof compose>) => buy(await compose(...order), order[0]),
     /** The kinds or, in protocol v2, the roles of the references that the last paid request carried. */
     async referencesSent(): Promise<string[]> {
-      const { referenceAssets, input } = (await paidRequests()).at(-1)!.body as {
-        referenceAssets?: { type: string }[]
-        input: { references?: { role: string }[] }
-      }
+      const { referenceAssets, input } = await lastSent()
       return input.references?.map(({ role }) => role) ?? referenceAssets?.map(({ type }) => type) ?? []
     },
   }

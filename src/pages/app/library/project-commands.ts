@@ -1,9 +1,9 @@
 import type { DesktopBridge } from '../../../shared/bridge/index.ts'
 import type { CanvasCreationRequest, CanvasMutation, SelectedFolder } from '../../../shared/bridge/projects.ts'
 import { normalizeCanvasDraft } from '../../../shared/canvas/draft/canvas-draft.ts'
+import { errorMessage } from '../../../shared/errors.ts'
 import { WORKFLOW_FILE_SUFFIX, type WorkflowSummary } from '../../../shared/workflow-payload.ts'
 import type { Toasts } from '../../ui/toasts.tsx'
-import { userSentence } from '../../ui/user-sentence.ts'
 import type { HandedCanvas } from '../stage/shown-canvas.ts'
 import { succeeded } from '../state/succeeded.ts'
 import type { Library, Project } from './library.ts'
@@ -18,8 +18,11 @@ const RENAME_FAILURES: Record<Exclude<CanvasMutation['status'], 'committed'>, st
   unavailable: '画布重命名失败。',
 }
 
-/** A file that is no JSON fails with the parser's own words; one of another shape with a sentence on its schema. */
-const isUnreadable = (failure: unknown) => /^$|schema/.test(userSentence(failure, ''))
+/**
+ * A file that is no JSON fails with the parser's own words; one of another shape with a sentence on its schema. After
+ * any other failure the file may be sound, and putting its backup in its place would lose work.
+ */
+const isDamaged = (failure: unknown) => /\bJSON\b| schema /.test(errorMessage(failure))
 
 function blankCanvas(title: string): CanvasCreationRequest {
   const id = `workflow-${crypto.randomUUID()}`
@@ -61,7 +64,7 @@ export function createProjectCommands(bridge: DesktopBridge, library: Library, t
     try {
       return await read(project, workflow)
     } catch (error) {
-      if (!isUnreadable(error)) throw error
+      if (!isDamaged(error)) throw error
       pointToBackup(project.folderPath, workflow.fileName)
       return null
     }

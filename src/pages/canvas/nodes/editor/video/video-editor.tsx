@@ -92,11 +92,11 @@ export function VideoProductionEditor({ nodeId }: { readonly nodeId: string }) {
       prompt={{ placeholder: '描述画面、动作和镜头运动，输入 @ 引用画布上的素材' }}
       stripLayout={plan.stripLayout}
       capabilities={
-        resolution.capabilityOptions.length > 0 && (
+        plan.modeOptions.length > 0 && (
           <ProductionCapabilityRail
             active={editor.active}
             label="视频生成方式"
-            options={resolution.capabilityOptions}
+            options={plan.modeOptions}
             onSelect={({ value }) => chooseMode(value)}
           />
         )

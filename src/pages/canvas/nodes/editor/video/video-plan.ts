@@ -1,4 +1,5 @@
 import type { VideoNodeData } from '../../../../../shared/canvas/types.ts'
+import type { VideoModeOption } from '../../../../../shared/generation/capabilities/video-modes.ts'
 import {
   checkRequiredReferenceSlots,
   videoReferencePolicy,
@@ -40,9 +41,22 @@ function settle({ models, references: referenceItems }: VideoInput, wanted: Vide
   return resolveVideoNodeSelection(models, selection, { referenceItems })
 }
 
+/** A run is refused for a reference mode whose references are gone, so only one that can be chosen stays. */
+function usableReferenceMode({ selection, capabilityOptions }: VideoResolution) {
+  return capabilityOptions.find(({ value, selected }) => selected && value === selection.referenceMode)?.referenceMode
+}
+
+/** Without a chosen mode the references are used in the first way that suits them. */
+function modeOptionsOf({ capabilityOptions: options }: VideoResolution): readonly VideoModeOption[] {
+  if (options.some(({ selected }) => selected)) return options
+  const implied = options.find(({ referenceMode, disabledReason }) => referenceMode && !disabledReason)
+  return options.map((option) => (option === implied ? { ...option, selected: true } : option))
+}
+
 /** Sound and spec stand twice in a node, and the two modes never together. */
-function nodeFieldsOf({ selection, runtimeSpecId, hasRunnableSpec }: VideoResolution): Partial<VideoNodeData> {
-  const { aspectRatio, durationId, generateAudio, inputMode, lineId, modelId, referenceMode } = selection
+function nodeFieldsOf(resolution: VideoResolution): Partial<VideoNodeData> {
+  const { selection, runtimeSpecId, hasRunnableSpec } = resolution
+  const { aspectRatio, durationId, generateAudio, inputMode, lineId, modelId } = selection
   const specId = hasRunnableSpec ? runtimeSpecId : selection.specId
   return {
     aspectRatio,
@@ -54,7 +68,7 @@ function nodeFieldsOf({ selection, runtimeSpecId, hasRunnableSpec }: VideoResolu
     qualityId: specId,
     specId,
     videoInputMode: inputMode,
-    videoReferenceMode: inputMode ? undefined : referenceMode,
+    videoReferenceMode: usableReferenceMode(resolution),
   }
 }
 
@@ -94,6 +108,7 @@ export function planVideoRun(input: VideoInput) {
   return {
     resolution,
     profile,
+    modeOptions: modeOptionsOf(resolution),
     stripLayout: stripLayoutOf(input, resolution),
     requirements: describeProfileInputHints(query),
     patch: { ...nodeFieldsOf(resolution), prompt: draft.prompt },

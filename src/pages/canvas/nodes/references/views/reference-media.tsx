@@ -47,7 +47,9 @@ interface PreviewMediaProps {
 }
 
 export function ReferencePreviewMedia({ item, name, playback }: PreviewMediaProps) {
-  if (item.kind !== 'video' || !item.mediaSource) return <ReferenceTileMedia item={item} iconSize={28} />
+  const [failedSource, setFailedSource] = useState<string>()
+  if (item.kind !== 'video' || !item.mediaSource || item.mediaSource === failedSource)
+    return <ReferenceTileMedia item={item} iconSize={28} />
   return (
     <video
       src={item.mediaSource}
@@ -59,6 +61,7 @@ export function ReferencePreviewMedia({ item, name, playback }: PreviewMediaProp
       muted
       playsInline
       preload="metadata"
+      onError={() => setFailedSource(item.mediaSource)}
     />
   )
 }

@@ -1,5 +1,6 @@
 import { CircleAlert, CircleCheck, Info, type LucideIcon, TriangleAlert } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { Spinner } from './progress.tsx'
 import './notice.css'
 
 const TONE_ICONS = { info: Info, success: CircleCheck, warning: TriangleAlert, failure: CircleAlert }
@@ -9,17 +10,19 @@ export type Tone = keyof typeof TONE_ICONS
 /** A sentence in its place, with what can be done about it. */
 export function Notice({
   tone = 'info',
+  waiting = false,
   actions,
   children,
 }: {
   readonly tone?: Tone
+  readonly waiting?: boolean
   readonly actions?: ReactNode
   readonly children: ReactNode
 }) {
   const Icon = TONE_ICONS[tone]
   return (
     <div className="ui-notice" data-tone={tone} role={tone === 'failure' ? 'alert' : 'status'}>
-      <Icon aria-hidden />
+      {waiting ? <Spinner /> : <Icon aria-hidden />}
       <p>{children}</p>
       {actions}
     </div>

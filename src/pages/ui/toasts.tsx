@@ -85,7 +85,7 @@ function ShownToast({ toast, dismiss }: { readonly toast: Toast; readonly dismis
   )
   return (
     <div className="ui-toast" onPointerEnter={() => setHeld(true)} onPointerLeave={() => setHeld(false)}>
-      <Notice tone={toast.tone} actions={actions}>
+      <Notice tone={toast.tone} waiting={toast.waiting} actions={actions}>
         {toast.text}
       </Notice>
     </div>

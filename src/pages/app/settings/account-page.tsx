@@ -20,12 +20,13 @@ const ROLES: Record<string, string> = { member: '成员', admin: '管理员', de
 const describeTime = (time: string) =>
   new Date(time).toLocaleString('zh-CN', { month: 'numeric', day: 'numeric', hour: '2-digit', minute: '2-digit' })
 
+const hasEnded = (access: CloudAppAccess | null) => Date.parse(access?.expiresAt ?? '') < Date.now()
+
 function describeAccess(access: CloudAppAccess | null): string {
   if (!access) return ''
   if (!access.expiresAt) return '不限使用期限'
-  const end = new Date(access.expiresAt)
-  const day = end.toLocaleDateString('zh-CN')
-  return end.getTime() < Date.now() ? `使用期限已于 ${day} 结束` : `使用期限至 ${day}`
+  const day = new Date(access.expiresAt).toLocaleDateString('zh-CN')
+  return hasEnded(access) ? `使用期限已于 ${day} 结束。` : `使用期限至 ${day}`
 }
 
 async function readBilling({ account, bridge }: App): Promise<readonly BillingDetail[]> {
@@ -40,7 +41,8 @@ export function AccountPage() {
   const { reachable } = account
   useEffect(() => reachable.subscribe(() => reachable.getSnapshot() && reload()), [reachable, reload])
   const signOut = useWork('没有退出登录，请重试。')
-  const facts = [user?.username ?? user?.email, ROLES[role ?? ''], describeAccess(appAccess)]
+  const isAccessOver = hasEnded(appAccess)
+  const facts = [user?.username ?? user?.email, ROLES[role ?? ''], !isAccessOver && describeAccess(appAccess)]
     .filter(Boolean)
     .join(' · ')
   return (
@@ -51,7 +53,7 @@ export function AccountPage() {
           <span>{facts}</span>
         </div>
         <div className="settings-balance">
-          <strong>{describeBalance(wallet)}</strong>
+          <strong>{describeBalance(wallet) || '—'}</strong>
           <span>可用点数</span>
         </div>
         <IconButton icon={RefreshCw} label="刷新" busy={loading} onClick={reload} />
@@ -59,6 +61,7 @@ export function AccountPage() {
           退出登录
         </Button>
       </div>
+      {isAccessOver && <Notice tone="warning">{describeAccess(appAccess)}</Notice>}
       {signOut.error && <Notice tone="failure">{signOut.error}</Notice>}
       <h4>最近的消耗</h4>
       {error && <Notice tone="failure">{error}</Notice>}

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { toVirtualAddress } from '../../../shared/private-schemes.ts'
 import {
   type SquareContent,
@@ -11,6 +11,7 @@ import {
   squareUrl,
 } from '../../../shared/squares.ts'
 import { asRecord } from '../../../shared/values.ts'
+import { Waiting } from '../../ui/progress.tsx'
 import { useApp } from '../app-context.ts'
 import { createRemembered } from '../state/remembered.ts'
 
@@ -25,7 +26,7 @@ interface SquareFrameProps<Item> {
 export function SquareFrame<Item>({ kind, title, content, onIntent }: SquareFrameProps<Item>) {
   const { storage, closeDialog } = useApp()
   const frame = useRef<HTMLIFrameElement>(null)
-  const isListening = useRef(false)
+  const [isListening, setIsListening] = useState(false)
   const origin = toVirtualAddress(squareUrl(kind))
 
   const post = useEffectEvent((message: SquareStateMessage | SquareContentMessage<Item>) =>
@@ -43,7 +44,7 @@ export function SquareFrame<Item>({ kind, title, content, onIntent }: SquareFram
       if (data.type === 'square-bootstrap-ready')
         return post({ type: 'square-bootstrap-state', kind, preferences: preferences.getSnapshot() })
       const { intent } = data
-      isListening.current = true
+      setIsListening(true)
       if (intent.action === 'send-content') post({ type: 'square-content', content })
       else if (intent.action === 'remember')
         preferences.set({ ...preferences.getSnapshot(), [intent.key]: intent.value })
@@ -58,8 +59,13 @@ export function SquareFrame<Item>({ kind, title, content, onIntent }: SquareFram
   }, [])
 
   useEffect(() => {
-    if (isListening.current) post({ type: 'square-content', content })
-  }, [content])
+    if (isListening) post({ type: 'square-content', content })
+  }, [isListening, content])
 
-  return <iframe ref={frame} title={title} src={`${origin}/`} />
+  return (
+    <div className="settings-square">
+      <iframe ref={frame} title={title} src={`${origin}/`} />
+      {!isListening && <Waiting>{`正在打开${title}…`}</Waiting>}
+    </div>
+  )
 }

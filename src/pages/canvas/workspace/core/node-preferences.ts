@@ -22,17 +22,19 @@ export function createNodePreferences(settings: SettingsAccess): NodePreferences
   const stored = () => unsaved ?? settings.getSnapshot().manualNodePreferences
   const scope = () => manualNodePreferenceScope(settings.getSnapshot().cloud)
 
-  async function save(manualNodePreferences: StoredManualNodePreferences): Promise<void> {
-    unsaved = manualNodePreferences
-    await settings.update(() => ({ manualNodePreferences }))
-    if (unsaved === manualNodePreferences) unsaved = null
+  async function remember(event: ManualNodeEvent, account: string): Promise<void> {
+    const withEvent = (before: StoredManualNodePreferences) =>
+      orNull(() => rememberManualNodePreference(before, account, event)) ?? before
+    const next = withEvent(stored())
+    if (equalValues(next, stored())) return
+    unsaved = next
+    // An earlier save, such as that of a new default model, may change the record before this one has its turn.
+    await settings.update((latest) => ({ manualNodePreferences: withEvent(latest.manualNodePreferences) }))
+    if (unsaved === next) unsaved = null
   }
 
   return Object.freeze<NodePreferences>({
     getSnapshot: () => readManualNodePreference(stored(), scope()),
-    remember(event) {
-      const next = scope() ? orNull(() => rememberManualNodePreference(stored(), scope(), event)) : null
-      if (next && !equalValues(next, stored())) void save(next)
-    },
+    remember: (event) => void remember(event, scope()),
   })
 }

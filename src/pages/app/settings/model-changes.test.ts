@@ -74,3 +74,13 @@ it("tells of a node's last choice until a default is chosen, which also becomes 
 it('offers no model that the account cannot run', () => {
   expect(listSquareModelGroups(START)[0]?.models.map(({ id }) => id)).toEqual(['plain', 'routed'])
 })
+
+it.each([
+  [{ durationPoints: 2 }, '2 点 / 秒'],
+  [{ durationPoints: 2, videoReferenceDurationPoints: 3 }, '2–3 点 / 秒'],
+  [{ durationPoints: 0, salePoints: 5 }, '5 点起'],
+])('names what a spec with the rates %o can cost', (rates, price) => {
+  const metered = { id: '1k', label: '1k', billingMode: 'duration', salePoints: 0, ...rates }
+  const model = normalizeModelConfig({ pool: { items: [item('metered', { specs: [metered] })] } })
+  expect(listSquareModelGroups({ ...START, model })[0]?.models[0]?.lines[0]?.specs).toMatchObject([{ price }])
+})

@@ -13,14 +13,25 @@ import {
   readManualNodePreference,
 } from '../../../shared/settings/manual-node-preferences.ts'
 import type { SquareLine, SquareModel, SquareModelChoice, SquareModelGroup } from '../../../shared/squares.ts'
+import { unique } from '../../../shared/values.ts'
 import { formatPoints } from '../state/account-texts.ts'
 import { poolItemIdOf } from '../state/model-catalog.ts'
 
 export type ModelSettings = Pick<PublicDesktopSettings, 'model' | 'cloud' | 'manualNodePreferences'>
 
-function describePrice({ billingMode, salePoints, durationPoints, characterPoints }: CloudModelSpec): string {
-  if (billingMode === 'duration' && durationPoints !== undefined) return `${formatPoints(durationPoints)} 点 / 秒`
-  if (billingMode === 'character' && characterPoints !== undefined) return `${formatPoints(characterPoints)} 点 / 千字`
+/** References may have rates of their own. Without a rate, a metered run still costs its `salePoints`. */
+function describeRate(salePoints: number, unit: string, rate = 0, referenceRates: (number | undefined)[] = []): string {
+  if (rate === 0) return `${formatPoints(salePoints)} 点起`
+  const rates = [rate, ...referenceRates.map((each) => each ?? rate)]
+  const range = unique([Math.min(...rates), Math.max(...rates)].map(formatPoints)).join('–')
+  return `${range} 点 / ${unit}`
+}
+
+function describePrice(spec: CloudModelSpec): string {
+  const { billingMode, salePoints, referenceDurationPoints, videoReferenceDurationPoints } = spec
+  if (billingMode === 'duration')
+    return describeRate(salePoints, '秒', spec.durationPoints, [referenceDurationPoints, videoReferenceDurationPoints])
+  if (billingMode === 'character') return describeRate(salePoints, '千字', spec.characterPoints)
   return billingMode === 'token' ? '按用量计费' : `${formatPoints(salePoints)} 点 / 次`
 }
 

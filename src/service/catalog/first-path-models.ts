@@ -75,7 +75,7 @@ const VIDEO_MODELS: readonly Model[] = [
     capability: 'video',
     badges: ['首帧', '可带声音'],
     taskTypes: VIDEO_TASKS,
-    specs: [perSecondVideoSpec('720p', 1.8)],
+    specs: [perSecondVideoSpec('720p', 1.8, { takesVideo: false })],
     capabilityProfile: FIRST_FRAME_ALONE,
   },
 ]

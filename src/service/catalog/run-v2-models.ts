@@ -187,7 +187,7 @@ const ANIMATOR = runV2Model(
     capability: 'video',
     badges: [BADGE, '首帧', '可带声音'],
     taskTypes: VIDEO_TASKS,
-    specs: [perSecondVideoSpec('720p', 2)],
+    specs: [perSecondVideoSpec('720p', 2, { takesVideo: false })],
     capabilityProfile: FIRST_FRAME_ALONE,
   },
   (spec) => [

@@ -35,12 +35,16 @@ export function videoSpec(id: keyof typeof VIDEO_SIZES, terms: Omit<Spec, 'id' |
   return { id, ...VIDEO_SIZES[id], supportedAspectRatios: VIDEO_RATIOS, outputTypes: ['video'], ...terms }
 }
 
-export function perSecondVideoSpec(id: keyof typeof VIDEO_SIZES, durationPoints: number): Spec {
+export function perSecondVideoSpec(
+  id: keyof typeof VIDEO_SIZES,
+  durationPoints: number,
+  { takesVideo = true } = {},
+): Spec {
   return videoSpec(id, {
     billingMode: 'duration',
     salePoints: 0,
     durationPoints,
-    videoReferenceDurationPoints: durationPoints * 1.5,
+    ...(takesVideo && { videoReferenceDurationPoints: durationPoints * 1.5 }),
     durationOptions: [5, 8, 10, 15],
     audioSupported: true,
   })

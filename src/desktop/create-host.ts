@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { createDisposalStore } from '../shared/disposal.ts'
+import { createDisposalStore } from '#shared/kit/disposal.ts'
 import { createApplication } from './application.ts'
 import { createEngineSlot } from './browser/engine.ts'
 import { createHiddenWindowOpener } from './browser/hidden-window.ts'

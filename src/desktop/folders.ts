@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, realpathSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { isAbsolute, join, resolve } from 'node:path'
-import { orNull } from '../shared/records.ts'
+import { orNull } from '#shared/kit/records.ts'
 import type { HostApplication, HostFolder } from './host.ts'
 
 const USER_DATA_SWITCH = '--user-data-dir='

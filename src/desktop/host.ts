@@ -1,6 +1,6 @@
 // Everything that the main process asks of the desktop. `create-host.ts` is the real one, `testing/` a stand-in.
-import type { Release } from '../shared/disposal.ts'
-import type { PrivateScheme } from '../shared/private-schemes.ts'
+import type { Release } from '#shared/kit/disposal.ts'
+import type { PrivateScheme } from '#shared/bridge/private-schemes.ts'
 import type { HostImages } from './images.ts'
 
 export interface DesktopHost {

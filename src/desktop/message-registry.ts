@@ -1,4 +1,4 @@
-import { codedError } from '../shared/errors.ts'
+import { codedError } from '#shared/kit/errors.ts'
 import { reportFailure } from './emitter.ts'
 import type { HostMessages, MessageEvent, MessageHandler } from './host.ts'
 

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { types } from 'node:util'
 
-// What '#primitives' resolves to under Node; src/shared/portable-primitives.ts gives the same answers in a page.
+// What '#primitives' resolves to under Node; src/shared/kit/portable-primitives.ts gives the same answers in a page.
 
 export const isProxy: (value: unknown) => boolean = types.isProxy
 

@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { createRequire } from 'node:module'
 import type * as Keyring from '@napi-rs/keyring'
-import { codedError } from '../shared/errors.ts'
+import { codedError } from '#shared/kit/errors.ts'
 import { HOST_UNAVAILABLE, type HostSecrets } from './host.ts'
 
 const CIPHER = 'aes-256-gcm'

@@ -4,8 +4,8 @@ import { rm } from 'node:fs/promises'
 import { connect, createServer, type Server, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { Release } from '../shared/disposal.ts'
-import { errorCode } from '../shared/errors.ts'
+import type { Release } from '#shared/kit/disposal.ts'
+import { errorCode } from '#shared/kit/errors.ts'
 
 const MAX_MESSAGE_LENGTH = 65_536
 

@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import { parseArgs } from 'node:util'
-import { errorCode, errorMessage } from '../shared/errors.ts'
+import { errorCode, errorMessage } from '#shared/kit/errors.ts'
 import { videoWriterIn } from './media/video-thread.ts'
 import { type ServiceAnnouncement, startLocalService } from './service.ts'
 

@@ -1,9 +1,9 @@
 import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, it } from 'vitest'
-import type { Fault } from '../../src/service/control/faults.ts'
-import { remoteControl } from '../../src/service/control/remote-control.ts'
-import { ACCOUNT_CHANNELS as CHANNELS } from '../../src/shared/bridge/account.ts'
+import type { Fault } from '#service/control/faults.ts'
+import { remoteControl } from '#service/control/remote-control.ts'
+import { ACCOUNT_CHANNELS as CHANNELS } from '#shared/bridge/account.ts'
 import { connect, connectSignedIn } from './connection.ts'
 
 const LOGIN = '/client/auth/login'

@@ -1,8 +1,8 @@
 import { describe, expect, it } from 'vitest'
-import { ASSISTANT_ROLES } from '../../src/service/application/roles.ts'
-import { MODELS } from '../../src/service/catalog/models.ts'
-import { ACCOUNT_CHANNELS as CHANNELS } from '../../src/shared/bridge/account.ts'
-import { resolveModelRouteSelection } from '../../src/shared/cloud/model-route-selection.ts'
+import { ASSISTANT_ROLES } from '#service/application/roles.ts'
+import { MODELS } from '#service/catalog/models.ts'
+import { ACCOUNT_CHANNELS as CHANNELS } from '#shared/bridge/account.ts'
+import { resolveModelRouteSelection } from '#shared/models/cloud/model-route-selection.ts'
 import { connect, connectSignedIn } from './connection.ts'
 
 const V2 = { generationRunProtocol: 'generation-run-v2' }

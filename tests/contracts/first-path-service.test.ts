@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto'
 import sharp from 'sharp'
 import { describe, expect, it } from 'vitest'
-import type { TaskAnswer } from '../../src/service/first-path/task-answers.ts'
-import { writeMp3 } from '../../src/service/media/sound.ts'
-import { ACCOUNT_CHANNELS as CHANNELS } from '../../src/shared/bridge/account.ts'
+import type { TaskAnswer } from '#service/first-path/task-answers.ts'
+import { writeMp3 } from '#service/media/sound.ts'
+import { ACCOUNT_CHANNELS as CHANNELS } from '#shared/bridge/account.ts'
 import { until } from '../support/until.ts'
 import { connectSignedIn } from './connection.ts'
 

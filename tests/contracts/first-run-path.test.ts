@@ -1,19 +1,15 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { describe, expect, it } from 'vitest'
-import { images } from '../../src/desktop/images.ts'
-import { registerCloudRuntime } from '../../src/main/cloud-runtime/register.ts'
-import type { RunHooks } from '../../src/main/cloud-runtime/runtime-request.ts'
-import { temporaryFolder } from '../../src/main/files/testing.ts'
-import type { Fault } from '../../src/service/control/faults.ts'
-import { ACCOUNT_CHANNELS } from '../../src/shared/bridge/account.ts'
-import type { MediaKind } from '../../src/shared/canvas/types.ts'
-import type {
-  GeneratedAsset,
-  NodeExecutionResult,
-  NodeRunProgress,
-} from '../../src/shared/generation/requests/answers.ts'
-import { compileCanvasV3ManualGenerationFromSaved } from '../../src/shared/generation/requests/from-saved.ts'
-import { generationNode, graphInto, modelConfigOf } from '../../src/shared/generation/requests/testing.ts'
+import { images } from '#desktop/images.ts'
+import { registerCloudRuntime } from '#main/generation/runs/task/register.ts'
+import type { RunHooks } from '#main/generation/runs/task/runtime-request.ts'
+import { temporaryFolder } from '#main/platform/files/testing.ts'
+import type { Fault } from '#service/control/faults.ts'
+import { ACCOUNT_CHANNELS } from '#shared/bridge/account.ts'
+import type { MediaKind } from '#shared/canvas/types.ts'
+import type { GeneratedAsset, NodeExecutionResult, NodeRunProgress } from '#shared/generation/requests/answers.ts'
+import { compileCanvasV3ManualGenerationFromSaved } from '#shared/generation/requests/from-saved.ts'
+import { generationNode, graphInto, modelConfigOf } from '#shared/generation/requests/testing.ts'
 import { connectSignedIn } from './connection.ts'
 
 const RUN = { method: 'POST', path: '/runtime/run' }

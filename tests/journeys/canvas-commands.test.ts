@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { writePicture } from '../../src/service/media/picture.ts'
+import { writePicture } from '#service/media/picture.ts'
 import { startApplication } from '../support/application.ts'
 import {
   canvasPoint,

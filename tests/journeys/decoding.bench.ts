@@ -1,7 +1,7 @@
-import { createMediaDecoding } from '../../src/main/media-decoding/media-decoding.ts'
-import { drawStill } from '../../src/service/media/picture.ts'
-import { writeVideo } from '../../src/service/media/video.ts'
-import { type Benchmark, longestStall, median, medianTime } from '../../src/shared/benchmark.ts'
+import { createMediaDecoding } from '#main/media/decoding/media-decoding.ts'
+import { drawStill } from '#service/media/picture.ts'
+import { writeVideo } from '#service/media/video.ts'
+import { type Benchmark, longestStall, median, medianTime } from '#shared/kit/benchmark.ts'
 import { startBareHost } from '../support/bare-host.ts'
 
 const ROUNDS = 3

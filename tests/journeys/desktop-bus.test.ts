@@ -6,12 +6,12 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import sharp from 'sharp'
 import { describe, expect, onTestFinished, test } from 'vitest'
-import type { PathRequest } from '../../src/desktop/dialogs/dialogs.ts'
-import { createPortalDialogs } from '../../src/desktop/dialogs/portal.ts'
-import { HOST_UNAVAILABLE } from '../../src/desktop/host.ts'
-import type { Variant } from '../../src/desktop/linux/bus-format.ts'
-import { BUS_DAEMON, connectSessionBus, type BusObject } from '../../src/desktop/linux/bus.ts'
-import { createStatusNotifier } from '../../src/desktop/linux/status-notifier.ts'
+import type { PathRequest } from '#desktop/dialogs/dialogs.ts'
+import { createPortalDialogs } from '#desktop/dialogs/portal.ts'
+import { HOST_UNAVAILABLE } from '#desktop/host.ts'
+import type { Variant } from '#desktop/linux/bus-format.ts'
+import { BUS_DAEMON, connectSessionBus, type BusObject } from '#desktop/linux/bus.ts'
+import { createStatusNotifier } from '#desktop/linux/status-notifier.ts'
 
 /** A real bus daemon, which disconnects whoever sends a malformed message. It starts no service by itself. */
 async function startBus() {

@@ -2,8 +2,8 @@ import { randomBytes } from 'node:crypto'
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
 import sharp from 'sharp'
-import { findBrowser } from '../../src/desktop/browser/find-browser.ts'
-import { longestStall, median, medianTime, type Benchmark } from '../../src/shared/benchmark.ts'
+import { findBrowser } from '#desktop/browser/find-browser.ts'
+import { longestStall, median, medianTime, type Benchmark } from '#shared/kit/benchmark.ts'
 import { REMOTE_CONTROL, startBareHost, type BareHost } from '../support/bare-host.ts'
 
 const medianInPage = (rounds: number, work: string) => `const times = [], text = 'x'.repeat(1024)

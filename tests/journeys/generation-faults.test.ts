@@ -1,9 +1,9 @@
 import { readdirSync, renameSync } from 'node:fs'
 import path from 'node:path'
 import { describe, expect, it } from 'vitest'
-import type { Fault, RequestFilter } from '../../src/service/control/faults.ts'
-import type { CanvasDraftNode, GenerationNodeData } from '../../src/shared/canvas/types.ts'
-import { RUN_ROOT } from '../../src/shared/generation/run-v2/replies.ts'
+import type { Fault, RequestFilter } from '#service/control/faults.ts'
+import type { CanvasDraftNode, GenerationNodeData } from '#shared/canvas/types.ts'
+import { RUN_ROOT } from '#shared/models/protocols/run-v2/replies.ts'
 import { type Application, type ApplicationOptions, BRISK, startApplication } from '../support/application.ts'
 import { clickNode, createNode, readSavedCanvas, untilCanvas } from '../support/canvas.ts'
 import {

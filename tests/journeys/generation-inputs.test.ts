@@ -2,7 +2,7 @@ import { readdirSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import sharp from 'sharp'
 import { expect, it } from 'vitest'
-import { PUBLIC_UPLOAD_MAX_BYTES } from '../../src/shared/generation/references/reference-limits.ts'
+import { PUBLIC_UPLOAD_MAX_BYTES } from '#shared/models/references/reference-limits.ts'
 import { startApplication } from '../support/application.ts'
 import { readSavedCanvas, untilCanvas, userFile } from '../support/canvas.ts'
 import {

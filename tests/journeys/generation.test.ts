@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { describe, expect, it } from 'vitest'
-import type { CanvasDraftNode, GenerationNodeData } from '../../src/shared/canvas/types.ts'
+import type { CanvasDraftNode, GenerationNodeData } from '#shared/canvas/types.ts'
 import { type Application, startApplication } from '../support/application.ts'
 import { clickNode, readSavedCanvas, untilCanvas } from '../support/canvas.ts'
 import {

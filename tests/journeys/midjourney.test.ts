@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
-import type { CanvasDraftNode } from '../../src/shared/canvas/types.ts'
-import { RUN_ROOT } from '../../src/shared/generation/run-v2/replies.ts'
-import type { RequestBody } from '../../src/shared/generation/run-v2/request-body.ts'
+import type { CanvasDraftNode } from '#shared/canvas/types.ts'
+import { RUN_ROOT } from '#shared/models/protocols/run-v2/replies.ts'
+import type { RequestBody } from '#shared/models/protocols/run-v2/request-body.ts'
 import { startApplication } from '../support/application.ts'
 import { createNode, nodeAddedBy } from '../support/canvas.ts'
 import {

@@ -2,7 +2,7 @@ import { existsSync, readdirSync, readFileSync, truncateSync, writeFileSync } fr
 import path from 'node:path'
 import sharp from 'sharp'
 import { expect, it } from 'vitest'
-import { writePicture } from '../../src/service/media/picture.ts'
+import { writePicture } from '#service/media/picture.ts'
 import { type Application, startApplication } from '../support/application.ts'
 import {
   canvasPoint,

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, renameSync, rmdirSync } from 'node:fs'
 import { expect, it } from 'vitest'
-import { writePicture } from '../../src/service/media/picture.ts'
+import { writePicture } from '#service/media/picture.ts'
 import { startApplication } from '../support/application.ts'
 import { canvasPoint, clickNode, dropFiles, nodeAddedBy, readSavedCanvas, userFile } from '../support/canvas.ts'
 import { controlOf, generate, promptOf, untilNode } from '../support/generation.ts'

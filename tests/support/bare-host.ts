@@ -2,9 +2,9 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { createDesktopHost } from '../../src/desktop/create-host.ts'
-import type { DesktopHost, HostWindow, WindowOptions } from '../../src/desktop/host.ts'
-import { defer } from '../../src/desktop/waiting.ts'
+import { createDesktopHost } from '#desktop/create-host.ts'
+import type { DesktopHost, HostWindow, WindowOptions } from '#desktop/host.ts'
+import { defer } from '#desktop/waiting.ts'
 
 /** The real desktop host in this process, with no application on it. */
 export interface BareHost {

@@ -1,6 +1,6 @@
 import type { Locator } from 'playwright-core'
-import { remoteControl, type RemoteControl } from '../../src/service/control/remote-control.ts'
-import type { CanvasDraftNode, GenerationNodeData } from '../../src/shared/canvas/types.ts'
+import { remoteControl, type RemoteControl } from '#service/control/remote-control.ts'
+import type { CanvasDraftNode, GenerationNodeData } from '#shared/canvas/types.ts'
 import type { Application } from './application.ts'
 import { readSavedCanvas } from './canvas.ts'
 import { until } from './until.ts'

@@ -1,8 +1,8 @@
 import { expect } from 'vitest'
-import { readPendingEntries } from '../../src/main/generation-delivery/staging/pending-entries.ts'
-import type { CanvasDraftNode, GenerationNodeData } from '../../src/shared/canvas/types.ts'
-import { RUN_ROOT } from '../../src/shared/generation/run-v2/replies.ts'
-import type { UnknownRecord } from '../../src/shared/values.ts'
+import { readPendingEntries } from '#main/generation/delivery/staging/pending-entries.ts'
+import type { CanvasDraftNode, GenerationNodeData } from '#shared/canvas/types.ts'
+import { RUN_ROOT } from '#shared/models/protocols/run-v2/replies.ts'
+import type { UnknownRecord } from '#shared/kit/values.ts'
 import type { Application } from './application.ts'
 import { createNode, type NodeLabel } from './canvas.ts'
 import {

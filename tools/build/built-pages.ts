@@ -3,8 +3,13 @@ import { createHash } from 'node:crypto'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Plugin, Rolldown } from 'vite'
-import { toVirtualAddress } from '../../src/shared/private-schemes.ts'
-import { MANIFEST_NAME, resourceType, resourceUrl, type ResourceEntry } from '../../src/shared/renderer-resources.ts'
+import { toVirtualAddress } from '../../src/shared/bridge/private-schemes.ts'
+import {
+  MANIFEST_NAME,
+  resourceType,
+  resourceUrl,
+  type ResourceEntry,
+} from '../../src/shared/bridge/renderer-resources.ts'
 import { BUILT_PAGES, type BuiltPage } from './outputs.ts'
 
 /** Writes the documents, with their content policy and integrity attributes, and the manifest of resources. */

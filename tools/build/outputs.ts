@@ -1,7 +1,7 @@
 // What the build makes from which source. Paths are relative to the project.
 import { readdirSync } from 'node:fs'
 import path from 'node:path'
-import { rendererCsp } from '../../src/shared/renderer-resources.ts'
+import { rendererCsp } from '../../src/shared/bridge/renderer-resources.ts'
 
 export interface BuiltPage {
   readonly markup: string
@@ -19,8 +19,8 @@ export const BUILT_PAGES: readonly BuiltPage[] = [
     document: 'index.html',
     policy: rendererCsp(false),
     scripts: {
-      'tessary-login-experience': 'src/pages/decoration/login-experience.ts',
-      'tessary-welcome-polish': 'src/pages/decoration/welcome-polish.ts',
+      'tessary-login-experience': 'src/pages/documents/decoration/login-experience.ts',
+      'tessary-welcome-polish': 'src/pages/documents/decoration/welcome-polish.ts',
       interface: 'src/pages/app/main.tsx',
     },
   },
@@ -29,15 +29,15 @@ export const BUILT_PAGES: readonly BuiltPage[] = [
 /** Each becomes one self-contained `standalone/NAME.js`, with `NAME.css` when it has styles. */
 export const STANDALONE_SCRIPTS: Readonly<Record<string, string>> = {
   bridge: 'src/pages/bridge/main.ts',
-  'view-bridge': 'src/pages/decoding/view-bridge.ts',
-  'square-model': 'src/pages/squares/model/main.tsx',
-  'square-skill': 'src/pages/squares/skill/main.tsx',
+  'view-bridge': 'src/pages/documents/decoding/view-bridge.ts',
+  'square-model': 'src/pages/documents/squares/model/main.tsx',
+  'square-skill': 'src/pages/documents/squares/skill/main.tsx',
   ...Object.fromEntries(hiddenViews().map((markup) => [path.parse(markup).name, markup.replace(/html$/, 'ts')])),
 }
 
 /** `NAME.html` is copied to `standalone`, where it loads `NAME.js`, built from the `NAME.ts` beside it. */
 export function hiddenViews(): string[] {
-  return filesEndingIn('src/pages/decoding', '.html')
+  return filesEndingIn('src/pages/documents/decoding', '.html')
 }
 
 /** The entries of a Node program: `start.js` and, beside it, one `NAME.worker.js` for each worker. */

@@ -1,5 +1,5 @@
 import type { Readable, Writable } from 'node:stream'
-import { codedError } from '../../shared/errors.ts'
+import { codedError } from '#shared/kit/errors.ts'
 import { createEmitter, type Emitter } from '../emitter.ts'
 import type { Subscribe } from '../host.ts'
 import type { Commands, Events } from './protocol.ts'

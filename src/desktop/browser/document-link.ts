@@ -1,5 +1,5 @@
-import { codedError, errorCode, errorMessage } from '../../shared/errors.ts'
-import { isOneOf } from '../../shared/values.ts'
+import { codedError, errorCode, errorMessage } from '#shared/kit/errors.ts'
+import { isOneOf } from '#shared/kit/values.ts'
 import type { HostFrame } from '../host.ts'
 import type { HostMessage, PageMessage } from '../page-side/contract.ts'
 import { createWire, type Piece } from '../page-side/wire.ts'

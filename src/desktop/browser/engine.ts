@@ -1,4 +1,4 @@
-import { codedError } from '../../shared/errors.ts'
+import { codedError } from '#shared/kit/errors.ts'
 import { createQueue, defer, within } from '../waiting.ts'
 import { launchBrowser, type BrowserProcess, type LaunchOptions } from './launch.ts'
 import type { TargetInfo } from './protocol.ts'

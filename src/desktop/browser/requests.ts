@@ -1,4 +1,4 @@
-import { toPrivateAddress, toVirtualAddress } from '../../shared/private-schemes.ts'
+import { toPrivateAddress, toVirtualAddress } from '#shared/bridge/private-schemes.ts'
 import { reportFailure } from '../emitter.ts'
 import type { Navigation, SchemeHandler, SchemeResponse } from '../host.ts'
 import { within } from '../waiting.ts'

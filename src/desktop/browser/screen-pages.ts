@@ -1,4 +1,4 @@
-import { codedError } from '../../shared/errors.ts'
+import { codedError } from '#shared/kit/errors.ts'
 import { GRANTABLE_PERMISSIONS, HOST_UNAVAILABLE } from '../host.ts'
 import type { ClipboardItems, Display, HostClipboard, HostPermissions, Permission, PermissionRequest } from '../host.ts'
 import type { EngineSlot } from './engine.ts'

@@ -1,5 +1,5 @@
 import { isAbsolute, join, parse } from 'node:path'
-import { codedError, errorCode } from '../../shared/errors.ts'
+import { codedError, errorCode } from '#shared/kit/errors.ts'
 import { HOST_UNAVAILABLE } from '../host.ts'
 import type { FileFilter, HostDialogs, HostWindow, MessageBoxOptions, OpenFilesOptions } from '../host.ts'
 

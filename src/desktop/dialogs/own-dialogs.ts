@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join, parse, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { createDisposalStore } from '../../shared/disposal.ts'
+import { createDisposalStore } from '#shared/kit/disposal.ts'
 import type { HostApplication, HostMessages, HostWindow, Size, WindowOptions } from '../host.ts'
 import { createMessageRegistry, type MessageRegistry } from '../message-registry.ts'
 import type { MessageDialogView, PathChoice, PathDialogView } from '../page-side/dialog-contract.ts'

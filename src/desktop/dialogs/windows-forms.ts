@@ -1,4 +1,4 @@
-import { codedError } from '../../shared/errors.ts'
+import { codedError } from '#shared/kit/errors.ts'
 import { HOST_UNAVAILABLE } from '../host.ts'
 import { runPowerShell } from '../system/programs.ts'
 import type { DialogMeans, MessageRequest, PathRequest } from './dialogs.ts'

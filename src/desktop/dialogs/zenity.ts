@@ -1,5 +1,5 @@
 import { join, sep } from 'node:path'
-import { codedError } from '../../shared/errors.ts'
+import { codedError } from '#shared/kit/errors.ts'
 import { HOST_UNAVAILABLE } from '../host.ts'
 import { runProgram, type ProgramOutcome } from '../system/programs.ts'
 import { filterPatterns, type DialogMeans, type MessageRequest, type PathRequest } from './dialogs.ts'

@@ -1,5 +1,5 @@
-import { createDisposalStore } from '../../shared/disposal.ts'
-import { asList } from '../../shared/values.ts'
+import { createDisposalStore } from '#shared/kit/disposal.ts'
+import { asList } from '#shared/kit/values.ts'
 import type { HostTray, TrayMenuItem, TrayOptions } from '../host.ts'
 import type { Variant } from './bus-format.ts'
 import type { BusObject, SessionBus } from './bus.ts'

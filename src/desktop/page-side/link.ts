@@ -1,4 +1,4 @@
-import type { PageTransport } from '../../shared/bridge/transport.ts'
+import type { PageTransport } from '#shared/bridge/transport.ts'
 import type { CallKind, FrameState, HostLine, HostMessage, PageMessage, PageSettings } from './contract.ts'
 import type { Piece, Wire } from './wire.ts'
 

@@ -1,4 +1,4 @@
-import type { PageTransport } from '../../shared/bridge/transport.ts'
+import type { PageTransport } from '#shared/bridge/transport.ts'
 import type { MessageDialogView } from './dialog-contract.ts'
 
 export function showMessageDialog(transport: PageTransport, view: MessageDialogView): void {

@@ -1,4 +1,4 @@
-import type { PageTransport } from '../../shared/bridge/transport.ts'
+import type { PageTransport } from '#shared/bridge/transport.ts'
 import type { FolderEntry, FolderListing, PathChoice, PathDialogView, PathVerdict } from './dialog-contract.ts'
 
 export function showPathDialog(transport: PageTransport, view: PathDialogView): void {

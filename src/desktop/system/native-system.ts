@@ -1,7 +1,7 @@
 import { lstat, stat, statfs } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { codedError } from '../../shared/errors.ts'
+import { codedError } from '#shared/kit/errors.ts'
 import { HOST_UNAVAILABLE, type HostSystem, type VolumeSpace } from '../host.ts'
 import type { SessionBus } from '../linux/bus.ts'
 import { within } from '../waiting.ts'

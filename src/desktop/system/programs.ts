@@ -1,6 +1,6 @@
 import { spawn, type SpawnOptions } from 'node:child_process'
 import { once } from 'node:events'
-import { codedError } from '../../shared/errors.ts'
+import { codedError } from '#shared/kit/errors.ts'
 import { HOST_UNAVAILABLE } from '../host.ts'
 
 export interface ProgramOutcome {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdir, rename } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
-import { codedError } from '../../shared/errors.ts'
+import { codedError } from '#shared/kit/errors.ts'
 import { createDisplays } from '../displays.ts'
 import { createEmitter, type Emitter } from '../emitter.ts'
 import {

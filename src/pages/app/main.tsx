@@ -1,6 +1,6 @@
-import '../ui/base.css'
+import '#pages/ui/base.css'
 import { createRoot } from 'react-dom/client'
-import { desktop } from '../bridge/desktop.ts'
+import { desktop } from '#pages/bridge/desktop.ts'
 import { AppContext } from './app-context.ts'
 import { createApp } from './app.ts'
 import { Root, StartFailure } from './root.tsx'

@@ -1,6 +1,6 @@
-import { ASSISTANT_OWN_CHANNELS, type AssistantMethods } from '../../shared/bridge/assistant.ts'
-import type { PageTransport } from '../../shared/bridge/transport.ts'
-import { asList } from '../../shared/values.ts'
+import { ASSISTANT_OWN_CHANNELS, type AssistantMethods } from '#shared/bridge/assistant.ts'
+import type { PageTransport } from '#shared/bridge/transport.ts'
+import { asList } from '#shared/kit/values.ts'
 import { channelMethods, type BridgeSecrets } from './channel-methods.ts'
 
 export function assistantMethods(transport: PageTransport, secrets: Readonly<BridgeSecrets>): AssistantMethods {

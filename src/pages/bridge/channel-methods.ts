@@ -1,6 +1,6 @@
-import type { BridgeMethods, Channel, ChannelOptions, EventChannel } from '../../shared/bridge/channel.ts'
-import type { PageTransport } from '../../shared/bridge/transport.ts'
-import { asRecord } from '../../shared/values.ts'
+import type { BridgeMethods, Channel, ChannelOptions, EventChannel } from '#shared/bridge/channel.ts'
+import type { PageTransport } from '#shared/bridge/transport.ts'
+import { asRecord } from '#shared/kit/values.ts'
 
 /** What the bridge holds for one page load and never shows to the page. */
 export interface BridgeSecrets {

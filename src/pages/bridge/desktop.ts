@@ -1,4 +1,4 @@
-import type { DesktopBridge } from '../../shared/bridge/index.ts'
+import type { DesktopBridge } from '#shared/bridge/index.ts'
 
 /** The page's only way to the main process. Tests put their own in place with `vi.stubGlobal('tessaryDesktop', …)`. */
 export function desktop(): DesktopBridge {

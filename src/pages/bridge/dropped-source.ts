@@ -1,7 +1,7 @@
 import { hmac } from '@noble/hashes/hmac.js'
 import { sha256 } from '@noble/hashes/sha2.js'
 import { bytesToHex, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js'
-import { sourceAttestationPayload, type CanvasStorageMethods } from '../../shared/bridge/canvas-storage.ts'
+import { sourceAttestationPayload, type CanvasStorageMethods } from '#shared/bridge/canvas-storage.ts'
 import type { BridgeSecrets } from './channel-methods.ts'
 import type { StorageRequests } from './storage-switch.ts'
 

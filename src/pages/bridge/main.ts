@@ -1,5 +1,5 @@
 // Runs before every page of the main window and of the background canvas windows.
-import type { PageTransport } from '../../shared/bridge/transport.ts'
+import type { PageTransport } from '#shared/bridge/transport.ts'
 import { createPageBridge } from './page-bridge.ts'
 
 declare const hostTransport: PageTransport

@@ -1,8 +1,8 @@
 import { describe, expect, it, vi } from 'vitest'
-import { CANVAS_STORAGE_CHANNELS as STORAGE } from '../../shared/bridge/canvas-storage.ts'
-import type { CloseDecisionAnswer } from '../../shared/bridge/close-save.ts'
-import { BRIDGE_OWN_CHANNELS } from '../../shared/bridge/shell.ts'
-import { asRecord } from '../../shared/values.ts'
+import { CANVAS_STORAGE_CHANNELS as STORAGE } from '#shared/bridge/canvas-storage.ts'
+import type { CloseDecisionAnswer } from '#shared/bridge/close-save.ts'
+import { BRIDGE_OWN_CHANNELS } from '#shared/bridge/shell.ts'
+import { asRecord } from '#shared/kit/values.ts'
 import { createPageBridge } from './page-bridge.ts'
 
 const KEY = '0b'.repeat(32)

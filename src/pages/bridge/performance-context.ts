@@ -1,6 +1,6 @@
-import type { BridgeMethods } from '../../shared/bridge/channel.ts'
-import type { PERFORMANCE_CHANNELS } from '../../shared/bridge/performance.ts'
-import { asRecord, finiteOr, isRecord, type UnknownRecord } from '../../shared/values.ts'
+import type { BridgeMethods } from '#shared/bridge/channel.ts'
+import type { PERFORMANCE_CHANNELS } from '#shared/bridge/performance.ts'
+import { asRecord, finiteOr, isRecord, type UnknownRecord } from '#shared/kit/values.ts'
 
 type ContextMethods = BridgeMethods<typeof PERFORMANCE_CHANNELS>
 

@@ -2,8 +2,8 @@ import {
   receiptIdentity,
   type CANVAS_STORAGE_CHANNELS,
   type CanvasStorageMethods,
-} from '../../shared/bridge/canvas-storage.ts'
-import type { BridgeMethods } from '../../shared/bridge/channel.ts'
+} from '#shared/bridge/canvas-storage.ts'
+import type { BridgeMethods } from '#shared/bridge/channel.ts'
 import type { BridgeSecrets } from './channel-methods.ts'
 
 export type StorageRequests = BridgeMethods<typeof CANVAS_STORAGE_CHANNELS>

@@ -1,7 +1,7 @@
 import type { LucideIcon } from 'lucide-react'
 import { Fragment, type KeyboardEvent, useLayoutEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
-import { clamp } from '../../shared/values.ts'
+import { clamp } from '#shared/kit/values.ts'
 import { IGNORE_CANVAS_GESTURE } from './class-names.ts'
 import { useFocusWhileOpen } from './focus.ts'
 import './menu.css'

@@ -1,6 +1,6 @@
 import { X } from 'lucide-react'
 import { useEffect, useState } from 'react'
-import { createStore, type ReadableStore } from '../../shared/store.ts'
+import { createStore, type ReadableStore } from '#shared/kit/store.ts'
 import { Button, IconButton } from './button.tsx'
 import { IGNORE_CANVAS_GESTURE } from './class-names.ts'
 import { Notice, type Tone } from './notice.tsx'

@@ -1,4 +1,4 @@
-import { asRecord, asText } from '../../shared/values.ts'
+import { asRecord, asText } from '#shared/kit/values.ts'
 
 const LEADING_CODE = /^(?:Error: )?(?:[A-Z][A-Z0-9_]+: )?/
 const CHINESE = /\p{Script=Han}/u

@@ -1,4 +1,4 @@
-import { exactRecord, safeInteger, text } from '../../shared/records.ts'
+import { exactRecord, safeInteger, text } from '#shared/kit/records.ts'
 import { invalidRequest as fail, json, jsonBody, type Route, type ServiceRequest } from '../http/route.ts'
 import type { Account, Accounts } from './accounts.ts'
 import { type Billing, type BillingRow, toPoints } from './billing.ts'

@@ -1,5 +1,5 @@
 import { timingSafeEqual } from 'node:crypto'
-import { exactRecord, oneOf } from '../../shared/records.ts'
+import { exactRecord, oneOf } from '#shared/kit/records.ts'
 import type { Account } from '../accounts/accounts.ts'
 import type { Sessions } from '../accounts/sessions.ts'
 import { type Answer, invalidRequest as fail, json, refusal, type Route, type ServiceRequest } from '../http/route.ts'

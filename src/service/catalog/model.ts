@@ -1,7 +1,7 @@
-import type { CloudInputCapabilities } from '../../shared/cloud/model-binding.ts'
-import type { CatalogCapability, CatalogProtocols } from '../../shared/cloud/model-catalog.ts'
-import type { CloudModelSpec } from '../../shared/cloud/model-specs.ts'
-import type { RunInputProfile } from '../../shared/generation/run-v2/capability.ts'
+import type { CloudInputCapabilities } from '#shared/models/cloud/model-binding.ts'
+import type { CatalogCapability, CatalogProtocols } from '#shared/models/cloud/model-catalog.ts'
+import type { CloudModelSpec } from '#shared/models/cloud/model-specs.ts'
+import type { RunInputProfile } from '#shared/models/protocols/run-v2/capability.ts'
 
 export interface Spec extends CloudModelSpec {
   readonly billingMode: 'fixed' | 'duration' | 'character' | 'token'

@@ -1,8 +1,8 @@
-import { createImageCore, type ImageRunProtocol } from '../../shared/generation/image-run/core.ts'
-import type { ImageRunCapability } from '../../shared/generation/image-run/request.ts'
-import { DELIVERY, RUN_IDENTITY } from '../../shared/generation/run-terms.ts'
-import type { MediaRunCapability } from '../../shared/generation/run-v1/capability.ts'
-import { PROTOCOL } from '../../shared/generation/run-v1/core.ts'
+import { createImageCore, type ImageRunProtocol } from '#shared/models/protocols/image-run/core.ts'
+import type { ImageRunCapability } from '#shared/models/protocols/image-run/request.ts'
+import { DELIVERY, RUN_IDENTITY } from '#shared/models/run-terms.ts'
+import type { MediaRunCapability } from '#shared/models/protocols/run-v1/capability.ts'
+import { PROTOCOL } from '#shared/models/protocols/run-v1/core.ts'
 import type { Model } from './model.ts'
 
 const TERMS = {

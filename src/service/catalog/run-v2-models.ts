@@ -1,9 +1,6 @@
-import {
-  TRANSCRIPTION_LANGUAGE_OPTIONS,
-  VOICE_STUDIO_MODEL_ID,
-} from '../../shared/generation/capabilities/audio-rules.ts'
-import type { NumberDescriptor } from '../../shared/generation/inputs/input-profile.ts'
-import { IMAGE_PROTOCOL, NUMBER_CONTROLS, ratiosFor } from '../../shared/generation/midjourney/image-controls.ts'
+import { TRANSCRIPTION_LANGUAGE_OPTIONS, VOICE_STUDIO_MODEL_ID } from '#shared/generation/capabilities/audio-rules.ts'
+import type { NumberDescriptor } from '#shared/models/inputs/input-profile.ts'
+import { IMAGE_PROTOCOL, NUMBER_CONTROLS, ratiosFor } from '#shared/models/midjourney/image-controls.ts'
 import { FIRST_FRAME_ALONE, FRAME_AND_REFERENCE_SLOTS, type Model, slot, type Spec } from './model.ts'
 import {
   candidates,

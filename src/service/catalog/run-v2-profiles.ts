@@ -1,4 +1,4 @@
-import { hasInputConstraints } from '../../shared/generation/inputs/input-constraints.ts'
+import { hasInputConstraints } from '#shared/models/inputs/input-constraints.ts'
 import {
   type EnumDescriptor,
   type ImageResolution,
@@ -6,14 +6,14 @@ import {
   type ParameterValue,
   type ReferenceRole,
   type ReferenceRule,
-} from '../../shared/generation/inputs/input-profile.ts'
-import { supportsProtocol } from '../../shared/generation/midjourney/image-controls.ts'
-import { DELIVERY, RUN_IDENTITY } from '../../shared/generation/run-terms.ts'
-import type { GenerationRunCapability, RunInputProfile } from '../../shared/generation/run-v2/capability.ts'
-import { canonical, PROTOCOL } from '../../shared/generation/run-v2/core.ts'
-import { roles } from '../../shared/generation/run-v2/profile.ts'
-import { FUNDING_PROTOCOLS } from '../../shared/generation/run-v2/request-body.ts'
-import type { ResultLimitsByKind, ResultRole, ResultRule } from '../../shared/generation/run-v2/result-rules.ts'
+} from '#shared/models/inputs/input-profile.ts'
+import { supportsProtocol } from '#shared/models/midjourney/image-controls.ts'
+import { DELIVERY, RUN_IDENTITY } from '#shared/models/run-terms.ts'
+import type { GenerationRunCapability, RunInputProfile } from '#shared/models/protocols/run-v2/capability.ts'
+import { canonical, PROTOCOL } from '#shared/models/protocols/run-v2/core.ts'
+import { roles } from '#shared/models/protocols/run-v2/profile.ts'
+import { FUNDING_PROTOCOLS } from '#shared/models/protocols/run-v2/request-body.ts'
+import type { ResultLimitsByKind, ResultRole, ResultRule } from '#shared/models/protocols/run-v2/result-rules.ts'
 import { sha256Hex } from '../ids.ts'
 import { SAMPLE_RATE } from '../media/sound.ts'
 import type { Line, Model, Spec } from './model.ts'

@@ -1,4 +1,4 @@
-import { exactRecord, oneOf, optional, plainRecord, safeInteger, text } from '../../shared/records.ts'
+import { exactRecord, oneOf, optional, plainRecord, safeInteger, text } from '#shared/kit/records.ts'
 import { tokenRefusal } from '../accounts/sessions.ts'
 import { type Answer, invalidRequest as fail, json } from '../http/route.ts'
 

@@ -1,5 +1,5 @@
-import { exactRecord, finiteNumber, matching, oneOf, safeInteger, text } from '../../shared/records.ts'
-import { isOneOf } from '../../shared/values.ts'
+import { exactRecord, finiteNumber, matching, oneOf, safeInteger, text } from '#shared/kit/records.ts'
+import { isOneOf } from '#shared/kit/values.ts'
 import { assertKnownApp } from '../accounts/sessions.ts'
 import { invalidRequest as fail, jsonBody, type ServiceRequest } from '../http/route.ts'
 import type { PictureOrder } from '../media/work-orders.ts'

@@ -1,9 +1,9 @@
 import {
   mutuallyExclusiveReferenceConflict,
   referenceKindsSatisfyCapacityPools,
-} from '../../shared/generation/references/reference-fit.ts'
-import { resolveModelReferencePolicy } from '../../shared/generation/references/reference-policy.ts'
-import { codePointLength } from '../../shared/values.ts'
+} from '#shared/models/references/reference-fit.ts'
+import { resolveModelReferencePolicy } from '#shared/models/references/reference-policy.ts'
+import { codePointLength } from '#shared/kit/values.ts'
 import type { Charge } from '../accounts/billing.ts'
 import { type Offer, resolveOffer } from '../catalog/models.ts'
 import { priceOf, type Usage } from '../catalog/prices.ts'

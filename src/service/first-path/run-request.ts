@@ -1,4 +1,4 @@
-import { boolean, exactRecord, finiteNumber, list, oneOf, optional, safeInteger, text } from '../../shared/records.ts'
+import { boolean, exactRecord, finiteNumber, list, oneOf, optional, safeInteger, text } from '#shared/kit/records.ts'
 import { assertKnownApp } from '../accounts/sessions.ts'
 import { invalidRequest as fail, jsonBody, type ServiceRequest } from '../http/route.ts'
 

@@ -7,7 +7,7 @@ import {
   revision,
   snapshotProtocolOf,
   type UnavailableReason,
-} from '../../shared/generation/midjourney/action-discovery.ts'
+} from '#shared/models/midjourney/action-discovery.ts'
 import {
   type ActionProtocol,
   ACTIONS,
@@ -17,9 +17,9 @@ import {
   promptModesOf,
   PROTOCOL_V4,
   sourceRoleOf,
-} from '../../shared/generation/midjourney/image-actions.ts'
-import { PROTOCOL } from '../../shared/generation/run-v2/core.ts'
-import type { RequestBody } from '../../shared/generation/run-v2/request-body.ts'
+} from '#shared/models/midjourney/image-actions.ts'
+import { PROTOCOL } from '#shared/models/protocols/run-v2/core.ts'
+import type { RequestBody } from '#shared/models/protocols/run-v2/request-body.ts'
 import { type Offer, resolveOffer } from '../catalog/models.ts'
 import { priceOf } from '../catalog/prices.ts'
 import { candidates, choice, profileOf } from '../catalog/run-v2-profiles.ts'

@@ -8,8 +8,8 @@ import {
   MAX_WINDOW_MS,
   PATH,
   type PriceBoundResponse,
-} from '../../shared/generation/run-v2/price-bound.ts'
-import { HTTP } from '../../shared/generation/run-v2/error-replies.ts'
+} from '#shared/models/protocols/run-v2/price-bound.ts'
+import { HTTP } from '#shared/models/protocols/run-v2/error-replies.ts'
 import type { Account } from '../accounts/accounts.ts'
 import { assertKnownApp, type Sessions } from '../accounts/sessions.ts'
 import { json, type Route, type ServiceRequest } from '../http/route.ts'

@@ -1,4 +1,4 @@
-import { canonical } from '../../shared/generation/run-v2/core.ts'
+import { canonical } from '#shared/models/protocols/run-v2/core.ts'
 import { type MicroPoints, toPoints } from '../accounts/billing.ts'
 import type { Spec } from '../catalog/model.ts'
 import { sha256Hex } from '../ids.ts'

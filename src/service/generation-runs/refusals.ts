@@ -1,13 +1,13 @@
-import { errorMessage } from '../../shared/errors.ts'
-import { parse, PROTOCOL } from '../../shared/generation/run-v2/core.ts'
-import { RETRY_DELAYS } from '../../shared/generation/run-errors.ts'
+import { errorMessage } from '#shared/kit/errors.ts'
+import { parse, PROTOCOL } from '#shared/models/protocols/run-v2/core.ts'
+import { RETRY_DELAYS } from '#shared/models/protocols/run-errors.ts'
 import {
   type ErrorReply,
   HTTP,
   isServiceErrorCode,
   type ServiceErrorCode,
-} from '../../shared/generation/run-v2/error-replies.ts'
-import type { UnknownRecord } from '../../shared/values.ts'
+} from '#shared/models/protocols/run-v2/error-replies.ts'
+import type { UnknownRecord } from '#shared/kit/values.ts'
 import { type Answer, json, Refusal, type Route, type ServiceRequest } from '../http/route.ts'
 
 // The routes of this protocol refuse with one set of codes, and each kind of route has its own form for them.

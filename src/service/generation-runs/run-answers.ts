@@ -1,4 +1,4 @@
-import { points, PROTOCOL } from '../../shared/generation/run-v2/core.ts'
+import { points, PROTOCOL } from '#shared/models/protocols/run-v2/core.ts'
 import {
   allowsNewAttempt,
   type ExecutionFailure,
@@ -15,7 +15,7 @@ import {
   type StableAsset,
   stableAsset,
   type TaskAcknowledgement,
-} from '../../shared/generation/run-v2/replies.ts'
+} from '#shared/models/protocols/run-v2/replies.ts'
 import { type Asset, type Assets, assetUrl } from '../assets/assets.ts'
 import { sha256Hex } from '../ids.ts'
 import { isUnderWay, type Job } from '../jobs/jobs.ts'

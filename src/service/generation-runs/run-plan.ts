@@ -1,14 +1,14 @@
-import type { ImageProtocol, ImageResolution, ReferenceRule } from '../../shared/generation/inputs/input-profile.ts'
-import type { RunInputProfile } from '../../shared/generation/run-v2/capability.ts'
-import { roles } from '../../shared/generation/run-v2/profile.ts'
+import type { ImageProtocol, ImageResolution, ReferenceRule } from '#shared/models/inputs/input-profile.ts'
+import type { RunInputProfile } from '#shared/models/protocols/run-v2/capability.ts'
+import { roles } from '#shared/models/protocols/run-v2/profile.ts'
 import {
   match,
   namesProfile,
   type ProfileName,
   type RequestBody,
   type RequestInput,
-} from '../../shared/generation/run-v2/request-body.ts'
-import { codePointLength, finiteOr } from '../../shared/values.ts'
+} from '#shared/models/protocols/run-v2/request-body.ts'
+import { codePointLength, finiteOr } from '#shared/kit/values.ts'
 import type { Charge, MicroPoints } from '../accounts/billing.ts'
 import type { Asset } from '../assets/assets.ts'
 import { MODELS, type Offer, resolveOffer } from '../catalog/models.ts'

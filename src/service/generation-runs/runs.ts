@@ -1,13 +1,13 @@
-import type { PollLimits, Retention } from '../../shared/generation/run-terms.ts'
-import { outputKind } from '../../shared/generation/run-v2/capability.ts'
-import { digest, points, PROTOCOL } from '../../shared/generation/run-v2/core.ts'
+import type { PollLimits, Retention } from '#shared/models/run-terms.ts'
+import { outputKind } from '#shared/models/protocols/run-v2/capability.ts'
+import { digest, points, PROTOCOL } from '#shared/models/protocols/run-v2/core.ts'
 import {
   type GenerationRunQuote,
   type QuoteTerms,
   type StopAcknowledgement,
-} from '../../shared/generation/run-v2/replies.ts'
-import type { RequestBody } from '../../shared/generation/run-v2/request-body.ts'
-import type { ResultKind, ResultRole } from '../../shared/generation/run-v2/result-rules.ts'
+} from '#shared/models/protocols/run-v2/replies.ts'
+import type { RequestBody } from '#shared/models/protocols/run-v2/request-body.ts'
+import type { ResultKind, ResultRole } from '#shared/models/protocols/run-v2/result-rules.ts'
 import type { Billing, MicroPoints } from '../accounts/billing.ts'
 import type { Assets } from '../assets/assets.ts'
 import type { TaskFault } from '../http/route.ts'

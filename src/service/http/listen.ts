@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { codedError, errorCode } from '../../shared/errors.ts'
+import { codedError, errorCode } from '#shared/kit/errors.ts'
 import type { Store } from '../store.ts'
 
 /** Clients take this port for a former development service and replace it by their default address. */

@@ -1,5 +1,5 @@
 import type { IncomingHttpHeaders } from 'node:http'
-import type { Fail } from '../../shared/records.ts'
+import type { Fail } from '#shared/kit/records.ts'
 
 /** What a fault on request wants of the task that this request creates. */
 export type TaskFault = 'fail-task' | 'hold-task'

@@ -1,4 +1,4 @@
-import { clamp, codePointLength } from '../../shared/values.ts'
+import { clamp, codePointLength } from '#shared/kit/values.ts'
 
 const SUBJECT_CHARACTERS = 40
 const SPOKEN_CHARACTERS_PER_SECOND = 4.5

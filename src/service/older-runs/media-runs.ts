@@ -1,5 +1,5 @@
-import { digest, PROTOCOL } from '../../shared/generation/run-v1/core.ts'
-import { prepareRequest, QUOTE_HEADER, ROOT, type VideoRunInput } from '../../shared/generation/run-v1/request.ts'
+import { digest, PROTOCOL } from '#shared/models/protocols/run-v1/core.ts'
+import { prepareRequest, QUOTE_HEADER, ROOT, type VideoRunInput } from '#shared/models/protocols/run-v1/request.ts'
 import { mediaRunCapability } from '../catalog/older-capabilities.ts'
 import { checked } from '../generation-runs/refusals.ts'
 import { exactVideoSize } from '../media/sizes.ts'

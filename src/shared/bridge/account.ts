@@ -1,5 +1,5 @@
-import type { CloudWallet, PublicCloudSession } from '../cloud/cloud-settings.ts'
-import type { CatalogProtocols, CloudModelCatalog } from '../cloud/model-catalog.ts'
+import type { CloudWallet, PublicCloudSession } from '#shared/models/cloud/cloud-settings.ts'
+import type { CatalogProtocols, CloudModelCatalog } from '#shared/models/cloud/model-catalog.ts'
 import { pushedEvent, request, type Result } from './channel.ts'
 
 /** When given, these must be the session's own; only a sign-in or registration may name others. */

@@ -1,5 +1,5 @@
-import { plainRecord, refuse } from '../records.ts'
-import type { UnknownRecord } from '../values.ts'
+import { plainRecord, refuse } from '#shared/kit/records.ts'
+import type { UnknownRecord } from '#shared/kit/values.ts'
 import { pushedEvent, request, type Result } from './channel.ts'
 
 export interface AgentChatIdentity {

@@ -1,12 +1,12 @@
-import type { MediaResource } from '../canvas/types.ts'
-import type { MjActionOrigin, MjActionReadback } from '../generation/midjourney/action-draft.ts'
+import type { MediaResource } from '#shared/canvas/types.ts'
+import type { MjActionOrigin, MjActionReadback } from '#shared/models/midjourney/action-draft.ts'
 import type {
   NodeExecutionResult,
   NodeQuoteAnswer,
   NodeRunProgressEvent,
   RunOutcomeFields,
-} from '../generation/requests/answers.ts'
-import type { NodeExecutionRequest, NodeQuoteRequest } from '../generation/requests/types.ts'
+} from '#shared/generation/requests/answers.ts'
+import type { NodeExecutionRequest, NodeQuoteRequest } from '#shared/generation/requests/types.ts'
 import { pushedEvent, request } from './channel.ts'
 
 export type CommitStatus =

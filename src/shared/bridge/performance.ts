@@ -1,4 +1,4 @@
-import type { UnknownRecord } from '../values.ts'
+import type { UnknownRecord } from '#shared/kit/values.ts'
 import { request } from './channel.ts'
 
 /** Each answers the context of the measured run, or null when none runs. */

@@ -1,5 +1,5 @@
-import type { CanvasNodeSummary } from '../canvas/nodes/node-summary.ts'
-import type { WorkflowPayload } from '../workflow-payload.ts'
+import type { CanvasNodeSummary } from '#shared/canvas/nodes/node-summary.ts'
+import type { WorkflowPayload } from './workflow-payload.ts'
 import type { CanvasTransactionReceipt } from './canvas-storage.ts'
 import { message, request, type Result } from './channel.ts'
 

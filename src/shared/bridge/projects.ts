@@ -1,4 +1,4 @@
-import type { WorkflowDraft, WorkflowHeader, WorkflowPayload, WorkflowSummary } from '../workflow-payload.ts'
+import type { WorkflowDraft, WorkflowHeader, WorkflowPayload, WorkflowSummary } from './workflow-payload.ts'
 import { request, type Result } from './channel.ts'
 
 export type FolderClassification =

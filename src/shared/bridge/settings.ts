@@ -1,5 +1,5 @@
-import type { ModelEndpoint } from '../cloud/model-pool-types.ts'
-import type { PublicDesktopSettings } from '../settings/desktop-settings.ts'
+import type { ModelEndpoint } from '#shared/models/cloud/model-pool-types.ts'
+import type { PublicDesktopSettings } from '#shared/settings/desktop-settings.ts'
 import { request, type Result } from './channel.ts'
 
 export interface SettingsSnapshot {

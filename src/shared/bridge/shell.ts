@@ -1,4 +1,4 @@
-import { boolean, refuse } from '../records.ts'
+import { boolean, refuse } from '#shared/kit/records.ts'
 import { message, pushedEvent, request, syncCall } from './channel.ts'
 
 export interface AppInfo {

@@ -1,6 +1,6 @@
-import type { DerivedFrameResult } from '../canvas/derived/frame-result.ts'
-import type { OriginalVideoSelection } from '../canvas/derived/media-source.ts'
-import type { FrameMode } from '../decoding/jobs.ts'
+import type { DerivedFrameResult } from '#shared/canvas/derived/frame-result.ts'
+import type { OriginalVideoSelection } from '#shared/canvas/derived/media-source.ts'
+import type { FrameMode } from '#shared/media/decoding/jobs.ts'
 import { request, type Result } from './channel.ts'
 
 /** Followed by a UUID. The assistant's operations have ids of another form, and a page never sees them. */

@@ -8,7 +8,7 @@ import type {
   RUN_STATUSES,
   VIDEO_REFERENCE_MODES,
 } from './constants.ts'
-import type { UnknownRecord } from '../values.ts'
+import type { UnknownRecord } from '#shared/kit/values.ts'
 import type { TableContentRecord, TableNodeData } from './table/types.ts'
 
 // The stored form of a canvas. Every name here is part of the file format.

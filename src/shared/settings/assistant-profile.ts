@@ -1,4 +1,4 @@
-import { asRecord, trimmedText } from '../values.ts'
+import { asRecord, trimmedText } from '#shared/kit/values.ts'
 
 /** The assistant's personas; the first is the default. */
 export const ASSISTANT_IDS = Object.freeze(['olvenna', 'pirrasel', 'tamberlyn'] as const)

@@ -1,4 +1,4 @@
-import { asRecord, clamp, finiteOr, isFiniteNumber } from '../values.ts'
+import { asRecord, clamp, finiteOr, isFiniteNumber } from '#shared/kit/values.ts'
 
 export interface FloatingBounds {
   readonly x: number

@@ -3,10 +3,10 @@ import {
   normalizeCloudSettings,
   type CloudSettings,
   type PublicCloudSession,
-} from '../cloud/cloud-settings.ts'
-import type { ModelConfig } from '../cloud/model-pool-types.ts'
-import { normalizeModelConfig } from '../cloud/model-pool.ts'
-import { asRecord, choiceOr, clamp, finiteOr } from '../values.ts'
+} from '#shared/models/cloud/cloud-settings.ts'
+import type { ModelConfig } from '#shared/models/cloud/model-pool-types.ts'
+import { normalizeModelConfig } from '#shared/models/cloud/model-pool.ts'
+import { asRecord, choiceOr, clamp, finiteOr } from '#shared/kit/values.ts'
 import {
   ASSISTANT_IDS,
   normalizeCoreAssistantProfile,

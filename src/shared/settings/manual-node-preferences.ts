@@ -1,6 +1,6 @@
-import { deepFreeze } from '../canonical-json.ts'
-import { KINDS as MEDIA_KINDS, type GenerationKind } from '../cloud/model-preferences.ts'
-import { recordOrMarker, type UnavailableMarker } from '../cloud/unavailable-marker.ts'
+import { deepFreeze } from '#shared/kit/canonical-json.ts'
+import { KINDS as MEDIA_KINDS, type GenerationKind } from '#shared/models/cloud/model-preferences.ts'
+import { recordOrMarker, type UnavailableMarker } from '#shared/models/cloud/unavailable-marker.ts'
 import {
   boolean,
   exactRecord,
@@ -12,8 +12,8 @@ import {
   orNull,
   text,
   type Fail,
-} from '../records.ts'
-import { asRecord, asText, isOneOf, trimmedText } from '../values.ts'
+} from '#shared/kit/records.ts'
+import { asRecord, asText, isOneOf, trimmedText } from '#shared/kit/values.ts'
 
 // For each account: the kind of node last created by hand, and the model choices last made for each media kind.
 

@@ -1,4 +1,4 @@
-import { asRecord, isOneOf, trimmedText } from '../values.ts'
+import { asRecord, isOneOf, trimmedText } from '#shared/kit/values.ts'
 
 export const STORAGE_SETTINGS_SCHEMA = 'tessary-storage-settings-v1'
 export const CACHE_MIN_BYTES = 64 * 1024 * 1024

@@ -1,5 +1,5 @@
-import { codedError } from '../errors.ts'
-import { decimal, exactRecord, literal, orNull, text, type Fail } from '../records.ts'
+import { codedError } from '#shared/kit/errors.ts'
+import { decimal, exactRecord, literal, orNull, text, type Fail } from '#shared/kit/records.ts'
 
 export const SCHEMA = 'assistant-material-limits-v1'
 

@@ -1,8 +1,8 @@
 import { useEffect } from 'react'
-import { Button } from '../../ui/button.tsx'
-import { Dialog } from '../../ui/dialog.tsx'
-import { ProgressBar } from '../../ui/progress.tsx'
-import { useStore } from '../../ui/use-store.ts'
+import { Button } from '#pages/ui/button.tsx'
+import { Dialog } from '#pages/ui/dialog.tsx'
+import { ProgressBar } from '#pages/ui/progress.tsx'
+import { useStore } from '#pages/ui/use-store.ts'
 import { useApp } from '../app-context.ts'
 
 const TEXTS = {

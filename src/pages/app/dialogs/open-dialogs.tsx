@@ -1,4 +1,4 @@
-import { useStore } from '../../ui/use-store.ts'
+import { useStore } from '#pages/ui/use-store.ts'
 import { useApp } from '../app-context.ts'
 import { SettingsDialog } from '../settings/settings-dialog.tsx'
 import { AddProjectDialog } from './add-project-dialog.tsx'

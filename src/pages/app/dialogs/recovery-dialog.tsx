@@ -1,7 +1,7 @@
-import type { PersonalCanvasRecovery, RecoveryChoice } from '../../../shared/bridge/personal-canvases.ts'
-import { Button } from '../../ui/button.tsx'
-import { Dialog } from '../../ui/dialog.tsx'
-import { Notice } from '../../ui/notice.tsx'
+import type { PersonalCanvasRecovery, RecoveryChoice } from '#shared/bridge/personal-canvases.ts'
+import { Button } from '#pages/ui/button.tsx'
+import { Dialog } from '#pages/ui/dialog.tsx'
+import { Notice } from '#pages/ui/notice.tsx'
 import { useApp } from '../app-context.ts'
 
 interface RecoveryText {

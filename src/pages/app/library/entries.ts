@@ -1,5 +1,5 @@
-import type { ManagedCanvasRecord } from '../../../shared/bridge/personal-canvases.ts'
-import type { WorkflowSummary } from '../../../shared/workflow-payload.ts'
+import type { ManagedCanvasRecord } from '#shared/bridge/personal-canvases.ts'
+import type { WorkflowSummary } from '#shared/bridge/workflow-payload.ts'
 import { scopeKeyOf } from '../stage/shown-canvas.ts'
 import type { LibraryState, Project } from './library.ts'
 

@@ -1,9 +1,5 @@
-import type { DesktopBridge } from '../../../shared/bridge/index.ts'
-import type {
-  OpenedPersonalCanvas,
-  PersonalCanvasRecovery,
-  RecoveryChoice,
-} from '../../../shared/bridge/personal-canvases.ts'
+import type { DesktopBridge } from '#shared/bridge/index.ts'
+import type { OpenedPersonalCanvas, PersonalCanvasRecovery, RecoveryChoice } from '#shared/bridge/personal-canvases.ts'
 import type { RunEvidence } from '../stage/run-evidence.ts'
 import type { HandedCanvas } from '../stage/shown-canvas.ts'
 import { succeeded } from '../state/succeeded.ts'

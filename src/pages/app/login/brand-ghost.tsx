@@ -1,5 +1,5 @@
 import { type ComponentProps, useId } from 'react'
-import { GHOST_OUTLINE } from '../../ui/ghost-outline.ts'
+import { GHOST_OUTLINE } from '#pages/ui/ghost-outline.ts'
 
 /** The product's figure, still. */
 export function BrandGhost(props: ComponentProps<'svg'>) {

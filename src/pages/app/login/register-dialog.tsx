@@ -1,9 +1,9 @@
 import { X } from 'lucide-react'
 import { type ChangeEvent, type KeyboardEvent, type ReactNode, type SubmitEvent, useRef, useState } from 'react'
-import { Button, IconButton } from '../../ui/button.tsx'
-import { TextField } from '../../ui/field.tsx'
-import { keepTabInside, useFocusWhileOpen } from '../../ui/focus.ts'
-import { Notice } from '../../ui/notice.tsx'
+import { Button, IconButton } from '#pages/ui/button.tsx'
+import { TextField } from '#pages/ui/field.tsx'
+import { keepTabInside, useFocusWhileOpen } from '#pages/ui/focus.ts'
+import { Notice } from '#pages/ui/notice.tsx'
 import { useWork } from '../state/use-work.ts'
 
 const NO_FIELDS = { username: '', password: '', inviteCode: '', displayName: '' }

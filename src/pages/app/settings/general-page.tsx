@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
-import { Segmented, Switch } from '../../ui/field.tsx'
-import { ListRow, Notice } from '../../ui/notice.tsx'
-import { useStore } from '../../ui/use-store.ts'
+import { Segmented, Switch } from '#pages/ui/field.tsx'
+import { ListRow, Notice } from '#pages/ui/notice.tsx'
+import { useStore } from '#pages/ui/use-store.ts'
 import { useApp } from '../app-context.ts'
 import { RestartButton } from './restart-button.tsx'
 

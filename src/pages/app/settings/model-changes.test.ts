@@ -1,14 +1,11 @@
 import { expect, it } from 'vitest'
-import { createDefaultImageNode } from '../../../shared/canvas/nodes/default-nodes.ts'
-import { normalizeCloudSettings, type PublicCloudSession } from '../../../shared/cloud/cloud-settings.ts'
-import { normalizeModelConfig } from '../../../shared/cloud/model-pool.ts'
-import { readDefaultPreference } from '../../../shared/cloud/model-preferences.ts'
-import { listPageCatalogModels } from '../../../shared/generation/catalog/page-catalog.ts'
-import {
-  manualNodePreferenceScope,
-  rememberManualNodePreference,
-} from '../../../shared/settings/manual-node-preferences.ts'
-import type { ModelIntent } from '../../../shared/squares.ts'
+import { createDefaultImageNode } from '#shared/canvas/nodes/default-nodes.ts'
+import { normalizeCloudSettings, type PublicCloudSession } from '#shared/models/cloud/cloud-settings.ts'
+import { normalizeModelConfig } from '#shared/models/cloud/model-pool.ts'
+import { readDefaultPreference } from '#shared/models/cloud/model-preferences.ts'
+import { listPageCatalogModels } from '#shared/generation/catalog/page-catalog.ts'
+import { manualNodePreferenceScope, rememberManualNodePreference } from '#shared/settings/manual-node-preferences.ts'
+import type { ModelIntent } from '#shared/bridge/squares.ts'
 import { changeOfModelIntent } from './model-changes.ts'
 import { listSquareModelGroups, type ModelSettings } from './square-models.ts'
 

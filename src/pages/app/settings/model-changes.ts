@@ -1,17 +1,14 @@
-import type { ModelPool } from '../../../shared/cloud/model-pool-types.ts'
+import type { ModelPool } from '#shared/models/cloud/model-pool-types.ts'
 import {
   isModelItemId,
   KINDS,
   setDefaultPreference,
   type GenerationKind,
-} from '../../../shared/cloud/model-preferences.ts'
-import { setPoolNodeModelVisibility } from '../../../shared/cloud/node-model-visibility.ts'
-import {
-  forgetManualNodeSelection,
-  manualNodePreferenceScope,
-} from '../../../shared/settings/manual-node-preferences.ts'
-import type { ModelIntent, SquareModelChoice } from '../../../shared/squares.ts'
-import { isOneOf, withoutAbsent } from '../../../shared/values.ts'
+} from '#shared/models/cloud/model-preferences.ts'
+import { setPoolNodeModelVisibility } from '#shared/models/cloud/node-model-visibility.ts'
+import { forgetManualNodeSelection, manualNodePreferenceScope } from '#shared/settings/manual-node-preferences.ts'
+import type { ModelIntent, SquareModelChoice } from '#shared/bridge/squares.ts'
+import { isOneOf, withoutAbsent } from '#shared/kit/values.ts'
 import type { ModelSettings } from './square-models.ts'
 
 /** A model that is named without a spec keeps the route that was chosen for it before. */

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
-import type { StorageMigrationProgress } from '../../../shared/bridge/storage-locations.ts'
-import { formatFileSize } from '../../../shared/canvas/draft/media-paths.ts'
-import { Button } from '../../ui/button.tsx'
-import { ProgressBar } from '../../ui/progress.tsx'
+import type { StorageMigrationProgress } from '#shared/bridge/storage-locations.ts'
+import { formatFileSize } from '#shared/canvas/draft/media-paths.ts'
+import { Button } from '#pages/ui/button.tsx'
+import { ProgressBar } from '#pages/ui/progress.tsx'
 import { useApp } from '../app-context.ts'
 import './storage.css'
 

@@ -1,7 +1,7 @@
 import { useState } from 'react'
-import { Button } from '../../ui/button.tsx'
-import { Dialog } from '../../ui/dialog.tsx'
-import { userSentence } from '../../ui/user-sentence.ts'
+import { Button } from '#pages/ui/button.tsx'
+import { Dialog } from '#pages/ui/dialog.tsx'
+import { userSentence } from '#pages/ui/user-sentence.ts'
 import { useApp } from '../app-context.ts'
 import { MoveProgress } from './move-progress.tsx'
 

@@ -1,4 +1,4 @@
-import type { SquareSkill } from '../../../shared/squares.ts'
+import type { SquareSkill } from '#shared/bridge/squares.ts'
 import type { App } from '../app.ts'
 import { succeeded } from '../state/succeeded.ts'
 import { useLoaded } from '../state/use-loaded.ts'

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import { toVirtualAddress } from '../../../shared/private-schemes.ts'
+import { toVirtualAddress } from '#shared/bridge/private-schemes.ts'
 import {
   type SquareContent,
   type SquareContentMessage,
@@ -9,9 +9,9 @@ import {
   type SquareReadyMessage,
   type SquareStateMessage,
   squareUrl,
-} from '../../../shared/squares.ts'
-import { asRecord } from '../../../shared/values.ts'
-import { Waiting } from '../../ui/progress.tsx'
+} from '#shared/bridge/squares.ts'
+import { asRecord } from '#shared/kit/values.ts'
+import { Waiting } from '#pages/ui/progress.tsx'
 import { useApp } from '../app-context.ts'
 import { createRemembered } from '../state/remembered.ts'
 

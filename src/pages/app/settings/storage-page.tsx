@@ -5,11 +5,11 @@ import type {
   LocationOverview,
   SelectedLocation,
   StorageOverview,
-} from '../../../shared/bridge/storage-locations.ts'
-import { formatFileSize } from '../../../shared/canvas/draft/media-paths.ts'
-import { Button } from '../../ui/button.tsx'
-import { ListRow, Notice } from '../../ui/notice.tsx'
-import { Waiting } from '../../ui/progress.tsx'
+} from '#shared/bridge/storage-locations.ts'
+import { formatFileSize } from '#shared/canvas/draft/media-paths.ts'
+import { Button } from '#pages/ui/button.tsx'
+import { ListRow, Notice } from '#pages/ui/notice.tsx'
+import { Waiting } from '#pages/ui/progress.tsx'
 import { useApp } from '../app-context.ts'
 import type { App } from '../app.ts'
 import { succeeded } from '../state/succeeded.ts'

@@ -1,5 +1,5 @@
 import { Folder, FolderPlus, Plus, UserRound } from 'lucide-react'
-import { useStore } from '../../ui/use-store.ts'
+import { useStore } from '#pages/ui/use-store.ts'
 import { useApp } from '../app-context.ts'
 import { describeTime, recentEntries } from '../library/entries.ts'
 import './welcome.css'

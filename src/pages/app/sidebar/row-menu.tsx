@@ -1,7 +1,7 @@
 import { Ellipsis } from 'lucide-react'
 import { type MouseEvent, type ReactNode, useState } from 'react'
-import { IconButton } from '../../ui/button.tsx'
-import { Menu, type MenuItem, type MenuProps } from '../../ui/menu.tsx'
+import { IconButton } from '#pages/ui/button.tsx'
+import { Menu, type MenuItem, type MenuProps } from '#pages/ui/menu.tsx'
 
 interface RowWithMenuProps {
   readonly className: string

@@ -1,6 +1,6 @@
 import { FolderPlus, Plus, Settings, TriangleAlert } from 'lucide-react'
-import { Button, IconButton } from '../../ui/button.tsx'
-import { useStore } from '../../ui/use-store.ts'
+import { Button, IconButton } from '#pages/ui/button.tsx'
+import { useStore } from '#pages/ui/use-store.ts'
 import { useApp } from '../app-context.ts'
 import { RECOVERY_TEXTS } from '../dialogs/recovery-dialog.tsx'
 import { PERSONAL_SPACE_NAME, personalEntry } from '../library/entries.ts'

@@ -1,5 +1,5 @@
-import { createStore, type ReadableStore } from '../../../shared/store.ts'
-import { userSentence } from '../../ui/user-sentence.ts'
+import { createStore, type ReadableStore } from '#shared/kit/store.ts'
+import { userSentence } from '#pages/ui/user-sentence.ts'
 
 export type SaveState =
   | { readonly status: 'saved' | 'unsaved' | 'saving' }

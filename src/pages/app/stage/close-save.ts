@@ -1,6 +1,6 @@
-import type { CloseAction, CloseDecision, CloseDecisionRequest } from '../../../shared/bridge/close-save.ts'
-import type { DesktopBridge } from '../../../shared/bridge/index.ts'
-import { createStore, type ReadableStore } from '../../../shared/store.ts'
+import type { CloseAction, CloseDecision, CloseDecisionRequest } from '#shared/bridge/close-save.ts'
+import type { DesktopBridge } from '#shared/bridge/index.ts'
+import { createStore, type ReadableStore } from '#shared/kit/store.ts'
 
 export interface CloseSaveView {
   readonly requestId: string

@@ -1,5 +1,5 @@
-import type { DesktopBridge } from '../../../shared/bridge/index.ts'
-import type { RunEvidenceReport } from '../../../shared/bridge/personal-canvases.ts'
+import type { DesktopBridge } from '#shared/bridge/index.ts'
+import type { RunEvidenceReport } from '#shared/bridge/personal-canvases.ts'
 import type { ShownCanvas } from './shown-canvas.ts'
 import type { Stage } from './stage.ts'
 

@@ -1,13 +1,10 @@
-import type { DesktopBridge } from '../../../shared/bridge/index.ts'
-import type { ManagedCanvasRecord } from '../../../shared/bridge/personal-canvases.ts'
-import { readStoredCanvasDraft } from '../../../shared/canvas/draft/canvas-draft.ts'
-import {
-  type CanvasSceneSession,
-  createCanvasSceneSession,
-} from '../../../shared/canvas/scene/session/scene-session.ts'
-import { type WorkflowHeader, workflowJsonPieces, type WorkflowPayload } from '../../../shared/workflow-payload.ts'
-import type { CanvasIdentity } from '../../canvas/workspace/workspace-host.ts'
-import { userSentence } from '../../ui/user-sentence.ts'
+import type { DesktopBridge } from '#shared/bridge/index.ts'
+import type { ManagedCanvasRecord } from '#shared/bridge/personal-canvases.ts'
+import { readStoredCanvasDraft } from '#shared/canvas/draft/canvas-draft.ts'
+import { type CanvasSceneSession, createCanvasSceneSession } from '#shared/canvas/scene/session/scene-session.ts'
+import { type WorkflowHeader, workflowJsonPieces, type WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
+import type { CanvasIdentity } from '#pages/canvas/core/workspace-host.ts'
+import { userSentence } from '#pages/ui/user-sentence.ts'
 import { type Autosave, createAutosave } from './autosave.ts'
 
 /** A canvas as the main process hands it over. */

@@ -1,8 +1,8 @@
-import type { DesktopBridge } from '../../../shared/bridge/index.ts'
-import { describeRefusedNodes } from '../../../shared/canvas/draft/canvas-draft.ts'
-import { createStore, type ReadableStore } from '../../../shared/store.ts'
-import type { Toasts } from '../../ui/toasts.tsx'
-import { userSentence } from '../../ui/user-sentence.ts'
+import type { DesktopBridge } from '#shared/bridge/index.ts'
+import { describeRefusedNodes } from '#shared/canvas/draft/canvas-draft.ts'
+import { createStore, type ReadableStore } from '#shared/kit/store.ts'
+import type { Toasts } from '#pages/ui/toasts.tsx'
+import { userSentence } from '#pages/ui/user-sentence.ts'
 import { succeeded } from '../state/succeeded.ts'
 import type { HandedCanvas, ShownCanvas } from './shown-canvas.ts'
 

@@ -1,4 +1,4 @@
-import type { CloudUser, CloudWallet } from '../../../shared/cloud/cloud-settings.ts'
+import type { CloudUser, CloudWallet } from '#shared/models/cloud/cloud-settings.ts'
 
 export const formatPoints = (points: number): string => points.toLocaleString('zh-CN', { maximumFractionDigits: 6 })
 

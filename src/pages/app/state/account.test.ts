@@ -1,7 +1,7 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
-import type { SessionAnswer } from '../../../shared/bridge/account.ts'
-import { normalizeCloudSettings, type PublicCloudSession } from '../../../shared/cloud/cloud-settings.ts'
-import { createStore } from '../../../shared/store.ts'
+import type { SessionAnswer } from '#shared/bridge/account.ts'
+import { normalizeCloudSettings, type PublicCloudSession } from '#shared/models/cloud/cloud-settings.ts'
+import { createStore } from '#shared/kit/store.ts'
 import { type AccountNeeds, createAccount } from './account.ts'
 import type { Settings } from './settings.ts'
 

@@ -1,7 +1,7 @@
-import type { RegistrationRequest, SessionAnswer, SignInRequest } from '../../../shared/bridge/account.ts'
-import type { DesktopBridge } from '../../../shared/bridge/index.ts'
-import type { PublicCloudSession } from '../../../shared/cloud/cloud-settings.ts'
-import { createStore, type ReadableStore } from '../../../shared/store.ts'
+import type { RegistrationRequest, SessionAnswer, SignInRequest } from '#shared/bridge/account.ts'
+import type { DesktopBridge } from '#shared/bridge/index.ts'
+import type { PublicCloudSession } from '#shared/models/cloud/cloud-settings.ts'
+import { createStore, type ReadableStore } from '#shared/kit/store.ts'
 import type { Settings } from './settings.ts'
 import { succeeded } from './succeeded.ts'
 

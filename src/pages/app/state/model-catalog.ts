@@ -1,15 +1,15 @@
-import type { DesktopBridge } from '../../../shared/bridge/index.ts'
-import type { CatalogProtocols, CloudCatalogModel, CloudModelCatalog } from '../../../shared/cloud/model-catalog.ts'
+import type { DesktopBridge } from '#shared/bridge/index.ts'
+import type { CatalogProtocols, CloudCatalogModel, CloudModelCatalog } from '#shared/models/cloud/model-catalog.ts'
 import {
   DEFAULT_MODEL_CONFIG,
   MODEL_CAPABILITIES,
   type ModelPool,
   type ModelPoolItem,
-} from '../../../shared/cloud/model-pool-types.ts'
-import { reconcileNodeModelVisibility } from '../../../shared/cloud/node-model-visibility.ts'
-import { createStore, type ReadableStore } from '../../../shared/store.ts'
-import type { SettingsAccess } from '../../canvas/workspace/workspace-host.ts'
-import { userSentence } from '../../ui/user-sentence.ts'
+} from '#shared/models/cloud/model-pool-types.ts'
+import { reconcileNodeModelVisibility } from '#shared/models/cloud/node-model-visibility.ts'
+import { createStore, type ReadableStore } from '#shared/kit/store.ts'
+import type { SettingsAccess } from '#pages/canvas/core/workspace-host.ts'
+import { userSentence } from '#pages/ui/user-sentence.ts'
 import { succeeded } from './succeeded.ts'
 
 export interface CatalogState {

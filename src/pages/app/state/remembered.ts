@@ -1,6 +1,6 @@
-import { orNull } from '../../../shared/records.ts'
-import { createStore, type Store } from '../../../shared/store.ts'
-import { asList, asText } from '../../../shared/values.ts'
+import { orNull } from '#shared/kit/records.ts'
+import { createStore, type Store } from '#shared/kit/store.ts'
+import { asList, asText } from '#shared/kit/values.ts'
 
 export const readTexts = (stored: unknown): readonly string[] => asList(stored).map((each) => asText(each))
 

@@ -1,10 +1,10 @@
-import type { DesktopBridge } from '../../../shared/bridge/index.ts'
-import type { PublicCloudSession } from '../../../shared/cloud/cloud-settings.ts'
-import type { PublicDesktopSettings } from '../../../shared/settings/desktop-settings.ts'
-import { createStore, type ReadableStore } from '../../../shared/store.ts'
-import type { SettingsAccess } from '../../canvas/workspace/workspace-host.ts'
-import type { Toasts } from '../../ui/toasts.tsx'
-import { userSentence } from '../../ui/user-sentence.ts'
+import type { DesktopBridge } from '#shared/bridge/index.ts'
+import type { PublicCloudSession } from '#shared/models/cloud/cloud-settings.ts'
+import type { PublicDesktopSettings } from '#shared/settings/desktop-settings.ts'
+import { createStore, type ReadableStore } from '#shared/kit/store.ts'
+import type { SettingsAccess } from '#pages/canvas/core/workspace-host.ts'
+import type { Toasts } from '#pages/ui/toasts.tsx'
+import { userSentence } from '#pages/ui/user-sentence.ts'
 
 export interface Settings extends SettingsAccess {
   /** True while a change is on its way to the disk. */

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from 'react'
-import { userSentence } from '../../ui/user-sentence.ts'
+import { userSentence } from '#pages/ui/user-sentence.ts'
 import { useApp } from '../app-context.ts'
 import type { App } from '../app.ts'
 

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { userSentence } from '../../ui/user-sentence.ts'
+import { userSentence } from '#pages/ui/user-sentence.ts'
 
 /** One request at a time under a form or dialog: whether it runs, and the sentence of its failure. */
 export function useWork(fallback: string) {

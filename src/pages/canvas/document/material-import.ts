@@ -1,17 +1,12 @@
-import type { CanvasStorageMethods } from '../../../shared/bridge/canvas-storage.ts'
-import type { MaterialImportRequest } from '../../../shared/bridge/materials.ts'
-import { NODE_GAP, NODE_TYPES } from '../../../shared/canvas/constants.ts'
-import {
-  assetTypeOfMimeType,
-  displayUrl,
-  formatFileSize,
-  mimeTypeOfPath,
-} from '../../../shared/canvas/draft/media-paths.ts'
-import { isMediaKind } from '../../../shared/canvas/nodes/node-types.ts'
-import { defaultNodeFrames } from '../../../shared/canvas/nodes/size-policies.ts'
-import type { DraftNodeOf, MediaKind, Point, Size } from '../../../shared/canvas/types.ts'
-import { errorMessage } from '../../../shared/errors.ts'
-import { desktop } from '../../bridge/desktop.ts'
+import type { CanvasStorageMethods } from '#shared/bridge/canvas-storage.ts'
+import type { MaterialImportRequest } from '#shared/bridge/materials.ts'
+import { NODE_GAP, NODE_TYPES } from '#shared/canvas/constants.ts'
+import { assetTypeOfMimeType, displayUrl, formatFileSize, mimeTypeOfPath } from '#shared/canvas/draft/media-paths.ts'
+import { isMediaKind } from '#shared/canvas/nodes/node-types.ts'
+import { defaultNodeFrames } from '#shared/canvas/nodes/size-policies.ts'
+import type { DraftNodeOf, MediaKind, Point, Size } from '#shared/canvas/types.ts'
+import { errorMessage } from '#shared/kit/errors.ts'
+import { desktop } from '#pages/bridge/desktop.ts'
 import { probeMediaPreviewSize, type ProbedPreview } from './media-probe.ts'
 
 /** The page never writes a file itself: it names the dropped file to the main process, which copies it. */

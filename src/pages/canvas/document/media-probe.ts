@@ -1,5 +1,5 @@
-import { defaultNodeFrames, fitMaterialPreview } from '../../../shared/canvas/nodes/size-policies.ts'
-import type { MediaKind, Size } from '../../../shared/canvas/types.ts'
+import { defaultNodeFrames, fitMaterialPreview } from '#shared/canvas/nodes/size-policies.ts'
+import type { MediaKind, Size } from '#shared/canvas/types.ts'
 
 export interface ProbedPreview extends Size {
   readonly durationMs?: number

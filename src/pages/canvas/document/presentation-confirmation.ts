@@ -1,4 +1,4 @@
-import { isFiniteNumber, trimmedText, withoutAbsent } from '../../../shared/values.ts'
+import { isFiniteNumber, trimmedText, withoutAbsent } from '#shared/kit/values.ts'
 
 // Tells the main process whether a delivered image was applied to its node, and then whether it was really shown.
 

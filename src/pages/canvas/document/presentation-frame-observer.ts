@@ -1,14 +1,11 @@
-import { framesIntersect } from '../../../shared/canvas/layout/frames.ts'
-import { isMediaKind } from '../../../shared/canvas/nodes/node-types.ts'
-import { currentAsset } from '../../../shared/canvas/presentation/generation-presentations.ts'
-import type { PresentedSource } from '../../../shared/canvas/presentation/media-presentations.ts'
-import {
-  presentedSourceIdentity,
-  projectNodePresentation,
-} from '../../../shared/canvas/presentation/node-presentation.ts'
-import type { RuntimeNode, SceneSnapshot, SceneViewport } from '../../../shared/canvas/scene/types.ts'
-import { frameToScreen } from '../../../shared/canvas/scene/viewport.ts'
-import type { Frame, MediaKind } from '../../../shared/canvas/types.ts'
+import { framesIntersect } from '#shared/canvas/layout/frames.ts'
+import { isMediaKind } from '#shared/canvas/nodes/node-types.ts'
+import { currentAsset } from '#shared/canvas/presentation/generation-presentations.ts'
+import type { PresentedSource } from '#shared/canvas/presentation/media-presentations.ts'
+import { presentedSourceIdentity, projectNodePresentation } from '#shared/canvas/presentation/node-presentation.ts'
+import type { RuntimeNode, SceneSnapshot, SceneViewport } from '#shared/canvas/scene/types.ts'
+import { frameToScreen } from '#shared/canvas/scene/viewport.ts'
+import type { Frame, MediaKind } from '#shared/canvas/types.ts'
 
 // Tells the main process when a generated file became ready and when a frame showing it was drawn on screen.
 

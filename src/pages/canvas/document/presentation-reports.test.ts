@@ -1,8 +1,8 @@
 import { describe, expect, it } from 'vitest'
-import { NODE_TYPES } from '../../../shared/canvas/constants.ts'
-import { normalizeCanvasDraft } from '../../../shared/canvas/draft/canvas-draft.ts'
-import { projectVideoPresentation } from '../../../shared/canvas/presentation/generation-presentations.ts'
-import { sceneFromDraft } from '../../../shared/canvas/scene/adapter/from-draft.ts'
+import { NODE_TYPES } from '#shared/canvas/constants.ts'
+import { normalizeCanvasDraft } from '#shared/canvas/draft/canvas-draft.ts'
+import { projectVideoPresentation } from '#shared/canvas/presentation/generation-presentations.ts'
+import { sceneFromDraft } from '#shared/canvas/scene/adapter/from-draft.ts'
 import { createPresentationConfirmationTracker } from './presentation-confirmation.ts'
 import { createPresentationFrameObserver } from './presentation-frame-observer.ts'
 

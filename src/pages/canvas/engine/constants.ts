@@ -1,6 +1,6 @@
 // Values that several parts of the canvas read. Zoom limits, grid size and card radius are in src/shared/canvas/constants.ts.
 
-import { clamp, finiteOr } from '../../../shared/values.ts'
+import { clamp, finiteOr } from '#shared/kit/values.ts'
 
 /** World units. */
 export const SLICE_RADIUS = 8

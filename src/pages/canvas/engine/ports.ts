@@ -1,13 +1,8 @@
 // What the painters and the workspace plug into the engine.
 
-import type { PortRole } from '../../../shared/canvas/scene/definitions/registry.ts'
-import type {
-  SceneInteraction,
-  SceneSnapshot,
-  SceneViewport,
-  SelectionTarget,
-} from '../../../shared/canvas/scene/types.ts'
-import type { Frame, Point } from '../../../shared/canvas/types.ts'
+import type { PortRole } from '#shared/canvas/scene/definitions/registry.ts'
+import type { SceneInteraction, SceneSnapshot, SceneViewport, SelectionTarget } from '#shared/canvas/scene/types.ts'
+import type { Frame, Point } from '#shared/canvas/types.ts'
 import type { DirtyKind, FrameScheduler, MarkDirty } from './frame/frame-scheduler.ts'
 import type { SpatialIndex } from './frame/spatial-index.ts'
 import type { DisplayHooks } from './renderer/node-layer-input.ts'

@@ -1,19 +1,13 @@
 // Small scenes and stand-ins for the engine's tests and benchmarks.
 
-import { NODE_TYPES, V2_INPUT_HANDLE_ID, V2_OUTPUT_HANDLE_ID } from '../../../shared/canvas/constants.ts'
-import { unionFrames } from '../../../shared/canvas/layout/frames.ts'
-import { visibleNodeFrame } from '../../../shared/canvas/layout/node-frames.ts'
-import { groupFrameAround } from '../../../shared/canvas/nodes/size-policies.ts'
-import { createDeltaCommand, deltaIds } from '../../../shared/canvas/scene/commands.ts'
-import { createSceneSnapshot, IDLE_INTERACTION, SCENE_SCHEMA_VERSION } from '../../../shared/canvas/scene/snapshot.ts'
-import { createSceneStore } from '../../../shared/canvas/scene/store.ts'
-import type {
-  Persistence,
-  RuntimeEdge,
-  RuntimeGroup,
-  RuntimeNode,
-  SceneDelta,
-} from '../../../shared/canvas/scene/types.ts'
+import { NODE_TYPES, V2_INPUT_HANDLE_ID, V2_OUTPUT_HANDLE_ID } from '#shared/canvas/constants.ts'
+import { unionFrames } from '#shared/canvas/layout/frames.ts'
+import { visibleNodeFrame } from '#shared/canvas/layout/node-frames.ts'
+import { groupFrameAround } from '#shared/canvas/nodes/size-policies.ts'
+import { createDeltaCommand, deltaIds } from '#shared/canvas/scene/commands.ts'
+import { createSceneSnapshot, IDLE_INTERACTION, SCENE_SCHEMA_VERSION } from '#shared/canvas/scene/snapshot.ts'
+import { createSceneStore } from '#shared/canvas/scene/store.ts'
+import type { Persistence, RuntimeEdge, RuntimeGroup, RuntimeNode, SceneDelta } from '#shared/canvas/scene/types.ts'
 import { createFrameScheduler, type FrameReceipt, type MarkDirty } from './frame/frame-scheduler.ts'
 import type { MaterialNodeLayer } from './ports.ts'
 import type { DisplayHooks } from './renderer/node-layer-input.ts'

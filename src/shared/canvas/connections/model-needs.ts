@@ -1,5 +1,5 @@
-import { resolveModelReferencePolicy, type ModelReferencePolicy } from '../../generation/references/reference-policy.ts'
-import type { CloudModelSpec } from '../../cloud/model-specs.ts'
+import { resolveModelReferencePolicy, type ModelReferencePolicy } from '#shared/models/references/reference-policy.ts'
+import type { CloudModelSpec } from '#shared/models/cloud/model-specs.ts'
 import type { NodeModelOption } from '../nodes/model-options.ts'
 import type { ReferenceItem } from '../resources/reference-items.ts'
 import type { MediaKind } from '../types.ts'

@@ -1,4 +1,4 @@
-import { unique } from '../../values.ts'
+import { unique } from '#shared/kit/values.ts'
 import { connectionId, LINK_TYPE, V2_INPUT_HANDLE_ID, V2_OUTPUT_HANDLE_ID } from '../constants.ts'
 import { draftNodeKind, isMediaKind } from '../nodes/node-types.ts'
 import { createReferenceItem, referenceKindOfNode, type ReferenceItem } from '../resources/reference-items.ts'

@@ -1,5 +1,5 @@
-import { resolveModelRouteSelection } from '../../cloud/model-route-selection.ts'
-import { isOneOf } from '../../values.ts'
+import { resolveModelRouteSelection } from '#shared/models/cloud/model-route-selection.ts'
+import { isOneOf } from '#shared/kit/values.ts'
 import { NODE_TYPES, V2_INPUT_HANDLE_ID, V2_OUTPUT_HANDLE_ID } from '../constants.ts'
 import type { CanvasDraftEdge, CanvasDraftNode, DraftNodeOf } from '../types.ts'
 import { specOfNode, specOfRoute } from '../nodes/model-options.ts'

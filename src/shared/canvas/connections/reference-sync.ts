@@ -1,5 +1,5 @@
-import { referenceModePatch } from '../../generation/midjourney/image-controls.ts'
-import { withoutAbsent } from '../../values.ts'
+import { referenceModePatch } from '#shared/models/midjourney/image-controls.ts'
+import { withoutAbsent } from '#shared/kit/values.ts'
 import { NODE_TYPES } from '../constants.ts'
 import { reconcileReferencePromptSeeds } from '../resources/prompt-seeds.ts'
 import { parseAspectRatio } from '../nodes/aspect-ratio.ts'

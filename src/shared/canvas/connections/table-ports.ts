@@ -1,4 +1,4 @@
-import { asList, asRecord, atLeast, clamp, trimmedText } from '../../values.ts'
+import { asList, asRecord, atLeast, clamp, trimmedText } from '#shared/kit/values.ts'
 import { MAX_TABLE_ROW_PORTS, TABLE_BODY_TOP, TABLE_ROW_OUTPUT_PREFIX, V2_INPUT_HANDLE_ID } from '../constants.ts'
 import { isTableNode } from '../nodes/node-types.ts'
 import type { RuntimeNode } from '../scene/types.ts'

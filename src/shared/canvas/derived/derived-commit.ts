@@ -1,5 +1,5 @@
-import { codedError } from '../../errors.ts'
-import type { UnknownRecord } from '../../values.ts'
+import { codedError } from '#shared/kit/errors.ts'
+import type { UnknownRecord } from '#shared/kit/values.ts'
 import { normalizeCanvasDraft } from '../draft/canvas-draft.ts'
 import { bottomOf, rightOf } from '../layout/frames.ts'
 import { visibleNodeFrame } from '../layout/node-frames.ts'

@@ -1,4 +1,4 @@
-import { exactRecord, finiteNumber, hex64, matching, oneOf, refuse, text } from '../../records.ts'
+import { exactRecord, finiteNumber, hex64, matching, oneOf, refuse, text } from '#shared/kit/records.ts'
 import type { DerivedFrameIdentity } from '../types.ts'
 import { hasFields, holds, NODE_ID_BOUNDS } from './proofs.ts'
 

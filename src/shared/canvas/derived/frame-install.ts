@@ -1,5 +1,5 @@
-import { codedError } from '../../errors.ts'
-import { asRecord } from '../../values.ts'
+import { codedError } from '#shared/kit/errors.ts'
+import { asRecord } from '#shared/kit/values.ts'
 import { NODE_TYPES } from '../constants.ts'
 import { artifactRunTitle, insertArtifactRun } from '../draft/artifact-runs.ts'
 import { cutText, nonBlank } from '../draft/fields.ts'

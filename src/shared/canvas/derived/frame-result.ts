@@ -1,5 +1,5 @@
-import { exactRecord, hex64, list, literal, refuse, safeInteger, text } from '../../records.ts'
-import { asList, asRecord } from '../../values.ts'
+import { exactRecord, hex64, list, literal, refuse, safeInteger, text } from '#shared/kit/records.ts'
+import { asList, asRecord } from '#shared/kit/values.ts'
 import { NODE_TYPES } from '../constants.ts'
 import type { DerivedFrameIdentity, FrameKind } from '../types.ts'
 import { createVideoFrameRecord, videoFrameRecordsMatch } from './frame-identity.ts'

@@ -1,5 +1,5 @@
-import { exactRecord, hex64, oneOf, refuse, text, type Fail } from '../../records.ts'
-import { asList, asRecord, asText, trimmedText, type UnknownRecord } from '../../values.ts'
+import { exactRecord, hex64, oneOf, refuse, text, type Fail } from '#shared/kit/records.ts'
+import { asList, asRecord, asText, trimmedText, type UnknownRecord } from '#shared/kit/values.ts'
 import { NODE_TYPES } from '../constants.ts'
 import { hasFields, holds, PATH_BOUNDS } from './proofs.ts'
 

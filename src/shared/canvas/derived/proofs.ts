@@ -1,5 +1,5 @@
-import { orNull, type TextBounds } from '../../records.ts'
-import { asList, asRecord, type UnknownRecord } from '../../values.ts'
+import { orNull, type TextBounds } from '#shared/kit/records.ts'
+import { asList, asRecord, type UnknownRecord } from '#shared/kit/values.ts'
 import { LINK_TYPE, V2_INPUT_HANDLE_ID, V2_OUTPUT_HANDLE_ID } from '../constants.ts'
 import type { CanvasDraftEdge } from '../types.ts'
 

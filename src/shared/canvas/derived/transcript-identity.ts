@@ -1,5 +1,5 @@
-import { exactRecord, refuse, text } from '../../records.ts'
-import { asList, asRecord, trimmedText } from '../../values.ts'
+import { exactRecord, refuse, text } from '#shared/kit/records.ts'
+import { asList, asRecord, trimmedText } from '#shared/kit/values.ts'
 import { NODE_TYPES } from '../constants.ts'
 import type { DerivedTranscriptIdentity } from '../types.ts'
 import { hasDerivedLink, hasFields, holds, NODE_ID_BOUNDS, onlyNodeData, withId } from './proofs.ts'

@@ -1,5 +1,5 @@
-import { refuse, safeInteger, text } from '../../records.ts'
-import { withoutAbsent, type UnknownRecord } from '../../values.ts'
+import { refuse, safeInteger, text } from '#shared/kit/records.ts'
+import { withoutAbsent, type UnknownRecord } from '#shared/kit/values.ts'
 import { NODE_TYPES } from '../constants.ts'
 import { artifactRunTitle, insertArtifactRun } from '../draft/artifact-runs.ts'
 import { cutText, nonEmpty } from '../draft/fields.ts'

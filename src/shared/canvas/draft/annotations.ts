@@ -1,4 +1,4 @@
-import { asList, asRecord, withoutAbsent } from '../../values.ts'
+import { asList, asRecord, withoutAbsent } from '#shared/kit/values.ts'
 import type { ReferenceAnnotation, VisualSummary } from '../types.ts'
 import { choice, nonBlank, nonEmpty, nonZero } from './fields.ts'
 

@@ -1,4 +1,4 @@
-import { asList, isRecord, trimmedText, withoutAbsent, type UnknownRecord } from '../../values.ts'
+import { asList, isRecord, trimmedText, withoutAbsent, type UnknownRecord } from '#shared/kit/values.ts'
 import type { Artifact, ArtifactRun, MediaAsset } from '../types.ts'
 import { choice, filled, nonEmpty, nonZero, positive, summarizeText } from './fields.ts'
 import { contentTypeOfAssets, normalizeMediaAssets } from './media-assets.ts'

@@ -1,4 +1,4 @@
-import { asList, asRecord, isRecord, trimmedText, withoutAbsent } from '../../values.ts'
+import { asList, asRecord, isRecord, trimmedText, withoutAbsent } from '#shared/kit/values.ts'
 import type { ArtifactVersion, AssetType, MediaAsset } from '../types.ts'
 import { cutText, filled, finite, nonBlank, nonEmpty, positive } from './fields.ts'
 import { normalizeMediaAssets } from './media-assets.ts'

@@ -1,4 +1,4 @@
-import { asList, asRecord, asText, isRecord, type UnknownRecord } from '../../values.ts'
+import { asList, asRecord, asText, isRecord, type UnknownRecord } from '#shared/kit/values.ts'
 import { clonePlainData, cutText, positive } from './fields.ts'
 
 // The assistant owns the inner form of these two records; the draft only carries them without loss.

@@ -1,5 +1,5 @@
-import { codedError, errorMessage } from '../../errors.ts'
-import { asList, asRecord, asText, finiteOr, withoutAbsent } from '../../values.ts'
+import { codedError, errorMessage } from '#shared/kit/errors.ts'
+import { asList, asRecord, asText, finiteOr, withoutAbsent } from '#shared/kit/values.ts'
 import { DEFAULT_DRAFT_VIEWPORT } from '../constants.ts'
 import { mergeMediaResources, normalizeMediaResources } from '../resources/media-resources.ts'
 import type {

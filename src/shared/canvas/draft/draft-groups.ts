@@ -1,4 +1,4 @@
-import { asList, asRecord, trimmedText, unique, withoutAbsent } from '../../values.ts'
+import { asList, asRecord, trimmedText, unique, withoutAbsent } from '#shared/kit/values.ts'
 import { GROUP_CATEGORIES } from '../constants.ts'
 import { normalizeGroupSurfaceColorId } from '../group-palette.ts'
 import { unionFrames } from '../layout/frames.ts'

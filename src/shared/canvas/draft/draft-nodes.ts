@@ -1,4 +1,4 @@
-import { asRecord, asText, isOneOf, trimmedText, withoutAbsent } from '../../values.ts'
+import { asRecord, asText, isOneOf, trimmedText, withoutAbsent } from '#shared/kit/values.ts'
 import { connectionId, LINK_TYPE, PERSISTED_NODE_KINDS, V2_INPUT_HANDLE_ID, V2_OUTPUT_HANDLE_ID } from '../constants.ts'
 import { nodeKindOfType } from '../nodes/node-types.ts'
 import { draftNodeStyle, normalizeDraftPosition } from '../nodes/size-policies.ts'

@@ -1,5 +1,5 @@
-import { HEX64_PATTERN, isPlainObject } from '../../records.ts'
-import { asRecord, isFiniteNumber, isOneOf, trimmedText } from '../../values.ts'
+import { HEX64_PATTERN, isPlainObject } from '#shared/kit/records.ts'
+import { asRecord, isFiniteNumber, isOneOf, trimmedText } from '#shared/kit/values.ts'
 import type { Frame, RecoveryRecord } from '../types.ts'
 
 // Readers of stored fields. Each gives undefined for a value that is not to be written.

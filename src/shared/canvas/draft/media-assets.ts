@@ -1,5 +1,5 @@
-import { preserve as preserveMediaOrigin } from '../../generation/manual/media-origin-wire.ts'
-import { asList, isRecord, withoutAbsent } from '../../values.ts'
+import { preserve as preserveMediaOrigin } from '#shared/models/media-origin-wire.ts'
+import { asList, isRecord, withoutAbsent } from '#shared/kit/values.ts'
 import { isMediaKind } from '../nodes/node-types.ts'
 import type { ArtifactContentType, AssetType, MediaAsset } from '../types.ts'
 import { choice, finite, nonBlank, nonEmpty, sha256Text } from './fields.ts'

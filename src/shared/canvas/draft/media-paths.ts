@@ -1,4 +1,4 @@
-import { asRecord, isFiniteNumber, trimmedText } from '../../values.ts'
+import { asRecord, isFiniteNumber, trimmedText } from '#shared/kit/values.ts'
 import type { AssetType } from '../types.ts'
 
 const MIME_TYPES: ReadonlyMap<string, string> = new Map(

@@ -1,6 +1,6 @@
-import { codedError } from '../../errors.ts'
-import { exactRecord, hex64, id, literal, orNull, refuse, text } from '../../records.ts'
-import { asRecord, asText, withoutAbsent, type UnknownRecord } from '../../values.ts'
+import { codedError } from '#shared/kit/errors.ts'
+import { exactRecord, hex64, id, literal, orNull, refuse, text } from '#shared/kit/records.ts'
+import { asRecord, asText, withoutAbsent, type UnknownRecord } from '#shared/kit/values.ts'
 import { RESULT_POLICIES } from '../constants.ts'
 import type {
   GenerationResultFields,

@@ -1,4 +1,4 @@
-import { asRecord, isRecord, withoutAbsent } from '../../values.ts'
+import { asRecord, isRecord, withoutAbsent } from '#shared/kit/values.ts'
 import type { TextFontSize, TextLayout, TextLayoutFields, TextLineSpacing } from '../types.ts'
 import { choice, hasOnlyKeys, readRecoverable } from './fields.ts'
 

@@ -1,4 +1,4 @@
-import { isFiniteNumber, isRecord } from '../../values.ts'
+import { isFiniteNumber, isRecord } from '#shared/kit/values.ts'
 import type { Frame } from '../types.ts'
 
 /** Four finite numbers and no negative size. */

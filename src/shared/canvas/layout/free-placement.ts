@@ -1,4 +1,4 @@
-import { codedError } from '../../errors.ts'
+import { codedError } from '#shared/kit/errors.ts'
 import { NODE_GAP } from '../constants.ts'
 import type { Frame, Point } from '../types.ts'
 import { bottomOf, framesIntersect, moveFrame, rightOf, unionFrames } from './frames.ts'

@@ -1,4 +1,4 @@
-import { compareCodeUnits, trimmedText, unique } from '../../values.ts'
+import { compareCodeUnits, trimmedText, unique } from '#shared/kit/values.ts'
 import type { RuntimeGroup, RuntimeNode, SceneSnapshot } from '../scene/types.ts'
 import type { Frame } from '../types.ts'
 import { equalFrames } from './frames.ts'

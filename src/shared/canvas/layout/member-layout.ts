@@ -1,5 +1,5 @@
-import { codedError } from '../../errors.ts'
-import { isFiniteNumber } from '../../values.ts'
+import { codedError } from '#shared/kit/errors.ts'
+import { isFiniteNumber } from '#shared/kit/values.ts'
 import type { Frame, Point } from '../types.ts'
 import {
   compareMembers,

@@ -1,4 +1,4 @@
-import { unique } from '../../values.ts'
+import { unique } from '#shared/kit/values.ts'
 import { groupFrameAround, presentedFrame } from '../nodes/size-policies.ts'
 import type { RuntimeNode } from '../scene/types.ts'
 import type { Frame } from '../types.ts'

@@ -1,4 +1,4 @@
-import { unique } from '../../values.ts'
+import { unique } from '#shared/kit/values.ts'
 import { applyDelta } from '../scene/commands.ts'
 import type { RuntimeGroup, SceneSnapshot } from '../scene/types.ts'
 import { refitGroup } from './groups.ts'

@@ -1,5 +1,5 @@
-import { codedError } from '../../errors.ts'
-import { compareCodeUnits, unique } from '../../values.ts'
+import { codedError } from '#shared/kit/errors.ts'
+import { compareCodeUnits, unique } from '#shared/kit/values.ts'
 import { resolveNodeKind } from '../nodes/node-types.ts'
 import { sceneFromDraft } from '../scene/adapter/from-draft.ts'
 import type { RuntimeGroup, RuntimeNode, SceneSnapshot } from '../scene/types.ts'

@@ -1,4 +1,4 @@
-import { compareCodeUnits, isFiniteNumber, isOneOf } from '../../values.ts'
+import { compareCodeUnits, isFiniteNumber, isOneOf } from '#shared/kit/values.ts'
 import { MAX_GROUP_MEMBERS, NODE_GAP } from '../constants.ts'
 import type { RuntimeGroup, RuntimeNode, SceneSnapshot } from '../scene/types.ts'
 import type { Frame, Point } from '../types.ts'

@@ -1,4 +1,4 @@
-import { asList, asRecord, isFiniteNumber, isRecord, trimmedText, type UnknownRecord } from '../../values.ts'
+import { asList, asRecord, isFiniteNumber, isRecord, trimmedText, type UnknownRecord } from '#shared/kit/values.ts'
 import type { AspectRatioAuthority } from '../types.ts'
 
 // A ratio is width divided by height; 0 stands for "none".

@@ -1,4 +1,4 @@
-import { resolveModelRouteSelection } from '../../cloud/model-route-selection.ts'
+import { resolveModelRouteSelection } from '#shared/models/cloud/model-route-selection.ts'
 import { DEFAULT_TEXT_PLACEHOLDER, NODE_TYPES } from '../constants.ts'
 import { tableFrameSize } from '../table/metrics.ts'
 import { normalizeTableContent } from '../table/table-data.ts'

@@ -1,4 +1,4 @@
-import { asRecord, trimmedText } from '../../values.ts'
+import { asRecord, trimmedText } from '#shared/kit/values.ts'
 import { NODE_TYPES } from '../constants.ts'
 import { nonBlank } from '../draft/fields.ts'
 import { fileNameOfPath } from '../draft/media-paths.ts'

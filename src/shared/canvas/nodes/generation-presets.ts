@@ -1,5 +1,5 @@
-import { matches } from '../../records.ts'
-import { asList, asRecord, isRecord, trimmedText } from '../../values.ts'
+import { matches } from '#shared/kit/records.ts'
+import { asList, asRecord, isRecord, trimmedText } from '#shared/kit/values.ts'
 import { cutText, nonBlank, positive } from '../draft/fields.ts'
 import type { AppliedGenerationPreset, MediaKind } from '../types.ts'
 

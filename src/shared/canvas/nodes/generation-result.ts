@@ -1,5 +1,5 @@
-import { codedError } from '../../errors.ts'
-import { trimmedText } from '../../values.ts'
+import { codedError } from '#shared/kit/errors.ts'
+import { trimmedText } from '#shared/kit/values.ts'
 import { artifactRunTitle, insertArtifactRun, nextArtifactRunIndex, summarizeArtifact } from '../draft/artifact-runs.ts'
 import {
   addArtifactVersion,

@@ -3,9 +3,9 @@ import {
   type ModelRouteSelection,
   type RouteChoice,
   type RoutedModel,
-} from '../../cloud/model-route-selection.ts'
-import type { CloudModelSpec } from '../../cloud/model-specs.ts'
-import { asList, asRecord, type UnknownRecord } from '../../values.ts'
+} from '#shared/models/cloud/model-route-selection.ts'
+import type { CloudModelSpec } from '#shared/models/cloud/model-specs.ts'
+import { asList, asRecord, type UnknownRecord } from '#shared/kit/values.ts'
 import { ADAPTIVE_ASPECT_RATIO } from '../constants.ts'
 import type { MediaKind } from '../types.ts'
 import { CONTENT_KIND_LABELS } from './display-names.ts'

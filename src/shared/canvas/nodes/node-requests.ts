@@ -1,5 +1,5 @@
-import { deepFreeze } from '../../canonical-json.ts'
-import { asRecord, finiteOr, trimmedText } from '../../values.ts'
+import { deepFreeze } from '#shared/kit/canonical-json.ts'
+import { asRecord, finiteOr, trimmedText } from '#shared/kit/values.ts'
 import { MEDIA_SESSION_GRACE_MS, NODE_DEFINITION_IDS } from '../constants.ts'
 import { clonePlainData } from '../draft/fields.ts'
 import { resultAssetOf } from './aspect-ratio.ts'

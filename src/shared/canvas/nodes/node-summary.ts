@@ -1,4 +1,4 @@
-import { asRecord, isRecord } from '../../values.ts'
+import { asRecord, isRecord } from '#shared/kit/values.ts'
 import { CONTENT_KIND_LABELS } from './display-names.ts'
 import { isMediaKind, nodeKindOfType } from './node-types.ts'
 

@@ -1,4 +1,4 @@
-import { asRecord, isOneOf } from '../../values.ts'
+import { asRecord, isOneOf } from '#shared/kit/values.ts'
 import { MEDIA_KINDS, NODE_DEFINITION_IDS, NODE_TYPES } from '../constants.ts'
 import type { CanvasDraftNode, ContentKind, DraftNodeOf, GenerationDraftNode, MediaKind, NodeKind } from '../types.ts'
 

@@ -1,4 +1,4 @@
-import { asRecord, clamp, finiteOr } from '../../values.ts'
+import { asRecord, clamp, finiteOr } from '#shared/kit/values.ts'
 import { GROUP_MINIMUM_SIZE, GROUP_PADDING, NODE_GAP } from '../constants.ts'
 import { positive } from '../draft/fields.ts'
 import { tableFrameSize } from '../table/metrics.ts'

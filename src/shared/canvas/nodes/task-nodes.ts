@@ -1,4 +1,4 @@
-import { resolveAgentRole, roleModelPresetIds, type AgentRoleId } from '../../generation/agent-roles.ts'
+import { resolveAgentRole, roleModelPresetIds, type AgentRoleId } from '#shared/models/agent-roles.ts'
 import type { ContentKind } from '../types.ts'
 
 // The older task-node form of a node, from which run requests are built.

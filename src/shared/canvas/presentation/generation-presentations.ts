@@ -1,4 +1,4 @@
-import { asList, asRecord, asText, trimmedText } from '../../values.ts'
+import { asList, asRecord, asText, trimmedText } from '#shared/kit/values.ts'
 import { finite, summarizeText } from '../draft/fields.ts'
 import { normalizeRunOutcomeCode, normalizeRunProgress, normalizeRunStage } from '../draft/generation-data.ts'
 import { normalizeMediaAsset, normalizeMediaAssets } from '../draft/media-assets.ts'

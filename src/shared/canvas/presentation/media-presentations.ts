@@ -1,4 +1,4 @@
-import { trimmedText, withoutAbsent } from '../../values.ts'
+import { trimmedText, withoutAbsent } from '#shared/kit/values.ts'
 import { nonBlank } from '../draft/fields.ts'
 import { displayUrl } from '../draft/media-paths.ts'
 import { resolveNodeDisplayName } from '../nodes/display-names.ts'

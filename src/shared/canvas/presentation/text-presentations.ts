@@ -1,4 +1,4 @@
-import { asText, trimmedText } from '../../values.ts'
+import { asText, trimmedText } from '#shared/kit/values.ts'
 import { DEFAULT_TEXT_PLACEHOLDER, NODE_DEFINITION_IDS } from '../constants.ts'
 import { cutText } from '../draft/fields.ts'
 import {

@@ -1,4 +1,4 @@
-import { asText, trimmedText } from '../../values.ts'
+import { asText, trimmedText } from '#shared/kit/values.ts'
 import type { TableTemplateId } from '../table/types.ts'
 import type { GroupCategory } from '../types.ts'
 

@@ -1,4 +1,4 @@
-import { asList, asRecord, trimmedText, withoutAbsent, type UnknownRecord } from '../../values.ts'
+import { asList, asRecord, trimmedText, withoutAbsent, type UnknownRecord } from '#shared/kit/values.ts'
 import { NODE_TYPES } from '../constants.ts'
 import { finite, nonEmpty, positive } from '../draft/fields.ts'
 import { fileNameOfPath, isAbsolutePath, pathKey } from '../draft/media-paths.ts'

@@ -1,4 +1,4 @@
-import { trimmedText, withoutAbsent } from '../../values.ts'
+import { trimmedText, withoutAbsent } from '#shared/kit/values.ts'
 import { choice, nonBlank, nonEmpty, summarizeText } from '../draft/fields.ts'
 import { fileNameOfPath, formatFileSize, materialDisplayUrl } from '../draft/media-paths.ts'
 import { normalizeTableData } from '../table/table-data.ts'

@@ -1,4 +1,4 @@
-import { trimmedText, unique } from '../../values.ts'
+import { trimmedText, unique } from '#shared/kit/values.ts'
 import { textMap } from '../draft/fields.ts'
 import type { ReferenceItem } from './reference-items.ts'
 

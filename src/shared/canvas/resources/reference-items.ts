@@ -1,4 +1,4 @@
-import { trimmedText, unique, withoutAbsent, compareTexts } from '../../values.ts'
+import { trimmedText, unique, withoutAbsent, compareTexts } from '#shared/kit/values.ts'
 import { NODE_TYPES } from '../constants.ts'
 import { nonBlank, summarizeText } from '../draft/fields.ts'
 import { assetDisplayUrl, displayUrl, fileNameOfPath, materialDisplayUrl } from '../draft/media-paths.ts'

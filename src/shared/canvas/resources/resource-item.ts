@@ -1,4 +1,4 @@
-import { trimmedText } from '../../values.ts'
+import { trimmedText } from '#shared/kit/values.ts'
 import type { ArtifactVersion, ContentKind, MediaAsset, MediaKind, TableNodeData } from '../types.ts'
 import type { ResourceContentCategory } from './classifiers.ts'
 import type { ReferenceItem } from './reference-items.ts'

@@ -1,4 +1,4 @@
-import { withoutAbsent } from '../../values.ts'
+import { withoutAbsent } from '#shared/kit/values.ts'
 import { NODE_TYPES } from '../constants.ts'
 import { normalizeArtifactRuns } from '../draft/artifact-runs.ts'
 import { normalizeArtifactVersions } from '../draft/artifact-versions.ts'

@@ -1,4 +1,4 @@
-import { asList, asRecord, asText } from '../../values.ts'
+import { asList, asRecord, asText } from '#shared/kit/values.ts'
 import type { DispatchResult, SceneTransaction, TransactionActivity } from './types.ts'
 
 const MAX_ACTIVITY_IDS = 32

@@ -1,4 +1,4 @@
-import { median, medianTime, type Benchmark } from '../../benchmark.ts'
+import { median, medianTime, type Benchmark } from '#shared/kit/benchmark.ts'
 import { normalizeCanvasDraft } from '../draft/canvas-draft.ts'
 import { withNodeFrames } from '../layout/node-frames.ts'
 import { moveFrame } from '../layout/frames.ts'

@@ -1,4 +1,4 @@
-import { isOneOf, isRecord, trimmedText, withoutAbsent } from '../../values.ts'
+import { isOneOf, isRecord, trimmedText, withoutAbsent } from '#shared/kit/values.ts'
 import { IDLE_INTERACTION, recordsOf, SCENE_COLLECTIONS, type SceneRecord } from './snapshot.ts'
 import type { CommandCheck, CommandFamily, Persistence, SceneCommand, SceneDelta, SceneSnapshot } from './types.ts'
 

@@ -1,5 +1,5 @@
-import { orNull } from '../../records.ts'
-import { unique, withoutAbsent, type UnknownRecord } from '../../values.ts'
+import { orNull } from '#shared/kit/records.ts'
+import { unique, withoutAbsent, type UnknownRecord } from '#shared/kit/values.ts'
 import { applyDelta } from './commands.ts'
 import { equalValues, isPlainRecord } from './freeze.ts'
 import type { HistoryDirection, HistoryEntry } from './history.ts'

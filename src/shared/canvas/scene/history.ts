@@ -1,4 +1,4 @@
-import { finiteOr } from '../../values.ts'
+import { finiteOr } from '#shared/kit/values.ts'
 import type { HistorySnapshot, SceneCommand, SceneSnapshot, TransactionReceipt, TransactionSource } from './types.ts'
 
 export const HISTORY_LIMIT = 100

@@ -1,4 +1,4 @@
-import { finiteOr } from '../../values.ts'
+import { finiteOr } from '#shared/kit/values.ts'
 import { FrozenSet } from './freeze.ts'
 import type { SceneItemKind, SceneSelection, SceneSnapshot, SelectionTarget } from './types.ts'
 

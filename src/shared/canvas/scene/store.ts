@@ -1,5 +1,5 @@
-import { orNull } from '../../records.ts'
-import { asList, isRecord } from '../../values.ts'
+import { orNull } from '#shared/kit/records.ts'
+import { asList, isRecord } from '#shared/kit/values.ts'
 import { describeTransactionActivity } from './activity.ts'
 import { recordEdit, type RecordedEdit } from './history-step.ts'
 import { createSceneHistory, type HistoryDirection, type HistoryEntry, type HistoryProjection } from './history.ts'

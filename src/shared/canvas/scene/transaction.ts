@@ -1,5 +1,5 @@
-import { orNull } from '../../records.ts'
-import { asRecord, asText, isOneOf, isRecord, trimmedText, unique, withoutAbsent } from '../../values.ts'
+import { orNull } from '#shared/kit/records.ts'
+import { asRecord, asText, isOneOf, isRecord, trimmedText, unique, withoutAbsent } from '#shared/kit/values.ts'
 import { checkSceneCommand, validateSceneCommand } from './commands.ts'
 import { createSceneSnapshot } from './snapshot.ts'
 import type {

@@ -1,4 +1,4 @@
-import type { UnknownRecord } from '../../values.ts'
+import type { UnknownRecord } from '#shared/kit/values.ts'
 import type { Frame, Point } from '../types.ts'
 import type { FrozenMap } from './frozen-map.ts'
 

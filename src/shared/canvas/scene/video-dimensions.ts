@@ -1,4 +1,12 @@
-import { asList, asRecord, finiteOr, isRecord, trimmedText, withoutAbsent, type UnknownRecord } from '../../values.ts'
+import {
+  asList,
+  asRecord,
+  finiteOr,
+  isRecord,
+  trimmedText,
+  withoutAbsent,
+  type UnknownRecord,
+} from '#shared/kit/values.ts'
 import { pathKey } from '../draft/media-paths.ts'
 import { productionNodeKind, type KindedNode } from '../nodes/node-types.ts'
 import type { MediaAsset } from '../types.ts'

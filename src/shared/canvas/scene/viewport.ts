@@ -1,4 +1,4 @@
-import { clamp, finiteOr } from '../../values.ts'
+import { clamp, finiteOr } from '#shared/kit/values.ts'
 import { FIT_PADDING, MAX_ZOOM, MIN_ZOOM } from '../constants.ts'
 import type { Frame, Point, Size } from '../types.ts'
 import type { SceneViewport } from './types.ts'

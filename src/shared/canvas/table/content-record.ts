@@ -1,5 +1,5 @@
-import { deepFreeze } from '../../canonical-json.ts'
-import { asRecord, isFiniteNumber, isOneOf, isRecord, trimmedText, withoutAbsent } from '../../values.ts'
+import { deepFreeze } from '#shared/kit/canonical-json.ts'
+import { asRecord, isFiniteNumber, isOneOf, isRecord, trimmedText, withoutAbsent } from '#shared/kit/values.ts'
 import { clonePlainData, finite, hasOnlyKeys, readFrame, readRecoverable } from '../draft/fields.ts'
 import { normalizeTextLayoutFields } from '../draft/text-layout.ts'
 import type { TextContentRecord, TextTableMode, TextTableModeFields } from '../types.ts'

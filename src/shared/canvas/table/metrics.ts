@@ -1,4 +1,4 @@
-import { asList, asRecord, clamp, isFiniteNumber, isOneOf } from '../../values.ts'
+import { asList, asRecord, clamp, isFiniteNumber, isOneOf } from '#shared/kit/values.ts'
 import {
   TABLE_BODY_TOP,
   TABLE_COLUMN_WIDTH,

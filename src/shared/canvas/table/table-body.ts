@@ -1,4 +1,4 @@
-import { asList, asRecord, asText, trimmedText, withoutAbsent, type UnknownRecord } from '../../values.ts'
+import { asList, asRecord, asText, trimmedText, withoutAbsent, type UnknownRecord } from '#shared/kit/values.ts'
 import { choice, finite, flag, nonBlank, nonEmpty } from '../draft/fields.ts'
 import { clampColumnWidth } from './metrics.ts'
 import { normalizeTableTemplate, positionalColumnId, positionalRowId, tableTemplateContent } from './templates.ts'

@@ -1,4 +1,12 @@
-import { asList, asRecord, asText, finiteOr, trimmedText, withoutAbsent, type UnknownRecord } from '../../values.ts'
+import {
+  asList,
+  asRecord,
+  asText,
+  finiteOr,
+  trimmedText,
+  withoutAbsent,
+  type UnknownRecord,
+} from '#shared/kit/values.ts'
 import { clonePlainData } from '../draft/fields.ts'
 import { normalizeTextTableMode } from './content-record.ts'
 import { normalizeColumn, remapCellRefs, storedTableGrid, tableSettings, type Mapping } from './table-body.ts'

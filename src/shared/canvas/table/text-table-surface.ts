@@ -1,4 +1,4 @@
-import { withoutAbsent } from '../../values.ts'
+import { withoutAbsent } from '#shared/kit/values.ts'
 import { normalizeTextNodeData } from '../draft/node-data.ts'
 import { defaultNodeFrames } from '../nodes/size-policies.ts'
 import type { Frame, Point, TextContentRecord, TextNodeData } from '../types.ts'

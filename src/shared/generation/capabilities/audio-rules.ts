@@ -4,8 +4,8 @@ import {
   type AudioControlRange,
   type AudioControls,
   type CloudModelSpec,
-} from '../../cloud/model-specs.ts'
-import { clamp, finiteOr, trimmedText, withoutAbsent } from '../../values.ts'
+} from '#shared/models/cloud/model-specs.ts'
+import { clamp, finiteOr, trimmedText, withoutAbsent } from '#shared/kit/values.ts'
 import type { PageCatalogModel } from '../catalog/page-catalog.ts'
 
 export type AudioModelFamily = 'speech' | 'transcription' | 'music'

@@ -1,6 +1,6 @@
-import type { VideoReferenceSelection } from '../../canvas/connections/model-needs.ts'
-import type { MediaKind, VideoReferenceMode } from '../../canvas/types.ts'
-import { withoutAbsent } from '../../values.ts'
+import type { VideoReferenceSelection } from '#shared/canvas/connections/model-needs.ts'
+import type { MediaKind, VideoReferenceMode } from '#shared/canvas/types.ts'
+import { withoutAbsent } from '#shared/kit/values.ts'
 import {
   mediaKindsOf,
   supportedVideoInputMode,

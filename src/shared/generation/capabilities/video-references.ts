@@ -2,20 +2,20 @@ import {
   referencePolicyOf,
   type ReferenceModel,
   type VideoReferenceSelection,
-} from '../../canvas/connections/model-needs.ts'
-import { CONTENT_KIND_LABELS } from '../../canvas/nodes/display-names.ts'
-import { modelHasFeature, specOfRoute } from '../../canvas/nodes/model-options.ts'
-import { isMediaKind } from '../../canvas/nodes/node-types.ts'
-import type { ReferenceItem } from '../../canvas/resources/reference-items.ts'
-import type { MediaKind } from '../../canvas/types.ts'
-import { resolveModelRouteSelection } from '../../cloud/model-route-selection.ts'
-import { unique } from '../../values.ts'
+} from '#shared/canvas/connections/model-needs.ts'
+import { CONTENT_KIND_LABELS } from '#shared/canvas/nodes/display-names.ts'
+import { modelHasFeature, specOfRoute } from '#shared/canvas/nodes/model-options.ts'
+import { isMediaKind } from '#shared/canvas/nodes/node-types.ts'
+import type { ReferenceItem } from '#shared/canvas/resources/reference-items.ts'
+import type { MediaKind } from '#shared/canvas/types.ts'
+import { resolveModelRouteSelection } from '#shared/models/cloud/model-route-selection.ts'
+import { unique } from '#shared/kit/values.ts'
 import {
   mutuallyExclusiveReferenceConflict,
   referenceKindsSatisfyCapacityPools,
   type ReferenceFeatures,
-} from '../references/reference-fit.ts'
-import type { ModelReferencePolicy } from '../references/reference-policy.ts'
+} from '#shared/models/references/reference-fit.ts'
+import type { ModelReferencePolicy } from '#shared/models/references/reference-policy.ts'
 
 // Whether the references of a video node suit its model.
 

@@ -1,9 +1,9 @@
-import type { CloudModelSpec } from '../../cloud/model-specs.ts'
-import { trimmedText } from '../../values.ts'
+import type { CloudModelSpec } from '#shared/models/cloud/model-specs.ts'
+import { trimmedText } from '#shared/kit/values.ts'
 import type { PageCatalogModel } from '../catalog/page-catalog.ts'
 import { namedSpecs, specWithId } from '../catalog/routed-model.ts'
 import { specAudioMode, type SpecAudioMode } from '../catalog/spec-texts.ts'
-import { normalizeGenerationInputHints } from '../inputs/input-hints.ts'
+import { normalizeGenerationInputHints } from '#shared/models/inputs/input-hints.ts'
 
 /** The specs of one quality, which differ in sound alone. */
 export interface VideoQualityGroup {

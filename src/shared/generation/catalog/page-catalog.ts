@@ -1,11 +1,16 @@
-import type { CloudInputCapabilities, CloudModelLine, ModelRoutingMode } from '../../cloud/model-binding.ts'
-import type { AssistantContextFields } from '../../cloud/assistant-context.ts'
-import type { ImageSizePreset, ModelCapability, ModelPool, ModelPoolItem } from '../../cloud/model-pool-types.ts'
-import { projectNodeModelMenu } from '../../cloud/model-preferences.ts'
-import type { RouteChoice } from '../../cloud/model-route-selection.ts'
-import type { CloudModelSpec } from '../../cloud/model-specs.ts'
-import { compareTexts, withoutAbsent, type UnknownRecord } from '../../values.ts'
-import type { GenerationInputHints } from '../inputs/input-hints.ts'
+import type { CloudInputCapabilities, CloudModelLine, ModelRoutingMode } from '#shared/models/cloud/model-binding.ts'
+import type { AssistantContextFields } from '#shared/models/cloud/assistant-context.ts'
+import type {
+  ImageSizePreset,
+  ModelCapability,
+  ModelPool,
+  ModelPoolItem,
+} from '#shared/models/cloud/model-pool-types.ts'
+import { projectNodeModelMenu } from '#shared/models/cloud/model-preferences.ts'
+import type { RouteChoice } from '#shared/models/cloud/model-route-selection.ts'
+import type { CloudModelSpec } from '#shared/models/cloud/model-specs.ts'
+import { compareTexts, withoutAbsent, type UnknownRecord } from '#shared/kit/values.ts'
+import type { GenerationInputHints } from '#shared/models/inputs/input-hints.ts'
 
 /** One model of the pool as the nodes see it. */
 export interface PageCatalogModel extends AssistantContextFields {

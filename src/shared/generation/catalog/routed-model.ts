@@ -1,7 +1,7 @@
-import type { CloudModelLine } from '../../cloud/model-binding.ts'
-import { hasExplicitDefaults, type ModelRouteSelection } from '../../cloud/model-route-selection.ts'
-import type { CloudModelSpec } from '../../cloud/model-specs.ts'
-import { trimmedText } from '../../values.ts'
+import type { CloudModelLine } from '#shared/models/cloud/model-binding.ts'
+import { hasExplicitDefaults, type ModelRouteSelection } from '#shared/models/cloud/model-route-selection.ts'
+import type { CloudModelSpec } from '#shared/models/cloud/model-specs.ts'
+import { trimmedText } from '#shared/kit/values.ts'
 import { isMidjourneyModel, midjourneyImagineSpecs } from './midjourney-specs.ts'
 import type { PageCatalogModel } from './page-catalog.ts'
 

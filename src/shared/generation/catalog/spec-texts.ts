@@ -1,5 +1,5 @@
-import { ADAPTIVE_ASPECT_RATIO } from '../../canvas/constants.ts'
-import type { CloudModelSpec } from '../../cloud/model-specs.ts'
+import { ADAPTIVE_ASPECT_RATIO } from '#shared/canvas/constants.ts'
+import type { CloudModelSpec } from '#shared/models/cloud/model-specs.ts'
 
 export type SpecAudioMode = 'audio' | 'silent'
 

@@ -1,6 +1,6 @@
-import { finiteNumber, text, type Fail } from '../../records.ts'
-import { isRecord } from '../../values.ts'
-import type { ParameterValue } from '../inputs/input-profile.ts'
+import { finiteNumber, text, type Fail } from '#shared/kit/records.ts'
+import { isRecord } from '#shared/kit/values.ts'
+import type { ParameterValue } from '#shared/models/inputs/input-profile.ts'
 
 /** The fields of a node that are generation choices. */
 export const FIELDS = Object.freeze([

@@ -1,6 +1,17 @@
 import { sha256 } from '#primitives'
-import { KINDS, type GenerationKind } from '../../cloud/model-preferences.ts'
-import { decimal, exactRecord, hex64, id, isoTime, literal, oneOf, orNull, text, type Fail } from '../../records.ts'
+import { KINDS, type GenerationKind } from '#shared/models/cloud/model-preferences.ts'
+import {
+  decimal,
+  exactRecord,
+  hex64,
+  id,
+  isoTime,
+  literal,
+  oneOf,
+  orNull,
+  text,
+  type Fail,
+} from '#shared/kit/records.ts'
 
 export const SCHEMA = 'manual-generation-quote-v1'
 

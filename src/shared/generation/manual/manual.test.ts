@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { HEX } from '../testing.ts'
+import { HEX } from '#shared/models/protocols/testing.ts'
 import { pickInput } from './manual-input.ts'
 import { matchesOffer } from './manual-quote.ts'
 

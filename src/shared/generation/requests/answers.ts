@@ -1,5 +1,5 @@
-import type { MediaAsset, MediaKind, ResultPolicy } from '../../canvas/types.ts'
-import type { UnknownRecord } from '../../values.ts'
+import type { MediaAsset, MediaKind, ResultPolicy } from '#shared/canvas/types.ts'
+import type { UnknownRecord } from '#shared/kit/values.ts'
 import type { ManualQuoteOffer } from '../manual/manual-quote.ts'
 import type { ExecutionIdentity } from './types.ts'
 

@@ -1,5 +1,5 @@
-import type { AudioNodeData } from '../../canvas/types.ts'
-import { trimmedText, withoutAbsent } from '../../values.ts'
+import type { AudioNodeData } from '#shared/canvas/types.ts'
+import { trimmedText, withoutAbsent } from '#shared/kit/values.ts'
 import {
   classifyAudioCapability,
   classifyAudioModelFamily,

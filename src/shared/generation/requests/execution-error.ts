@@ -1,4 +1,4 @@
-import { finiteOr, isOneOf, trimmedText, withoutAbsent } from '../../values.ts'
+import { finiteOr, isOneOf, trimmedText, withoutAbsent } from '#shared/kit/values.ts'
 import {
   RETRY_MODES,
   TASK_DISPOSITIONS,

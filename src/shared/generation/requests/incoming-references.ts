@@ -1,6 +1,6 @@
-import { isMediaKind } from '../../canvas/nodes/node-types.ts'
-import type { MediaKind } from '../../canvas/types.ts'
-import { withoutAbsent } from '../../values.ts'
+import { isMediaKind } from '#shared/canvas/nodes/node-types.ts'
+import type { MediaKind } from '#shared/canvas/types.ts'
+import { withoutAbsent } from '#shared/kit/values.ts'
 import type { ExecutionEdge, ExecutionNode, IncomingReference, LabelledReference } from './types.ts'
 
 type ReferenceKind = IncomingReference['kind']

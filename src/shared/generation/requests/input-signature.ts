@@ -1,13 +1,13 @@
-import { presetAppliedPrompt } from '../../canvas/nodes/generation-presets.ts'
+import { presetAppliedPrompt } from '#shared/canvas/nodes/generation-presets.ts'
 import type {
   CanvasDraftEdge,
   CanvasDraftGroup,
   CanvasDraftNode,
   GenerationDraftNode,
   GenerationNodeData,
-} from '../../canvas/types.ts'
-import { pickMembers } from '../../values.ts'
-import { FIELDS as CONTROL_FIELDS } from '../midjourney/image-controls.ts'
+} from '#shared/canvas/types.ts'
+import { pickMembers } from '#shared/kit/values.ts'
+import { FIELDS as CONTROL_FIELDS } from '#shared/models/midjourney/image-controls.ts'
 import { buildExecutionGraph, graphIntoNode, toExecutionNode } from './execution-graph.ts'
 import { collectIncomingReferences } from './incoming-references.ts'
 import type { IncomingReference } from './types.ts'

@@ -1,5 +1,5 @@
-import type { MediaAsset } from '../../canvas/types.ts'
-import { unique } from '../../values.ts'
+import type { MediaAsset } from '#shared/canvas/types.ts'
+import { unique } from '#shared/kit/values.ts'
 import { cleanMentionLabel, findMentionTokens } from './mention-tokens.ts'
 import type { LabelledReference, MentionedSources } from './types.ts'
 

@@ -1,13 +1,13 @@
-import { LINK_TYPE, NODE_TYPES, V2_INPUT_HANDLE_ID, V2_OUTPUT_HANDLE_ID } from '../../canvas/constants.ts'
+import { LINK_TYPE, NODE_TYPES, V2_INPUT_HANDLE_ID, V2_OUTPUT_HANDLE_ID } from '#shared/canvas/constants.ts'
 import {
   normalizeAudioNodeData,
   normalizeImageNodeData,
   normalizeVideoNodeData,
-} from '../../canvas/draft/generation-data.ts'
-import type { CanvasDraftEdge, CanvasDraftNode, DraftNodeOf, MediaKind } from '../../canvas/types.ts'
-import type { CloudCatalogModel } from '../../cloud/model-catalog.ts'
-import { normalizeModelConfig } from '../../cloud/model-pool.ts'
-import { normalizeCloudModelSpecs } from '../../cloud/model-specs.ts'
+} from '#shared/canvas/draft/generation-data.ts'
+import type { CanvasDraftEdge, CanvasDraftNode, DraftNodeOf, MediaKind } from '#shared/canvas/types.ts'
+import type { CloudCatalogModel } from '#shared/models/cloud/model-catalog.ts'
+import { normalizeModelConfig } from '#shared/models/cloud/model-pool.ts'
+import { normalizeCloudModelSpecs } from '#shared/models/cloud/model-specs.ts'
 import type { PageCatalogModel } from '../catalog/page-catalog.ts'
 import type { CanvasGraph } from './execution-graph.ts'
 

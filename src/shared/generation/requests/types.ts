@@ -5,7 +5,7 @@ import type {
   MediaAsset,
   MediaKind,
   ResultPolicy,
-} from '../../canvas/types.ts'
+} from '#shared/canvas/types.ts'
 import type { ManualGenerationInput } from '../manual/manual-input.ts'
 import type { ManualQuoteOffer } from '../manual/manual-quote.ts'
 import type { NodeRunProgress } from './answers.ts'

@@ -1,5 +1,5 @@
-import type { AudioControlOption, AudioControls, CloudModelSpec } from '../../cloud/model-specs.ts'
-import { asText, trimmedText, unique } from '../../values.ts'
+import type { AudioControlOption, AudioControls, CloudModelSpec } from '#shared/models/cloud/model-specs.ts'
+import { asText, trimmedText, unique } from '#shared/kit/values.ts'
 import { VOICE_STUDIO_MODEL_ID } from '../capabilities/audio-rules.ts'
 import type { LinkedReference } from '../capabilities/video-references.ts'
 import type { PageCatalogModel } from '../catalog/page-catalog.ts'
@@ -7,7 +7,7 @@ import {
   generationInputTextIssue,
   selectGenerationInputHints,
   type SelectedInputHints,
-} from '../inputs/profile-matching.ts'
+} from '#shared/models/inputs/profile-matching.ts'
 import { enumTextsOf, referenceRolesOf } from './profiles.ts'
 
 // What the profile of an audio purpose says about the node's texts and format.

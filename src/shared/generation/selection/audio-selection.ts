@@ -3,9 +3,9 @@ import {
   resolveModelRouteSelection,
   type ModelRouteSelection,
   type RouteIntent,
-} from '../../cloud/model-route-selection.ts'
-import type { AudioControlOption, AudioControls, CloudModelSpec } from '../../cloud/model-specs.ts'
-import { trimmedText, withoutAbsent } from '../../values.ts'
+} from '#shared/models/cloud/model-route-selection.ts'
+import type { AudioControlOption, AudioControls, CloudModelSpec } from '#shared/models/cloud/model-specs.ts'
+import { trimmedText, withoutAbsent } from '#shared/kit/values.ts'
 import {
   classifyAudioCapability,
   fitAudioControlValues,

@@ -1,15 +1,15 @@
-import { DEFAULT_ASPECT_RATIOS } from '../../canvas/nodes/model-options.ts'
-import type { ModelRoutingMode } from '../../cloud/model-binding.ts'
-import type { CloudModelSpec } from '../../cloud/model-specs.ts'
-import { unique, withoutAbsent } from '../../values.ts'
+import { DEFAULT_ASPECT_RATIOS } from '#shared/canvas/nodes/model-options.ts'
+import type { ModelRoutingMode } from '#shared/models/cloud/model-binding.ts'
+import type { CloudModelSpec } from '#shared/models/cloud/model-specs.ts'
+import { unique, withoutAbsent } from '#shared/kit/values.ts'
 import { isMidjourneyModel, midjourneyImagineSpecs } from '../catalog/midjourney-specs.ts'
 import type { PageCatalogModel } from '../catalog/page-catalog.ts'
 import { namedSpecs, specWithId, type RoutedCatalogModel } from '../catalog/routed-model.ts'
 import { aspectRatioLabel } from '../catalog/spec-texts.ts'
-import { normalizeGenerationInputHints } from '../inputs/input-hints.ts'
-import { MAX_REFERENCES } from '../inputs/input-profile.ts'
-import { profileAcceptsRoles } from '../inputs/profile-matching.ts'
-import { preferredProfiles } from '../midjourney/image-controls.ts'
+import { normalizeGenerationInputHints } from '#shared/models/inputs/input-hints.ts'
+import { MAX_REFERENCES } from '#shared/models/inputs/input-profile.ts'
+import { profileAcceptsRoles } from '#shared/models/inputs/profile-matching.ts'
+import { preferredProfiles } from '#shared/models/midjourney/image-controls.ts'
 import {
   chooseRoute,
   isVisibilityManaged,

@@ -1,11 +1,11 @@
-import { preferredModel, preferredRoute } from '../../canvas/nodes/model-options.ts'
+import { preferredModel, preferredRoute } from '#shared/canvas/nodes/model-options.ts'
 import {
   resolveModelRouteSelection,
   sortedPublicModelLines,
   type ModelRouteSelection,
   type RouteIntent,
-} from '../../cloud/model-route-selection.ts'
-import type { CloudModelSpec } from '../../cloud/model-specs.ts'
+} from '#shared/models/cloud/model-route-selection.ts'
+import type { CloudModelSpec } from '#shared/models/cloud/model-specs.ts'
 import type { PageCatalogModel } from '../catalog/page-catalog.ts'
 import { viewModelThroughRoute, type RoutedCatalogModel } from '../catalog/routed-model.ts'
 import { specSummaryText } from '../catalog/spec-texts.ts'

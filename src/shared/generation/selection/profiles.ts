@@ -1,9 +1,9 @@
-import type { MediaKind } from '../../canvas/types.ts'
-import { unique, type UnknownRecord } from '../../values.ts'
+import type { MediaKind } from '#shared/canvas/types.ts'
+import { unique, type UnknownRecord } from '#shared/kit/values.ts'
 import { mediaKindsOf, type LinkedReference } from '../capabilities/video-references.ts'
-import { normalizeGenerationInputHints, type GenerationInputProfile } from '../inputs/input-hints.ts'
-import type { ProfileInputs, ReferenceRole, ReferenceRule } from '../inputs/input-profile.ts'
-import { selectGenerationInputHints } from '../inputs/profile-matching.ts'
+import { normalizeGenerationInputHints, type GenerationInputProfile } from '#shared/models/inputs/input-hints.ts'
+import type { ProfileInputs, ReferenceRole, ReferenceRule } from '#shared/models/inputs/input-profile.ts'
+import { selectGenerationInputHints } from '#shared/models/inputs/profile-matching.ts'
 
 export type HintedModel = { readonly generationInputHints?: unknown } | null | undefined
 

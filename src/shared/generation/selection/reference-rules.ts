@@ -1,5 +1,5 @@
-import type { ReferenceModel } from '../../canvas/connections/model-needs.ts'
-import { createReferenceRules } from '../../canvas/connections/reference-rules.ts'
+import type { ReferenceModel } from '#shared/canvas/connections/model-needs.ts'
+import { createReferenceRules } from '#shared/canvas/connections/reference-rules.ts'
 import { checkVideoReferenceAdmission } from '../capabilities/video-references.ts'
 import { findUniqueImageReferenceCount } from './image-selection.ts'
 

@@ -1,8 +1,8 @@
-import { ADAPTIVE_ASPECT_RATIO, VIDEO_REFERENCE_MODES } from '../../canvas/constants.ts'
-import { durationOptions, modelHasFeature, specSupportsAudio } from '../../canvas/nodes/model-options.ts'
-import type { VideoReferenceMode } from '../../canvas/types.ts'
-import type { CloudModelSpec } from '../../cloud/model-specs.ts'
-import { withoutAbsent } from '../../values.ts'
+import { ADAPTIVE_ASPECT_RATIO, VIDEO_REFERENCE_MODES } from '#shared/canvas/constants.ts'
+import { durationOptions, modelHasFeature, specSupportsAudio } from '#shared/canvas/nodes/model-options.ts'
+import type { VideoReferenceMode } from '#shared/canvas/types.ts'
+import type { CloudModelSpec } from '#shared/models/cloud/model-specs.ts'
+import { withoutAbsent } from '#shared/kit/values.ts'
 import { listVideoInputModeOptions, type VideoModeOption } from '../capabilities/video-modes.ts'
 import {
   checkAudioOutputConflict,

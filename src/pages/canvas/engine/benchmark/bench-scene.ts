@@ -1,6 +1,6 @@
-import type { SceneSnapshot } from '../../../../shared/canvas/scene/types.ts'
-import { testDraft, testEdge, testNode, testSession } from '../../../../shared/canvas/testing.ts'
-import type { CanvasDraft, CanvasDraftNode } from '../../../../shared/canvas/types.ts'
+import type { SceneSnapshot } from '#shared/canvas/scene/types.ts'
+import { testDraft, testEdge, testNode, testSession } from '#shared/canvas/testing.ts'
+import type { CanvasDraft, CanvasDraftNode } from '#shared/canvas/types.ts'
 import type { Camera } from '../frame/boxes.ts'
 
 export const CELL = Object.freeze({ width: 560, height: 400 })

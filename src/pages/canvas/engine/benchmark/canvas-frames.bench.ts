@@ -1,5 +1,5 @@
-import { median, medianTime, type Benchmark, type Figure } from '../../../../shared/benchmark.ts'
-import type { CanvasDraft } from '../../../../shared/canvas/types.ts'
+import { median, medianTime, type Benchmark, type Figure } from '#shared/kit/benchmark.ts'
+import type { CanvasDraft } from '#shared/canvas/types.ts'
 import type { CanvasRuntime } from '../runtime/runtime-types.ts'
 import { mountBareCanvas } from './bare-canvas.ts'
 import {

@@ -1,4 +1,4 @@
-import type { Benchmark, Figure } from '../../../../shared/benchmark.ts'
+import type { Benchmark, Figure } from '#shared/kit/benchmark.ts'
 import { RESTING_LIMITS } from '../painters/node-residency.ts'
 import { createSizedTextureLoader, textureBytes, THUMBNAIL_SIDE } from '../painters/pictures/picture-sizes.ts'
 import { CELL, makePicture, pause, pictureDraft, sessionAt, stopPaintingPixels } from './bench-scene.ts'

@@ -1,4 +1,4 @@
-import type { CanvasSceneSession } from '../../../../shared/canvas/scene/session/scene-session.ts'
+import type { CanvasSceneSession } from '#shared/canvas/scene/session/scene-session.ts'
 import { createMaterialNodeLayer, type MaterialNodeLayerNeeds } from '../painters/material-node-layer.ts'
 import { mountCanvasRuntime } from '../runtime/mount-canvas-runtime.ts'
 import {

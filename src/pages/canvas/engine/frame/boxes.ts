@@ -1,7 +1,7 @@
 // Axis-aligned geometry that every part of the engine shares.
 
-import type { WorldBounds } from '../../../../shared/canvas/scene/viewport.ts'
-import type { Frame, Point } from '../../../../shared/canvas/types.ts'
+import type { WorldBounds } from '#shared/canvas/scene/viewport.ts'
+import type { Frame, Point } from '#shared/canvas/types.ts'
 
 export type SpatialBounds = WorldBounds
 

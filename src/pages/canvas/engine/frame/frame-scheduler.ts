@@ -1,4 +1,4 @@
-import { codedError } from '../../../../shared/errors.ts'
+import { codedError } from '#shared/kit/errors.ts'
 
 export const DIRTY_KINDS = ['viewport', 'drag', 'selection', 'surface', 'edge', 'interaction', 'animation'] as const
 export type DirtyKind = (typeof DIRTY_KINDS)[number]

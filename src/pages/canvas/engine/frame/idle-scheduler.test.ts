@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { selectOnly } from '../../../../shared/canvas/scene/selection.ts'
-import { IDLE_INTERACTION } from '../../../../shared/canvas/scene/snapshot.ts'
+import { selectOnly } from '#shared/canvas/scene/selection.ts'
+import { IDLE_INTERACTION } from '#shared/canvas/scene/snapshot.ts'
 import { testNode, testSession } from '../testing.ts'
 import { createIdleScheduler } from './idle-scheduler.ts'
 import { createSceneSignatureStore } from './scene-signature-store.ts'

@@ -1,5 +1,5 @@
-import type { Release } from '../../../../shared/disposal.ts'
-import { listen, releaseAll } from './listeners.ts'
+import type { Release } from '#shared/kit/disposal.ts'
+import { listen, releaseAll } from '#pages/ui/listeners.ts'
 import { createTimer, type TimerNeeds } from './timer.ts'
 
 export interface IdleSchedulerNeeds extends TimerNeeds {

@@ -1,8 +1,8 @@
-import { visibleNodeFrame } from '../../../../shared/canvas/layout/node-frames.ts'
-import type { RuntimeGroup, RuntimeNode, SceneSnapshot } from '../../../../shared/canvas/scene/types.ts'
-import { boundsOfFrame } from '../../../../shared/canvas/scene/viewport.ts'
-import type { Frame } from '../../../../shared/canvas/types.ts'
-import { isOneOf } from '../../../../shared/values.ts'
+import { visibleNodeFrame } from '#shared/canvas/layout/node-frames.ts'
+import type { RuntimeGroup, RuntimeNode, SceneSnapshot } from '#shared/canvas/scene/types.ts'
+import { boundsOfFrame } from '#shared/canvas/scene/viewport.ts'
+import type { Frame } from '#shared/canvas/types.ts'
+import { isOneOf } from '#shared/kit/values.ts'
 import type { SpatialEntry, SpatialIndex } from './spatial-index.ts'
 
 export interface SceneEntryRequest {

@@ -1,5 +1,5 @@
-import type { SceneSnapshot, SceneStore, SceneViewport } from '../../../../shared/canvas/scene/types.ts'
-import { createStore, type ReadableStore } from '../../../../shared/store.ts'
+import type { SceneSnapshot, SceneStore, SceneViewport } from '#shared/canvas/scene/types.ts'
+import { createStore, type ReadableStore } from '#shared/kit/store.ts'
 import { createIdleScheduler, type IdleScheduler, type IdleSchedulerNeeds } from './idle-scheduler.ts'
 
 export const DISABLED_SCENE_SIGNATURE = 'disabled'

@@ -1,6 +1,6 @@
 import RBush from 'rbush'
-import type { Point } from '../../../../shared/canvas/types.ts'
-import { isFiniteNumber, isRecord } from '../../../../shared/values.ts'
+import type { Point } from '#shared/canvas/types.ts'
+import { isFiniteNumber, isRecord } from '#shared/kit/values.ts'
 import { orderBounds, unite, type SpatialBounds } from './boxes.ts'
 
 export interface SpatialEntry extends SpatialBounds {

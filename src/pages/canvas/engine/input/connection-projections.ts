@@ -1,8 +1,8 @@
 // What the link layer and the workspace's port elements show of a link that is being dragged out.
 
-import type { PortRole } from '../../../../shared/canvas/scene/definitions/registry.ts'
-import type { SceneSnapshot } from '../../../../shared/canvas/scene/types.ts'
-import type { Point } from '../../../../shared/canvas/types.ts'
+import type { PortRole } from '#shared/canvas/scene/definitions/registry.ts'
+import type { SceneSnapshot } from '#shared/canvas/scene/types.ts'
+import type { Point } from '#shared/canvas/types.ts'
 import type { ConnectionPreview } from '../links/scene-edge-geometry.ts'
 import type { ConnectionCandidate } from '../ports.ts'
 

@@ -1,11 +1,11 @@
-import type { SceneInteraction, SceneStore } from '../../../../shared/canvas/scene/types.ts'
-import { boundsOfFrame } from '../../../../shared/canvas/scene/viewport.ts'
-import type { Point } from '../../../../shared/canvas/types.ts'
-import { createStore } from '../../../../shared/store.ts'
+import type { SceneInteraction, SceneStore } from '#shared/canvas/scene/types.ts'
+import { boundsOfFrame } from '#shared/canvas/scene/viewport.ts'
+import type { Point } from '#shared/canvas/types.ts'
+import { createStore } from '#shared/kit/store.ts'
 import { CANVAS_ATTRIBUTES, screenToWorldDistance } from '../constants.ts'
 import { containsPoint, inflate } from '../frame/boxes.ts'
 import type { FrameScheduler } from '../frame/frame-scheduler.ts'
-import { listen, releaseAll } from '../frame/listeners.ts'
+import { listen, releaseAll } from '#pages/ui/listeners.ts'
 import {
   closestValue,
   isExcludedOverlay,

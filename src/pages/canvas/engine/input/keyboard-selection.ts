@@ -1,6 +1,6 @@
-import type { SelectionMode } from '../../../../shared/canvas/scene/selection.ts'
-import { selectionSize } from '../../../../shared/canvas/scene/selection.ts'
-import type { SceneStore, SelectionTarget } from '../../../../shared/canvas/scene/types.ts'
+import type { SelectionMode } from '#shared/canvas/scene/selection.ts'
+import { selectionSize } from '#shared/canvas/scene/selection.ts'
+import type { SceneStore, SelectionTarget } from '#shared/canvas/scene/types.ts'
 import type { DispatchIntent } from '../interaction/intents.ts'
 
 export interface KeyboardSelectionNeeds {

@@ -1,8 +1,8 @@
-import type { SceneStore } from '../../../../shared/canvas/scene/types.ts'
-import { screenToWorld } from '../../../../shared/canvas/scene/viewport.ts'
+import type { SceneStore } from '#shared/canvas/scene/types.ts'
+import { screenToWorld } from '#shared/canvas/scene/viewport.ts'
 import { CANVAS_ATTRIBUTES } from '../constants.ts'
 import type { FrameScheduler } from '../frame/frame-scheduler.ts'
-import { listen, releaseAll } from '../frame/listeners.ts'
+import { listen, releaseAll } from '#pages/ui/listeners.ts'
 import { openGesture, type DispatchIntent } from '../interaction/intents.ts'
 import type { MarqueeDragController } from '../interaction/marquee-drag-controller.ts'
 import {

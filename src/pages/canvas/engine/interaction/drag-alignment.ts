@@ -1,8 +1,8 @@
-import { GRID_SIZE, MIN_ZOOM } from '../../../../shared/canvas/constants.ts'
-import { moveFrame, unionFrames } from '../../../../shared/canvas/layout/frames.ts'
-import type { SceneSnapshot } from '../../../../shared/canvas/scene/types.ts'
-import type { Frame, Point } from '../../../../shared/canvas/types.ts'
-import { finiteOr, isFiniteNumber } from '../../../../shared/values.ts'
+import { GRID_SIZE, MIN_ZOOM } from '#shared/canvas/constants.ts'
+import { moveFrame, unionFrames } from '#shared/canvas/layout/frames.ts'
+import type { SceneSnapshot } from '#shared/canvas/scene/types.ts'
+import type { Frame, Point } from '#shared/canvas/types.ts'
+import { finiteOr, isFiniteNumber } from '#shared/kit/values.ts'
 import { frameOfBounds } from '../frame/boxes.ts'
 import type { SpatialIndex } from '../frame/spatial-index.ts'
 

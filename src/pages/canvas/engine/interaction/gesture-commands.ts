@@ -1,12 +1,12 @@
 // The scene commands of a gesture's preview, commit and cancel.
 
-import { moveFrame } from '../../../../shared/canvas/layout/frames.ts'
-import { measureMemberBounds } from '../../../../shared/canvas/layout/node-frames.ts'
-import type { DeltaCommandSpec } from '../../../../shared/canvas/scene/commands.ts'
-import { IDLE_INTERACTION } from '../../../../shared/canvas/scene/snapshot.ts'
-import type { RuntimeEdge, SceneDelta, SceneInteraction, SceneSnapshot } from '../../../../shared/canvas/scene/types.ts'
-import { clampZoom } from '../../../../shared/canvas/scene/viewport.ts'
-import type { Frame, Point } from '../../../../shared/canvas/types.ts'
+import { moveFrame } from '#shared/canvas/layout/frames.ts'
+import { measureMemberBounds } from '#shared/canvas/layout/node-frames.ts'
+import type { DeltaCommandSpec } from '#shared/canvas/scene/commands.ts'
+import { IDLE_INTERACTION } from '#shared/canvas/scene/snapshot.ts'
+import type { RuntimeEdge, SceneDelta, SceneInteraction, SceneSnapshot } from '#shared/canvas/scene/types.ts'
+import { clampZoom } from '#shared/canvas/scene/viewport.ts'
+import type { Frame, Point } from '#shared/canvas/types.ts'
 import { zoomAround, type Camera } from '../frame/boxes.ts'
 import type { GestureIntent, GestureType } from './intents.ts'
 

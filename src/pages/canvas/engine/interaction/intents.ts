@@ -1,6 +1,6 @@
-import type { SelectionMode } from '../../../../shared/canvas/scene/selection.ts'
-import type { DispatchResult, GestureResult, SelectionTarget } from '../../../../shared/canvas/scene/types.ts'
-import type { Point } from '../../../../shared/canvas/types.ts'
+import type { SelectionMode } from '#shared/canvas/scene/selection.ts'
+import type { DispatchResult, GestureResult, SelectionTarget } from '#shared/canvas/scene/types.ts'
+import type { Point } from '#shared/canvas/types.ts'
 import type { SpatialBounds } from '../frame/boxes.ts'
 
 export const GESTURE_TYPES = ['viewport.pan', 'viewport.zoom', 'drag.node', 'drag.group', 'connection'] as const

@@ -1,12 +1,7 @@
-import { createDeltaCommand } from '../../../../shared/canvas/scene/commands.ts'
-import type {
-  CommittedResult,
-  DispatchResult,
-  SceneStore,
-  SceneTransaction,
-} from '../../../../shared/canvas/scene/types.ts'
-import { codedError } from '../../../../shared/errors.ts'
-import { isOneOf } from '../../../../shared/values.ts'
+import { createDeltaCommand } from '#shared/canvas/scene/commands.ts'
+import type { CommittedResult, DispatchResult, SceneStore, SceneTransaction } from '#shared/canvas/scene/types.ts'
+import { codedError } from '#shared/kit/errors.ts'
+import { isOneOf } from '#shared/kit/values.ts'
 import type { DirtyKind, MarkDirty } from '../frame/frame-scheduler.ts'
 import { syncSceneEntries, type SpatialEntryResolver } from '../frame/scene-entries.ts'
 import type { SpatialIndex } from '../frame/spatial-index.ts'

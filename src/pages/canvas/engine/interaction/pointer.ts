@@ -1,5 +1,5 @@
-import { screenToWorld } from '../../../../shared/canvas/scene/viewport.ts'
-import type { Point } from '../../../../shared/canvas/types.ts'
+import { screenToWorld } from '#shared/canvas/scene/viewport.ts'
+import type { Point } from '#shared/canvas/types.ts'
 import { CANVAS_ATTRIBUTES } from '../constants.ts'
 import { containsPoint, type Camera } from '../frame/boxes.ts'
 import type { FrameScheduler } from '../frame/frame-scheduler.ts'

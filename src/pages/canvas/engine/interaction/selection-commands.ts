@@ -1,11 +1,11 @@
 // The scene commands that change or delete the selection.
 
-import { planNodeRemoval, type RemovalPlan } from '../../../../shared/canvas/layout/removal-plan.ts'
-import { deltaIds } from '../../../../shared/canvas/scene/commands.ts'
-import { applySelectionCommand, type SelectionCommand } from '../../../../shared/canvas/scene/selection.ts'
-import { IDLE_INTERACTION } from '../../../../shared/canvas/scene/snapshot.ts'
-import type { RuntimeNode, SceneSelection, SceneSnapshot } from '../../../../shared/canvas/scene/types.ts'
-import { isOneOf } from '../../../../shared/values.ts'
+import { planNodeRemoval, type RemovalPlan } from '#shared/canvas/layout/removal-plan.ts'
+import { deltaIds } from '#shared/canvas/scene/commands.ts'
+import { applySelectionCommand, type SelectionCommand } from '#shared/canvas/scene/selection.ts'
+import { IDLE_INTERACTION } from '#shared/canvas/scene/snapshot.ts'
+import type { RuntimeNode, SceneSelection, SceneSnapshot } from '#shared/canvas/scene/types.ts'
+import { isOneOf } from '#shared/kit/values.ts'
 import type { SpatialIndex } from '../frame/spatial-index.ts'
 import type { CommandPlan } from './gesture-commands.ts'
 import type { SelectionIntent } from './intents.ts'

@@ -1,7 +1,7 @@
-import type { SceneSnapshot, TransactionReceipt } from '../../../../shared/canvas/scene/types.ts'
-import type { Release } from '../../../../shared/disposal.ts'
-import { finiteOr } from '../../../../shared/values.ts'
-import { listen, releaseAll } from '../frame/listeners.ts'
+import type { SceneSnapshot, TransactionReceipt } from '#shared/canvas/scene/types.ts'
+import type { Release } from '#shared/kit/disposal.ts'
+import { finiteOr } from '#shared/kit/values.ts'
+import { listen, releaseAll } from '#pages/ui/listeners.ts'
 import { createTimer, type TimerNeeds } from '../frame/timer.ts'
 
 const DEFAULT_IDLE_MS = 240

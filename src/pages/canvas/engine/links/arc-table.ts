@@ -1,5 +1,5 @@
-import type { Point } from '../../../../shared/canvas/types.ts'
-import { clamp } from '../../../../shared/values.ts'
+import type { Point } from '#shared/canvas/types.ts'
+import { clamp } from '#shared/kit/values.ts'
 import { encloses, overlaps, worldBoundsOf, type View } from '../frame/boxes.ts'
 import { controlBounds, split, subCurve, traceBezier, type Bezier } from './bezier.ts'
 import { drawingZoom, sampleArc, type ArcSample, type EdgeGeometry } from './edge-geometry.ts'

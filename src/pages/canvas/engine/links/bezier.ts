@@ -1,4 +1,4 @@
-import type { Point } from '../../../../shared/canvas/types.ts'
+import type { Point } from '#shared/canvas/types.ts'
 import { containsPoint, encloses, overlaps, type SpatialBounds } from '../frame/boxes.ts'
 
 export interface Bezier {

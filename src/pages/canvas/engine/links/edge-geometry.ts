@@ -1,6 +1,6 @@
-import type { Point } from '../../../../shared/canvas/types.ts'
-import { codedError } from '../../../../shared/errors.ts'
-import { finiteOr } from '../../../../shared/values.ts'
+import type { Point } from '#shared/canvas/types.ts'
+import { codedError } from '#shared/kit/errors.ts'
+import { finiteOr } from '#shared/kit/values.ts'
 import { inflate, orderBounds, overlaps, type SpatialBounds } from '../frame/boxes.ts'
 import { controlBounds, curveMeetsBox, distanceBetween, distanceToSegment, pointOn, type Bezier } from './bezier.ts'
 

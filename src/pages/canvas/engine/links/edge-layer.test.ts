@@ -1,5 +1,5 @@
 import { describe, expect, it, vi } from 'vitest'
-import { selectOnly } from '../../../../shared/canvas/scene/selection.ts'
+import { selectOnly } from '#shared/canvas/scene/selection.ts'
 import { testEdge, testNode, testSession } from '../testing.ts'
 import { createEdgeLayer } from './edge-layer.ts'
 

@@ -1,4 +1,4 @@
-import { codedError } from '../../../../shared/errors.ts'
+import { codedError } from '#shared/kit/errors.ts'
 import { clearSurface } from '../renderer/canvas-surface.ts'
 import type { FrameInput } from '../renderer/frame-results.ts'
 import {

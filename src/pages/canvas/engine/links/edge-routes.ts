@@ -1,6 +1,6 @@
 import RBush from 'rbush'
-import type { RuntimeEdge, SceneSnapshot } from '../../../../shared/canvas/scene/types.ts'
-import type { Point } from '../../../../shared/canvas/types.ts'
+import type { RuntimeEdge, SceneSnapshot } from '#shared/canvas/scene/types.ts'
+import type { Point } from '#shared/canvas/types.ts'
 import type { SpatialBounds } from '../frame/boxes.ts'
 import { EdgeGeometry } from './edge-geometry.ts'
 import { buildSceneEdgeGeometry, type FrameOverride } from './scene-edge-geometry.ts'

@@ -1,4 +1,4 @@
-import { clamp } from '../../../../shared/values.ts'
+import { clamp } from '#shared/kit/values.ts'
 import { traceArcSlice, type EdgeArcTable } from './arc-table.ts'
 import { drawingZoom } from './edge-geometry.ts'
 import { EDGE_PALETTE, type FlowAppearance, type Rgb } from './edge-palette.ts'

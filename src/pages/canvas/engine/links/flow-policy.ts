@@ -1,6 +1,6 @@
 // Where the moving lights of a link lie. All lengths are screen pixels along its path.
 
-import { clamp, finiteOr } from '../../../../shared/values.ts'
+import { clamp, finiteOr } from '#shared/kit/values.ts'
 
 export const MIN_CYCLE_LENGTH_PX = 220
 const ENDPOINT_SAFETY_PX = 4

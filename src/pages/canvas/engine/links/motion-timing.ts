@@ -1,4 +1,4 @@
-import { clamp, finiteOr } from '../../../../shared/values.ts'
+import { clamp, finiteOr } from '#shared/kit/values.ts'
 import type { MotionFade } from './edge-palette.ts'
 
 export const PAINT_INTERVAL_MS = 1000 / 60

@@ -1,5 +1,5 @@
 import { Text, TextStyle, type TextOptions } from 'pixi.js'
-import type { TextAlign } from '../../../../shared/canvas/types.ts'
+import type { TextAlign } from '#shared/canvas/types.ts'
 import { COLORS } from './look.ts'
 import type { TextMeasure } from './surfaces/text-fitting.ts'
 

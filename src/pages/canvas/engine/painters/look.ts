@@ -1,8 +1,8 @@
 // The colours, fonts and zoom thresholds that all painters share. The colours follow src/pages/ui/tokens.css.
 
 import { Graphics, type Container, type GraphicsOptions } from 'pixi.js'
-import type { Size } from '../../../../shared/canvas/types.ts'
-import { clamp, finiteOr } from '../../../../shared/values.ts'
+import type { Size } from '#shared/canvas/types.ts'
+import { clamp, finiteOr } from '#shared/kit/values.ts'
 
 export const COLORS = Object.freeze({
   ground: 0x101214,

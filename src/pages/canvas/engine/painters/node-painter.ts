@@ -1,14 +1,11 @@
-import { NODE_DEFINITION_IDS } from '../../../../shared/canvas/constants.ts'
-import { displayUrl } from '../../../../shared/canvas/draft/media-paths.ts'
-import type { ProductionPhase } from '../../../../shared/canvas/presentation/generation-presentations.ts'
-import { projectMaterialMediaPresentation } from '../../../../shared/canvas/presentation/media-presentations.ts'
-import {
-  projectNodePresentation,
-  type NodePresentation,
-} from '../../../../shared/canvas/presentation/node-presentation.ts'
-import type { TextPresentation } from '../../../../shared/canvas/presentation/text-presentations.ts'
-import type { RuntimeNode } from '../../../../shared/canvas/scene/types.ts'
-import type { ContentKind, MediaKind } from '../../../../shared/canvas/types.ts'
+import { NODE_DEFINITION_IDS } from '#shared/canvas/constants.ts'
+import { displayUrl } from '#shared/canvas/draft/media-paths.ts'
+import type { ProductionPhase } from '#shared/canvas/presentation/generation-presentations.ts'
+import { projectMaterialMediaPresentation } from '#shared/canvas/presentation/media-presentations.ts'
+import { projectNodePresentation, type NodePresentation } from '#shared/canvas/presentation/node-presentation.ts'
+import type { TextPresentation } from '#shared/canvas/presentation/text-presentations.ts'
+import type { RuntimeNode } from '#shared/canvas/scene/types.ts'
+import type { ContentKind, MediaKind } from '#shared/canvas/types.ts'
 import type { AudioCards } from './audio/audio-cards.ts'
 import { paintCard, paintDecoration } from './cards/card-painting.ts'
 import type { CardInput, NodeDisplayState } from './cards/node-display-state.ts'

@@ -1,4 +1,4 @@
-import type { Release } from '../../../../shared/disposal.ts'
+import type { Release } from '#shared/kit/disposal.ts'
 
 /** Counts changes of presented frames and tells listeners once for all changes of one frame, after that frame. */
 export function createPresentedFrameNews() {

@@ -1,4 +1,4 @@
-import { clamp, finiteOr } from '../../../../shared/values.ts'
+import { clamp, finiteOr } from '#shared/kit/values.ts'
 import type { SurfaceSize } from './scene-graph.ts'
 
 /** Beyond this density thin lines gain nothing that pays for the pixels. */

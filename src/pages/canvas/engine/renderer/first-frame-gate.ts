@@ -1,4 +1,4 @@
-import { finiteOr } from '../../../../shared/values.ts'
+import { finiteOr } from '#shared/kit/values.ts'
 import { createTimer } from '../frame/timer.ts'
 import type { FrameResult } from './frame-results.ts'
 

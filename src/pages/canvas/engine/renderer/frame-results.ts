@@ -1,4 +1,4 @@
-import type { SceneSnapshot } from '../../../../shared/canvas/scene/types.ts'
+import type { SceneSnapshot } from '#shared/canvas/scene/types.ts'
 import type { FrameReceipt } from '../frame/frame-scheduler.ts'
 import type { ConnectionPreview } from '../links/scene-edge-geometry.ts'
 import type { CompatibilityResult } from './compatibility-renderer.ts'

@@ -1,4 +1,4 @@
-import { codedError } from '../../../../shared/errors.ts'
+import { codedError } from '#shared/kit/errors.ts'
 import { createTimer } from '../frame/timer.ts'
 
 const POLL_MS = 16

@@ -1,8 +1,8 @@
 import type { Container } from 'pixi.js'
-import { projectNodeOverview } from '../../../../shared/canvas/scene/definitions/builtin-definitions.ts'
-import type { RuntimeGroup, RuntimeNode, SceneSnapshot } from '../../../../shared/canvas/scene/types.ts'
-import type { Frame } from '../../../../shared/canvas/types.ts'
-import type { UnknownRecord } from '../../../../shared/values.ts'
+import { projectNodeOverview } from '#shared/canvas/scene/definitions/builtin-definitions.ts'
+import type { RuntimeGroup, RuntimeNode, SceneSnapshot } from '#shared/canvas/scene/types.ts'
+import type { Frame } from '#shared/canvas/types.ts'
+import type { UnknownRecord } from '#shared/kit/values.ts'
 
 export type OverviewProjection = UnknownRecord & { readonly resolutionStatus: 'resolved' | 'unknown' }
 

@@ -1,6 +1,6 @@
 import { Container, Graphics } from 'pixi.js'
-import { MEDIA_KINDS } from '../../../../shared/canvas/constants.ts'
-import { isOneOf } from '../../../../shared/values.ts'
+import { MEDIA_KINDS } from '#shared/canvas/constants.ts'
+import { isOneOf } from '#shared/kit/values.ts'
 import type { DisplayHooks, NodeLayerInput } from './node-layer-input.ts'
 
 export const PLAIN_CARD_PALETTE = Object.freeze({

@@ -1,4 +1,4 @@
-import { asRecord, asText, isOneOf } from '../../../../shared/values.ts'
+import { asRecord, asText, isOneOf } from '#shared/kit/values.ts'
 import type { MarkDirty } from '../frame/frame-scheduler.ts'
 
 const KNOWN_ERROR_NAMES = ['Error', 'TypeError', 'RangeError', 'ReferenceError', 'SyntaxError'] as const

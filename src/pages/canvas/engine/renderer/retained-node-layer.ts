@@ -1,7 +1,7 @@
 import { Container } from 'pixi.js'
-import type { SceneSelection, SceneSnapshot } from '../../../../shared/canvas/scene/types.ts'
-import { codedError } from '../../../../shared/errors.ts'
-import { isOneOf } from '../../../../shared/values.ts'
+import type { SceneSelection, SceneSnapshot } from '#shared/canvas/scene/types.ts'
+import { codedError } from '#shared/kit/errors.ts'
+import { isOneOf } from '#shared/kit/values.ts'
 import { groupInputOf, nodeInputOf, type DisplayHooks, type NodeLayerInput } from './node-layer-input.ts'
 import { createPlainCardHooks, type PlainCardPalette } from './plain-cards.ts'
 

@@ -1,5 +1,5 @@
 import { WebGLRenderer, type Container, type WebGLOptions } from 'pixi.js'
-import { codedError } from '../../../../shared/errors.ts'
+import { codedError } from '#shared/kit/errors.ts'
 import type { FrameReceipt } from '../frame/frame-scheduler.ts'
 import { createGpuCompletionFence } from './gpu-completion-fence.ts'
 import {

@@ -1,5 +1,5 @@
-import { codedError } from '../../../../shared/errors.ts'
-import { asRecord, asText, isRecord } from '../../../../shared/values.ts'
+import { codedError } from '#shared/kit/errors.ts'
+import { asRecord, asText, isRecord } from '#shared/kit/values.ts'
 
 const WEBGL2_CONTEXT_TYPE = 'WebGL2RenderingContext'
 

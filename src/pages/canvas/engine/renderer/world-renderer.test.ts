@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { selectOnly } from '../../../../shared/canvas/scene/selection.ts'
-import { errorCode } from '../../../../shared/errors.ts'
+import { selectOnly } from '#shared/canvas/scene/selection.ts'
+import { errorCode } from '#shared/kit/errors.ts'
 import type { DirtyKind } from '../frame/frame-scheduler.ts'
 import { testGroup, testNode, testSession } from '../testing.ts'
 import { createFirstFrameGate } from './first-frame-gate.ts'

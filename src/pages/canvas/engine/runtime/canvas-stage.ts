@@ -1,6 +1,6 @@
-import type { ViewportMetrics } from '../../../../shared/canvas/scene/types.ts'
-import type { Release } from '../../../../shared/disposal.ts'
-import { listen } from '../frame/listeners.ts'
+import type { ViewportMetrics } from '#shared/canvas/scene/types.ts'
+import type { Release } from '#shared/kit/disposal.ts'
+import { listen } from '#pages/ui/listeners.ts'
 import './canvas-stage.css'
 
 /** The engine's own elements inside the root. Each runtime makes new ones: a destroyed context never comes back. */

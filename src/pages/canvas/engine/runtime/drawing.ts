@@ -1,5 +1,5 @@
-import type { SceneSnapshot } from '../../../../shared/canvas/scene/types.ts'
-import type { DisposalStore } from '../../../../shared/disposal.ts'
+import type { SceneSnapshot } from '#shared/canvas/scene/types.ts'
+import type { DisposalStore } from '#shared/kit/disposal.ts'
 import type { MarkDirty } from '../frame/frame-scheduler.ts'
 import { createTimer } from '../frame/timer.ts'
 import type { EdgeLayer } from '../links/edge-layer.ts'

@@ -1,8 +1,8 @@
-import type { SceneSnapshot } from '../../../../shared/canvas/scene/types.ts'
-import { screenToWorld } from '../../../../shared/canvas/scene/viewport.ts'
-import type { Point } from '../../../../shared/canvas/types.ts'
-import type { Release } from '../../../../shared/disposal.ts'
-import { listen } from '../frame/listeners.ts'
+import type { SceneSnapshot } from '#shared/canvas/scene/types.ts'
+import { screenToWorld } from '#shared/canvas/scene/viewport.ts'
+import type { Point } from '#shared/canvas/types.ts'
+import type { Release } from '#shared/kit/disposal.ts'
+import { listen } from '#pages/ui/listeners.ts'
 import { localPoint } from '../interaction/pointer.ts'
 
 export interface FileDropNeeds {

@@ -1,5 +1,5 @@
 import { describe, expect, it, vi } from 'vitest'
-import type { SceneSnapshot } from '../../../../shared/canvas/scene/types.ts'
+import type { SceneSnapshot } from '#shared/canvas/scene/types.ts'
 import { sceneEntries, syncSceneEntries } from '../frame/scene-entries.ts'
 import { createSpatialIndex, type SpatialIndex } from '../frame/spatial-index.ts'
 import { createRenderFailureReport } from '../renderer/render-failure-report.ts'

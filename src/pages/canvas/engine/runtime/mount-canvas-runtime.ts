@@ -1,12 +1,12 @@
-import type { SceneSnapshot } from '../../../../shared/canvas/scene/types.ts'
-import { createDisposalStore, type DisposalStore } from '../../../../shared/disposal.ts'
+import type { SceneSnapshot } from '#shared/canvas/scene/types.ts'
+import { createDisposalStore, type DisposalStore } from '#shared/kit/disposal.ts'
 import {
   createFrameScheduler,
   type BeforeFrameCallback,
   type FrameReceipt,
   type MarkDirty,
 } from '../frame/frame-scheduler.ts'
-import { listen } from '../frame/listeners.ts'
+import { listen } from '#pages/ui/listeners.ts'
 import { sceneEntries, syncSceneEntries } from '../frame/scene-entries.ts'
 import { createSpatialIndex } from '../frame/spatial-index.ts'
 import { createCanvasInputController, type CanvasInputController } from '../input/canvas-input-controller.ts'

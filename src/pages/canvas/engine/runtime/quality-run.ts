@@ -1,4 +1,4 @@
-import type { SceneSnapshot } from '../../../../shared/canvas/scene/types.ts'
+import type { SceneSnapshot } from '#shared/canvas/scene/types.ts'
 import { VIEWPORT_QUALITY_IDLE_MS } from '../constants.ts'
 import type { MarkDirty } from '../frame/frame-scheduler.ts'
 import { createIdleScheduler, type IdleScheduler } from '../frame/idle-scheduler.ts'

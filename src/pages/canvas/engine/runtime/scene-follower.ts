@@ -1,5 +1,5 @@
-import type { SceneSnapshot, SceneStore } from '../../../../shared/canvas/scene/types.ts'
-import type { Release } from '../../../../shared/disposal.ts'
+import type { SceneSnapshot, SceneStore } from '#shared/canvas/scene/types.ts'
+import type { Release } from '#shared/kit/disposal.ts'
 import { encloses } from '../frame/boxes.ts'
 import type { MarkDirty } from '../frame/frame-scheduler.ts'
 import { spatialEntryOf, type SpatialEntryResolver } from '../frame/scene-entries.ts'

@@ -1,4 +1,4 @@
-import { compareCodeUnits, finiteOr } from '../../../../shared/values.ts'
+import { compareCodeUnits, finiteOr } from '#shared/kit/values.ts'
 
 export const PRESENTATION_RESOURCE_KINDS = ['active-presentation', 'image-texture', 'video-poster'] as const
 export type PresentationResourceKind = (typeof PRESENTATION_RESOURCE_KINDS)[number]

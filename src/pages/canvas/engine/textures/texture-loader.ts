@@ -1,7 +1,7 @@
 import { CanvasSource, ImageSource, Texture } from 'pixi.js'
-import { isAbsolutePath, localFileUrl } from '../../../../shared/canvas/draft/media-paths.ts'
-import { codedError } from '../../../../shared/errors.ts'
-import { listen, releaseAll } from '../frame/listeners.ts'
+import { isAbsolutePath, localFileUrl } from '#shared/canvas/draft/media-paths.ts'
+import { codedError } from '#shared/kit/errors.ts'
+import { listen, releaseAll } from '#pages/ui/listeners.ts'
 import type { TextureHooks } from './texture-source-pool.ts'
 
 const POSTER_WAIT_MS = 10_000

@@ -1,6 +1,6 @@
 import { Texture } from 'pixi.js'
 import { describe, expect, it, vi } from 'vitest'
-import { errorCode } from '../../../../shared/errors.ts'
+import { errorCode } from '#shared/kit/errors.ts'
 import { captureVideoPoster } from './texture-loader.ts'
 import { createTextureRegistry } from './texture-registry.ts'
 

@@ -1,6 +1,6 @@
 import type { Texture } from 'pixi.js'
-import { codedError } from '../../../../shared/errors.ts'
-import { finiteOr } from '../../../../shared/values.ts'
+import { codedError } from '#shared/kit/errors.ts'
+import { finiteOr } from '#shared/kit/values.ts'
 import { createPrepareGate } from './prepare-gate.ts'
 import {
   DEFAULT_RELEASE_GRACE_MS,

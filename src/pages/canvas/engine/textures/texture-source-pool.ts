@@ -1,5 +1,5 @@
 import type { Texture } from 'pixi.js'
-import { codedError } from '../../../../shared/errors.ts'
+import { codedError } from '#shared/kit/errors.ts'
 
 export const TEXTURE_KINDS = ['image-texture', 'video-poster'] as const
 export type TextureKind = (typeof TEXTURE_KINDS)[number]

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { selectOnly, type SelectionIds } from '../../../../shared/canvas/scene/selection.ts'
+import { selectOnly, type SelectionIds } from '#shared/canvas/scene/selection.ts'
 import { multiSelectionKey } from '../constants.ts'
 import { testGroup, testMaterialLayer, testNode, testSession } from '../testing.ts'
 import { createFloatingToolbars } from './floating-toolbars.ts'

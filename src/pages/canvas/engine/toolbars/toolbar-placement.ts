@@ -1,6 +1,6 @@
-import { frameToScreen } from '../../../../shared/canvas/scene/viewport.ts'
-import type { Frame } from '../../../../shared/canvas/types.ts'
-import { finiteOr } from '../../../../shared/values.ts'
+import { frameToScreen } from '#shared/canvas/scene/viewport.ts'
+import type { Frame } from '#shared/canvas/types.ts'
+import { finiteOr } from '#shared/kit/values.ts'
 import { TITLE_CLEARANCE_WORLD, TOOLBAR } from '../constants.ts'
 import { snapToDevicePixel, type Camera } from '../frame/boxes.ts'
 

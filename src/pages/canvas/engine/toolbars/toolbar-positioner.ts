@@ -1,6 +1,6 @@
-import { isUsableFrame } from '../../../../shared/canvas/layout/frames.ts'
-import { frameToScreen } from '../../../../shared/canvas/scene/viewport.ts'
-import type { Frame } from '../../../../shared/canvas/types.ts'
+import { isUsableFrame } from '#shared/canvas/layout/frames.ts'
+import { frameToScreen } from '#shared/canvas/scene/viewport.ts'
+import type { Frame } from '#shared/canvas/types.ts'
 import { TOOLBAR } from '../constants.ts'
 import { snapToDevicePixel } from '../frame/boxes.ts'
 import {

@@ -1,4 +1,4 @@
-import { unique } from '../../../values.ts'
+import { unique } from '#shared/kit/values.ts'
 import { MAX_HANDLE_LENGTH, TABLE_ROW_OUTPUT_PREFIX, V2_INPUT_HANDLE_ID, V2_OUTPUT_HANDLE_ID } from '../../constants.ts'
 import { isTableNode, productionNodeKind, resolveNodeKind } from '../../nodes/node-types.ts'
 import { sceneFromDraft } from '../../scene/adapter/from-draft.ts'

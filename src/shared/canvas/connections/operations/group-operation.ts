@@ -1,5 +1,5 @@
-import { matches } from '../../../records.ts'
-import { codePointLength, unique } from '../../../values.ts'
+import { matches } from '#shared/kit/records.ts'
+import { codePointLength, unique } from '#shared/kit/values.ts'
 import { MAX_GROUP_MEMBERS } from '../../constants.ts'
 import { createRuntimeGroup, groupsOfNode, MAX_GROUP_TITLE_LENGTH, refitGroup } from '../../layout/groups.ts'
 import { isPlaceableNode, measureMemberBounds } from '../../layout/node-frames.ts'

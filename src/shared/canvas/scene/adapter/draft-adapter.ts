@@ -1,4 +1,4 @@
-import { asList, asRecord, type UnknownRecord } from '../../../values.ts'
+import { asList, asRecord, type UnknownRecord } from '#shared/kit/values.ts'
 import type { CanvasDraft } from '../../types.ts'
 import { equalValues, isPlainRecord } from '../freeze.ts'
 import type { HistoryProjection } from '../history.ts'

@@ -1,4 +1,4 @@
-import { asList, asRecord, asText, type UnknownRecord } from '../../../values.ts'
+import { asList, asRecord, asText, type UnknownRecord } from '#shared/kit/values.ts'
 import type { CanvasDraft } from '../../types.ts'
 import { freezeDeep } from '../freeze.ts'
 import { FrozenMap } from '../frozen-map.ts'

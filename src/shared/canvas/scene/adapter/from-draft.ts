@@ -8,7 +8,7 @@ import {
   trimmedText,
   unique,
   withoutAbsent,
-} from '../../../values.ts'
+} from '#shared/kit/values.ts'
 import { connectionId, LINK_TYPE, PERSISTED_NODE_KINDS } from '../../constants.ts'
 import { normalizeGroupSurfaceColorId } from '../../group-palette.ts'
 import { isSize, unionFrames } from '../../layout/frames.ts'

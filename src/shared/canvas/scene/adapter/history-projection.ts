@@ -1,4 +1,4 @@
-import type { UnknownRecord } from '../../../values.ts'
+import type { UnknownRecord } from '#shared/kit/values.ts'
 import { FrozenMap } from '../frozen-map.ts'
 import type { HistoryProjection } from '../history.ts'
 import { recordsOf, SCENE_COLLECTIONS, withRecords, type SceneCollection, type SceneRecord } from '../snapshot.ts'

@@ -1,4 +1,4 @@
-import { asRecord, isOneOf, withoutAbsent, type UnknownRecord } from '../../../values.ts'
+import { asRecord, isOneOf, withoutAbsent, type UnknownRecord } from '#shared/kit/values.ts'
 import { LINK_TYPE, PERSISTED_NODE_KINDS } from '../../constants.ts'
 import { normalizeGroupSurfaceColorId } from '../../group-palette.ts'
 import { equalFrames } from '../../layout/frames.ts'

@@ -1,4 +1,4 @@
-import { orNull } from '../../../records.ts'
+import { orNull } from '#shared/kit/records.ts'
 import { NODE_DEFINITION_IDS, UNKNOWN_FALLBACK_DEFINITION_ID } from '../../constants.ts'
 import { nodeKindOfType } from '../../nodes/node-types.ts'
 import { freezeDeep } from '../freeze.ts'

@@ -1,4 +1,4 @@
-import { clamp, trimmedText } from '../../../values.ts'
+import { clamp, trimmedText } from '#shared/kit/values.ts'
 import { TABLE_BODY_TOP, TABLE_ROW_OUTPUT_PREFIX, V2_INPUT_HANDLE_ID, V2_OUTPUT_HANDLE_ID } from '../../constants.ts'
 import { bottomOf, isValidFrame } from '../../layout/frames.ts'
 import type { Frame, Point } from '../../types.ts'

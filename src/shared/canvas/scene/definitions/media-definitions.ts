@@ -1,4 +1,4 @@
-import { asText, finiteOr, type UnknownRecord } from '../../../values.ts'
+import { asText, finiteOr, type UnknownRecord } from '#shared/kit/values.ts'
 import { NODE_DEFINITION_IDS } from '../../constants.ts'
 import { materialDisplayUrl } from '../../draft/media-paths.ts'
 import { resultAssetOf } from '../../nodes/aspect-ratio.ts'

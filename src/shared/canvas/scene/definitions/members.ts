@@ -1,4 +1,4 @@
-import { asRecord, asText, trimmedText, withoutAbsent, type UnknownRecord } from '../../../values.ts'
+import { asRecord, asText, trimmedText, withoutAbsent, type UnknownRecord } from '#shared/kit/values.ts'
 import { NODE_DEFINITION_IDS, NODE_TYPES, V2_INPUT_HANDLE_ID, V2_OUTPUT_HANDLE_ID } from '../../constants.ts'
 import { presentedFrame, SIZE_POLICIES } from '../../nodes/size-policies.ts'
 import type { Frame, NodeKind } from '../../types.ts'

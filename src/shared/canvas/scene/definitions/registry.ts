@@ -1,4 +1,4 @@
-import { asRecord, compareTexts, isRecord, trimmedText, type UnknownRecord } from '../../../values.ts'
+import { asRecord, compareTexts, isRecord, trimmedText, type UnknownRecord } from '#shared/kit/values.ts'
 import type { SizePolicy } from '../../nodes/size-policies.ts'
 import type { Frame, Point } from '../../types.ts'
 import type { RuntimeNode } from '../types.ts'

@@ -1,4 +1,4 @@
-import { asList, asRecord, asText, finiteOr, type UnknownRecord } from '../../../values.ts'
+import { asList, asRecord, asText, finiteOr, type UnknownRecord } from '#shared/kit/values.ts'
 import { NODE_DEFINITION_IDS, TABLE_BODY_TOP, TABLE_ROW_OUTPUT_PREFIX } from '../../constants.ts'
 import { createControlledContentPatch, type ControlledPatchRequest } from '../../nodes/node-requests.ts'
 import { tableRowHeight } from '../../table/metrics.ts'

@@ -1,4 +1,4 @@
-import { isFiniteNumber, isOneOf, trimmedText, withoutAbsent, type UnknownRecord } from '../../../values.ts'
+import { isFiniteNumber, isOneOf, trimmedText, withoutAbsent, type UnknownRecord } from '#shared/kit/values.ts'
 import { RUN_STAGES } from '../../constants.ts'
 import { equalFrames } from '../../layout/frames.ts'
 import { refitGroupsForNodeFrames } from '../../layout/groups.ts'

@@ -1,4 +1,4 @@
-import { orNull } from '../../../records.ts'
+import { orNull } from '#shared/kit/records.ts'
 import { buildLinkEdge } from '../../connections/reference-graph.ts'
 import { applyAdaptiveAspectRatios } from '../../connections/reference-sync.ts'
 import type { SceneSource } from '../../connections/removal-delta.ts'

@@ -1,4 +1,4 @@
-import { trimmedText, unique, withoutAbsent } from '../../../values.ts'
+import { trimmedText, unique, withoutAbsent } from '#shared/kit/values.ts'
 import { MAX_GROUP_MEMBERS } from '../../constants.ts'
 import { normalizeGroupSurfaceColorId } from '../../group-palette.ts'
 import { equalFrames, isUsableFrame } from '../../layout/frames.ts'

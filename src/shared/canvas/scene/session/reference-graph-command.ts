@@ -1,4 +1,4 @@
-import { unique } from '../../../values.ts'
+import { unique } from '#shared/kit/values.ts'
 import { applyAdaptiveAspectRatios } from '../../connections/reference-sync.ts'
 import type { SceneSource } from '../../connections/removal-delta.ts'
 import { equalFrames } from '../../layout/frames.ts'

@@ -1,5 +1,5 @@
-import type { Size } from '../../../../../shared/canvas/types.ts'
-import type { Release } from '../../../../../shared/disposal.ts'
+import type { Size } from '#shared/canvas/types.ts'
+import type { Release } from '#shared/kit/disposal.ts'
 import type { NodeDisplayState } from '../cards/node-display-state.ts'
 import type { MediaStatus } from '../pictures/display-textures.ts'
 import { createAudioOverview, updateAudioOverview } from './audio-overview.ts'

@@ -1,6 +1,6 @@
 import type { Graphics } from 'pixi.js'
-import type { Size } from '../../../../../shared/canvas/types.ts'
-import { clamp } from '../../../../../shared/values.ts'
+import type { Size } from '#shared/canvas/types.ts'
+import { clamp } from '#shared/kit/values.ts'
 import { cardSize, COLORS, createDrawing, polyline, type CardTone } from '../look.ts'
 import type { WaveformPreview } from './waveform-preview-store.ts'
 

@@ -1,4 +1,4 @@
-import type { Release } from '../../../../../shared/disposal.ts'
+import type { Release } from '#shared/kit/disposal.ts'
 
 export interface OverlayTrackerNeeds {
   readonly getSourceIdentity: (nodeId: string) => string

@@ -1,6 +1,6 @@
-import { positive } from '../../../../../shared/canvas/draft/fields.ts'
-import type { Release } from '../../../../../shared/disposal.ts'
-import { clamp, finiteOr } from '../../../../../shared/values.ts'
+import { positive } from '#shared/canvas/draft/fields.ts'
+import type { Release } from '#shared/kit/disposal.ts'
+import { clamp, finiteOr } from '#shared/kit/values.ts'
 import {
   createAudioWaveformAnalyzer,
   WAVEFORM_PEAK_COUNT,

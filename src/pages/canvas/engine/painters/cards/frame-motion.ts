@@ -1,6 +1,6 @@
-import { equalFrames } from '../../../../../shared/canvas/layout/frames.ts'
-import type { Frame } from '../../../../../shared/canvas/types.ts'
-import { clamp, finiteOr } from '../../../../../shared/values.ts'
+import { equalFrames } from '#shared/canvas/layout/frames.ts'
+import type { Frame } from '#shared/canvas/types.ts'
+import { clamp, finiteOr } from '#shared/kit/values.ts'
 
 const RESHAPE_DURATION_MS = 240
 

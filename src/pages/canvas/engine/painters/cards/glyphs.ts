@@ -1,6 +1,6 @@
 import type { Graphics } from 'pixi.js'
-import type { MediaKind, Size } from '../../../../../shared/canvas/types.ts'
-import { clamp } from '../../../../../shared/values.ts'
+import type { MediaKind, Size } from '#shared/canvas/types.ts'
+import { clamp } from '#shared/kit/values.ts'
 import { COLORS, polyline } from '../look.ts'
 
 interface GlyphBox extends Size {

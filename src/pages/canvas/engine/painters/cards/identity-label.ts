@@ -1,6 +1,6 @@
 import { Container, type Graphics, type Text } from 'pixi.js'
-import { truncateDisplayFileName } from '../../../../../shared/canvas/nodes/display-names.ts'
-import { clamp, finiteOr } from '../../../../../shared/values.ts'
+import { truncateDisplayFileName } from '#shared/canvas/nodes/display-names.ts'
+import { clamp, finiteOr } from '#shared/kit/values.ts'
 import { createLabel, fontOf, setRasterFactor } from '../fonts.ts'
 import { createDrawing, detailAtZoom, usableSide } from '../look.ts'
 import { drawKindIcon, ICON_WIDTH, type IconKind } from './kind-icons.ts'

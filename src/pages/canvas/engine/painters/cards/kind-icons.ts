@@ -1,5 +1,5 @@
 import type { Graphics } from 'pixi.js'
-import type { ContentKind } from '../../../../../shared/canvas/types.ts'
+import type { ContentKind } from '#shared/canvas/types.ts'
 import { COLORS, polyline } from '../look.ts'
 
 export type IconKind = ContentKind | 'group'

@@ -1,6 +1,6 @@
 import { Container, type Graphics } from 'pixi.js'
-import type { RuntimeNode } from '../../../../../shared/canvas/scene/types.ts'
-import type { Frame } from '../../../../../shared/canvas/types.ts'
+import type { RuntimeNode } from '#shared/canvas/scene/types.ts'
+import type { Frame } from '#shared/canvas/types.ts'
 import type { AudioOverview } from '../audio/audio-overview.ts'
 import { createDrawing, destroyTree, type CardTone } from '../look.ts'
 import { createTextureFields, type TexturedState } from '../pictures/display-textures.ts'

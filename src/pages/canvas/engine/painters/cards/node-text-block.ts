@@ -1,6 +1,6 @@
 import type { Container, Text } from 'pixi.js'
-import { cutText } from '../../../../../shared/canvas/draft/fields.ts'
-import type { Size } from '../../../../../shared/canvas/types.ts'
+import { cutText } from '#shared/canvas/draft/fields.ts'
+import type { Size } from '#shared/canvas/types.ts'
 import { createLabel, fontOf } from '../fonts.ts'
 import { fitWrappedText } from '../surfaces/text-fitting.ts'
 

@@ -1,6 +1,6 @@
 import type { Graphics } from 'pixi.js'
-import { CARD_CORNER_RADIUS } from '../../../../../shared/canvas/constants.ts'
-import type { ContentKind, Frame, Size } from '../../../../../shared/canvas/types.ts'
+import { CARD_CORNER_RADIUS } from '#shared/canvas/constants.ts'
+import type { ContentKind, Frame, Size } from '#shared/canvas/types.ts'
 import { SLICE_RADIUS } from '../../constants.ts'
 import type { PresentedSlice } from '../../ports.ts'
 import { sliceStyleOf } from '../groups/stack-layout.ts'

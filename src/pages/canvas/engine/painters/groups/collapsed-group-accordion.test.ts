@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
-import type { SceneSnapshot } from '../../../../../shared/canvas/scene/types.ts'
-import { testGroup, testNode, testScene } from '../../../../../shared/canvas/testing.ts'
+import type { SceneSnapshot } from '#shared/canvas/scene/types.ts'
+import { testGroup, testNode, testScene } from '#shared/canvas/testing.ts'
 import { createCollapsedGroupAccordion } from './collapsed-group-accordion.ts'
 
 /** Three pictures of 480 × 270 in a row, 600 apart. */

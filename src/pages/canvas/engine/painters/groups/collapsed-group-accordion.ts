@@ -1,9 +1,9 @@
-import { positive } from '../../../../../shared/canvas/draft/fields.ts'
-import { isUsableFrame } from '../../../../../shared/canvas/layout/frames.ts'
-import { visibleNodeFrame } from '../../../../../shared/canvas/layout/node-frames.ts'
-import type { RuntimeGroup, SceneSnapshot } from '../../../../../shared/canvas/scene/types.ts'
-import type { Frame, Point } from '../../../../../shared/canvas/types.ts'
-import { compareTexts, finiteOr } from '../../../../../shared/values.ts'
+import { positive } from '#shared/canvas/draft/fields.ts'
+import { isUsableFrame } from '#shared/canvas/layout/frames.ts'
+import { visibleNodeFrame } from '#shared/canvas/layout/node-frames.ts'
+import type { RuntimeGroup, SceneSnapshot } from '#shared/canvas/scene/types.ts'
+import type { Frame, Point } from '#shared/canvas/types.ts'
+import { compareTexts, finiteOr } from '#shared/kit/values.ts'
 import type { AccordionSyncResult } from '../../ports.ts'
 import {
   createFrameTracks,

@@ -1,5 +1,5 @@
-import { moveFrame } from '../../../../../shared/canvas/layout/frames.ts'
-import type { Frame, Point } from '../../../../../shared/canvas/types.ts'
+import { moveFrame } from '#shared/canvas/layout/frames.ts'
+import type { Frame, Point } from '#shared/canvas/types.ts'
 import type { PresentedSlice } from '../../ports.ts'
 import { sampleFrameMotion } from '../cards/frame-motion.ts'
 

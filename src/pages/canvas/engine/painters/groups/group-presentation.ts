@@ -1,8 +1,8 @@
 import { Color, Container, type Graphics } from 'pixi.js'
-import { groupSurfaceColor } from '../../../../../shared/canvas/group-palette.ts'
-import { isUsableFrame } from '../../../../../shared/canvas/layout/frames.ts'
-import type { Frame } from '../../../../../shared/canvas/types.ts'
-import { codedError } from '../../../../../shared/errors.ts'
+import { groupSurfaceColor } from '#shared/canvas/group-palette.ts'
+import { isUsableFrame } from '#shared/canvas/layout/frames.ts'
+import type { Frame } from '#shared/canvas/types.ts'
+import { codedError } from '#shared/kit/errors.ts'
 import { GROUP_RADIUS, groupStackingIndex } from '../../constants.ts'
 import type { NodeLayerInput } from '../../renderer/node-layer-input.ts'
 import {

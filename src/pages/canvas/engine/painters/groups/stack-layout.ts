@@ -1,12 +1,12 @@
 // Where the members of a collapsed group stand: side by side in one strip, each cut to a slice.
 
-import { isUsableFrame, unionFrames } from '../../../../../shared/canvas/layout/frames.ts'
-import { membersInGroupOrder, pickActiveMember } from '../../../../../shared/canvas/layout/groups.ts'
-import { visibleNodeFrame, type NodeLookup } from '../../../../../shared/canvas/layout/node-frames.ts'
-import { resolveNodeKind } from '../../../../../shared/canvas/nodes/node-types.ts'
-import type { RuntimeGroup, RuntimeNode } from '../../../../../shared/canvas/scene/types.ts'
-import type { ContentKind, Frame } from '../../../../../shared/canvas/types.ts'
-import { clamp } from '../../../../../shared/values.ts'
+import { isUsableFrame, unionFrames } from '#shared/canvas/layout/frames.ts'
+import { membersInGroupOrder, pickActiveMember } from '#shared/canvas/layout/groups.ts'
+import { visibleNodeFrame, type NodeLookup } from '#shared/canvas/layout/node-frames.ts'
+import { resolveNodeKind } from '#shared/canvas/nodes/node-types.ts'
+import type { RuntimeGroup, RuntimeNode } from '#shared/canvas/scene/types.ts'
+import type { ContentKind, Frame } from '#shared/canvas/types.ts'
+import { clamp } from '#shared/kit/values.ts'
 import type { PresentedSlice } from '../../ports.ts'
 
 /** Wide enough for the title of the active member. */

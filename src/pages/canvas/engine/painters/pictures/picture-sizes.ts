@@ -1,7 +1,7 @@
 // A picture is held only as large as its card is on screen, so a thousand in view cost no more than a few up close.
 
 import { ImageSource, Texture } from 'pixi.js'
-import type { Size } from '../../../../../shared/canvas/types.ts'
+import type { Size } from '#shared/canvas/types.ts'
 import { createDefaultTextureLoader, fitWithin } from '../../textures/texture-loader.ts'
 import type { TextureHooks, TextureLoad } from '../../textures/texture-source-pool.ts'
 import { readSourceFile } from '../source-file.ts'

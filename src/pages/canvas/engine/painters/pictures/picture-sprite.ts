@@ -1,5 +1,5 @@
 import { Matrix, type Graphics, type Texture } from 'pixi.js'
-import type { Size } from '../../../../../shared/canvas/types.ts'
+import type { Size } from '#shared/canvas/types.ts'
 import { createDrawing } from '../look.ts'
 
 export interface PictureSprite {

@@ -1,6 +1,6 @@
 // The drifting lights of a running generation and of a playing audio node.
 
-import type { Point } from '../../../../../shared/canvas/types.ts'
+import type { Point } from '#shared/canvas/types.ts'
 
 export const GLOW_LIGHT_COUNT = 6
 /** The side of the picture that a light is scaled from. */

@@ -1,6 +1,6 @@
 import { BufferImageSource, CanvasSource, Container, Texture, UniformGroup, type TextureSource } from 'pixi.js'
-import type { Size } from '../../../../../shared/canvas/types.ts'
-import { clamp } from '../../../../../shared/values.ts'
+import type { Size } from '#shared/canvas/types.ts'
+import { clamp } from '#shared/kit/values.ts'
 import { cardProgram, colorFractions, createShadedDrawing } from '../cards/card-shader.ts'
 import { createPictureSprite } from '../pictures/picture-sprite.ts'
 import { createGlowLightTransform, GLOW_LIGHT_COUNT, GLOW_LIGHT_SIZE, layoutAudioGlowLight } from './glow-lights.ts'

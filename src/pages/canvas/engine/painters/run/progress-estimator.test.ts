@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import type { RunStage } from '../../../../../shared/canvas/types.ts'
+import type { RunStage } from '#shared/canvas/types.ts'
 import { createRunProgressEstimator, describeRunForProgress } from './progress-estimator.ts'
 
 const WALL_NOW = 1_000_000

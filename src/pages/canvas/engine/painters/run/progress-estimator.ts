@@ -1,6 +1,6 @@
-import { positive } from '../../../../../shared/canvas/draft/fields.ts'
-import type { MediaKind, RunStage } from '../../../../../shared/canvas/types.ts'
-import { asRecord, clamp, finiteOr, isOneOf, trimmedText } from '../../../../../shared/values.ts'
+import { positive } from '#shared/canvas/draft/fields.ts'
+import type { MediaKind, RunStage } from '#shared/canvas/types.ts'
+import { asRecord, clamp, finiteOr, isOneOf, trimmedText } from '#shared/kit/values.ts'
 
 export interface RunDescriptor {
   readonly kind: MediaKind

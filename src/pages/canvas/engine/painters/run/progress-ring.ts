@@ -1,6 +1,6 @@
 import { Container, type Graphics, type Text } from 'pixi.js'
-import type { MediaKind, Size } from '../../../../../shared/canvas/types.ts'
-import { clamp } from '../../../../../shared/values.ts'
+import type { MediaKind, Size } from '#shared/canvas/types.ts'
+import { clamp } from '#shared/kit/values.ts'
 import { createLabel, fontOf } from '../fonts.ts'
 import { COLORS, createDrawing, polyline } from '../look.ts'
 

@@ -1,5 +1,5 @@
-import type { NodePresentation } from '../../../../../shared/canvas/presentation/node-presentation.ts'
-import type { RunStage, Size } from '../../../../../shared/canvas/types.ts'
+import type { NodePresentation } from '#shared/canvas/presentation/node-presentation.ts'
+import type { RunStage, Size } from '#shared/canvas/types.ts'
 import { createTimer } from '../../frame/timer.ts'
 import type { MaterialLayerNeeds } from '../../ports.ts'
 import { cardRadius } from '../cards/card-painting.ts'

@@ -1,5 +1,5 @@
-import type { RunStage } from '../../../../../shared/canvas/types.ts'
-import { clamp, finiteOr, isFiniteNumber } from '../../../../../shared/values.ts'
+import type { RunStage } from '#shared/canvas/types.ts'
+import { clamp, finiteOr, isFiniteNumber } from '#shared/kit/values.ts'
 
 /** What a running node shows at one moment. */
 export interface RunFrame {

@@ -1,15 +1,15 @@
 // What a table node shows, cut to a bounded amount of text however large the table is.
 
-import { NODE_DEFINITION_IDS, TABLE_BODY_TOP, TABLE_INSET } from '../../../../../shared/canvas/constants.ts'
-import { cutText } from '../../../../../shared/canvas/draft/fields.ts'
-import { defaultNodeFrames } from '../../../../../shared/canvas/nodes/size-policies.ts'
-import type { RuntimeNode } from '../../../../../shared/canvas/scene/types.ts'
-import { clampColumnWidth, TABLE_FONT_SIZES, tableLayoutMetrics } from '../../../../../shared/canvas/table/metrics.ts'
-import { readTableContent } from '../../../../../shared/canvas/table/table-editing.ts'
-import { tableCellText } from '../../../../../shared/canvas/table/table-text.ts'
-import type { TableCells, TableNodeData, TableRow } from '../../../../../shared/canvas/table/types.ts'
-import type { Size } from '../../../../../shared/canvas/types.ts'
-import { asText, finiteOr } from '../../../../../shared/values.ts'
+import { NODE_DEFINITION_IDS, TABLE_BODY_TOP, TABLE_INSET } from '#shared/canvas/constants.ts'
+import { cutText } from '#shared/canvas/draft/fields.ts'
+import { defaultNodeFrames } from '#shared/canvas/nodes/size-policies.ts'
+import type { RuntimeNode } from '#shared/canvas/scene/types.ts'
+import { clampColumnWidth, TABLE_FONT_SIZES, tableLayoutMetrics } from '#shared/canvas/table/metrics.ts'
+import { readTableContent } from '#shared/canvas/table/table-editing.ts'
+import { tableCellText } from '#shared/canvas/table/table-text.ts'
+import type { TableCells, TableNodeData, TableRow } from '#shared/canvas/table/types.ts'
+import type { Size } from '#shared/canvas/types.ts'
+import { asText, finiteOr } from '#shared/kit/values.ts'
 import { cleanLines } from './text-fitting.ts'
 
 /** What the widest and the tallest table frame can show. */

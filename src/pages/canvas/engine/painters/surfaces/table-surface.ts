@@ -1,13 +1,8 @@
 import { Container, type Graphics, type Text } from 'pixi.js'
-import {
-  TABLE_BODY_TOP,
-  TABLE_HEADER_HEIGHT,
-  TABLE_INSET,
-  TABLE_ROW_NUMBER_WIDTH,
-} from '../../../../../shared/canvas/constants.ts'
-import { TABLE_FONT_SIZES } from '../../../../../shared/canvas/table/metrics.ts'
-import type { Size } from '../../../../../shared/canvas/types.ts'
-import { clamp } from '../../../../../shared/values.ts'
+import { TABLE_BODY_TOP, TABLE_HEADER_HEIGHT, TABLE_INSET, TABLE_ROW_NUMBER_WIDTH } from '#shared/canvas/constants.ts'
+import { TABLE_FONT_SIZES } from '#shared/canvas/table/metrics.ts'
+import type { Size } from '#shared/canvas/types.ts'
+import { clamp } from '#shared/kit/values.ts'
 import { ANCHOR_OF_ALIGN, createLabel, fontOf, restyle, setRasterFactor, type Font } from '../fonts.ts'
 import { COLORS, createDrawing, polyline } from '../look.ts'
 import { createSurfaceLayer, type Surface } from './surface-layer.ts'

@@ -4,9 +4,9 @@ import {
   projectTextForLevel,
   projectTextPresentation,
   type TextPresentation,
-} from '../../../../../shared/canvas/presentation/text-presentations.ts'
-import type { Frame, Size } from '../../../../../shared/canvas/types.ts'
-import { clamp } from '../../../../../shared/values.ts'
+} from '#shared/canvas/presentation/text-presentations.ts'
+import type { Frame, Size } from '#shared/canvas/types.ts'
+import { clamp } from '#shared/kit/values.ts'
 import { ANCHOR_OF_ALIGN, createLabel, fontOf, restyle, setRasterFactor } from '../fonts.ts'
 import { COLORS, createDrawing } from '../look.ts'
 import { createSurfaceLayer, type Surface } from './surface-layer.ts'

@@ -1,0 +1,209 @@
+import { codedError, errorCode, errorMessage } from '#shared/kit/errors.ts'
+import { argumentsObject } from '#shared/kit/plain-json.ts'
+import { HEX64_PATTERN, matches, orNull, safeInteger } from '#shared/kit/records.ts'
+import { isOneOf, type UnknownRecord } from '#shared/kit/values.ts'
+import { bareOrigin } from '#main/platform/http/guarded-request.ts'
+import { buildMediaUpload, type MediaUploadInput, type UploadReceipt, uploadReceipt } from './media-upload.ts'
+import {
+  type AccountAccess,
+  isFilledText,
+  modelAccountDigest,
+  type ModelConnection,
+  sendOnce,
+} from './model-account.ts'
+import { createProviderNodeFetchV1, type FetchResponse, type ProviderFetch } from '#main/platform/http/node-fetch.ts'
+
+// Every failure is a code: no text of the service, no address and no credential leaves this client in an error.
+
+const CONTROL_TIMEOUT_MS = 30_000
+const MAX_TIMEOUT_MS = 360_000
+const UPLOAD_TIMEOUT_MS = 180_000
+const MAX_ANSWER_BYTES = 20_971_520
+const UPLOAD_ANSWER_BYTES = 16_384
+const TEMPORARY_STATUSES = [502, 503, 504]
+const ADMISSION_HEADER = 'X-Tessary-Turn-Admission'
+const ADMISSION_HEADER_V2 = 'X-Tessary-Turn-Admission-V2'
+const PATH_PATTERN = /^\/(?!\/)(?!.*\.\.)[A-Za-z0-9/_?=&.%:-]+$/
+const OWN_CODE = /^(?:MODEL_TURN|HARNESS_MODEL)_[A-Z0-9_]+$/
+
+export interface ModelTurnHttpOptions extends AccountAccess {
+  readonly fetchImpl?: ProviderFetch
+  readonly timeoutMs?: number
+}
+
+interface Bounded {
+  readonly signal?: AbortSignal
+  readonly timeoutMs?: number
+}
+
+export interface JsonRequest extends Bounded {
+  readonly path: string
+  readonly method?: 'GET' | 'POST'
+  readonly bodyJson?: string
+  readonly admissionId?: string
+  readonly admissionHeader?: typeof ADMISSION_HEADER | typeof ADMISSION_HEADER_V2
+  readonly maxBytes: number
+  readonly allowNotModified?: boolean
+  /** A gateway's 502, 503 or 504 is returned unread. */
+  readonly allowTemporaryReadStatus?: boolean
+}
+
+export interface JsonAnswer {
+  readonly status: number
+  readonly body: UnknownRecord | null
+}
+
+export interface ModelTurnHttp {
+  readonly accountDigest: string
+  readonly controlTimeoutMs: number
+  readonly assertAccount: () => Promise<void>
+  /** Returns every status but a redirect, 401 and 403: the caller judges it. */
+  readonly json: (request: JsonRequest) => Promise<JsonAnswer>
+  readonly uploadMedia: (input: MediaUploadInput & Bounded) => Promise<UploadReceipt>
+}
+
+interface Exchange<Value> extends Bounded, Pick<JsonRequest, 'path' | 'allowNotModified'> {
+  readonly method: string
+  readonly headers: Readonly<Record<string, string | undefined>>
+  readonly body?: string | Uint8Array
+  readonly uploadAppId?: string
+  readonly read: (response: FetchResponse) => Promise<Value>
+}
+
+function fail(reason: string): never {
+  throw codedError(`MODEL_TURN_HTTP_${reason}`)
+}
+
+const checkTimeout = (value: unknown) => safeInteger(value, { min: 1, max: MAX_TIMEOUT_MS }, () => fail('OPTIONS'))
+
+function checkRequest(request: JsonRequest): void {
+  const { path, method = 'GET', bodyJson, admissionId, admissionHeader = ADMISSION_HEADER } = request
+  const { allowTemporaryReadStatus: allowsTemporary = false } = request
+  if (typeof allowsTemporary !== 'boolean' || (allowsTemporary && method !== 'GET')) fail('OPTIONS')
+  if (!matches(path, PATH_PATTERN) || !isOneOf(method, ['GET', 'POST'])) fail('PATH')
+  if (method === 'GET' && bodyJson !== undefined) fail('PATH')
+  if (!isOneOf(admissionHeader, [ADMISSION_HEADER, ADMISSION_HEADER_V2])) fail('HEADER')
+  const fitsPath = (admissionHeader === ADMISSION_HEADER_V2) === (path === '/runtime/v2/model-turns')
+  if (admissionId !== undefined && !(matches(admissionId, /^[A-Za-z0-9._:-]{1,128}$/) && fitsPath)) fail('HEADER')
+  if (bodyJson !== undefined && typeof bodyJson !== 'string') fail('BODY')
+}
+
+function screenStatus(status: number, { method, allowNotModified }: Exchange<unknown>): void {
+  const isUnchanged = status === 304 && method === 'GET' && allowNotModified
+  if (status >= 300 && status < 400 && !isUnchanged) fail('REDIRECT')
+  if (status === 401) fail('AUTH')
+  if (status === 403) fail('PERMISSION')
+}
+
+async function readObject({ headers, body }: FetchResponse, maxBytes: number): Promise<UnknownRecord> {
+  safeInteger(maxBytes, { min: 1, max: MAX_ANSWER_BYTES }, () => fail('LIMIT'))
+  const declared = headers.get('content-length')
+  if (declared && (!/^\d+$/.test(declared) || Number(declared) > maxBytes)) fail('LIMIT')
+  const chunks: Uint8Array[] = []
+  let size = 0
+  for await (const chunk of body ?? fail('EMPTY')) {
+    size += chunk.length
+    if (size > maxBytes) fail('LIMIT')
+    chunks.push(chunk)
+  }
+  const text = orNull(() => new TextDecoder('utf-8', { fatal: true }).decode(Buffer.concat(chunks))) ?? fail('UTF8')
+  return orNull(() => argumentsObject(text, maxBytes)) ?? fail('UNCONFIRMED')
+}
+
+export function createModelTurnHttp(options: ModelTurnHttpOptions): ModelTurnHttp {
+  const { readConnection, expectedAccountDigest, allowLoopback = false, readHttpQuery = sendOnce } = options
+  const { fetchImpl = createProviderNodeFetchV1({ keepAlive: true }) } = options
+  const hasFunctions = typeof readConnection === 'function' && typeof fetchImpl === 'function'
+  if (!hasFunctions || !matches(expectedAccountDigest, HEX64_PATTERN) || typeof allowLoopback !== 'boolean')
+    fail('OPTIONS')
+  const defaultTimeoutMs = checkTimeout(options.timeoutMs ?? CONTROL_TIMEOUT_MS)
+
+  function originOf(connection: ModelConnection): string {
+    const origin = bareOrigin(connection.baseUrl, allowLoopback) ?? fail('ORIGIN')
+    const isOwn = modelAccountDigest(connection) === expectedAccountDigest && isFilledText(connection.accessToken)
+    return isOwn ? origin : fail('ACCOUNT')
+  }
+
+  async function checkedConnection(): Promise<ModelConnection> {
+    const connection = await readConnection()
+    originOf(connection)
+    return connection
+  }
+
+  async function perform<Value>(exchange: Exchange<Value>): Promise<Value> {
+    const { path, method, body, uploadAppId } = exchange
+    const connection = await checkedConnection()
+    if (uploadAppId !== undefined && uploadAppId !== connection.appId) fail('ACCOUNT')
+    if (exchange.signal?.aborted) fail('ABORTED')
+    const timeoutMs = checkTimeout(exchange.timeoutMs ?? defaultTimeoutMs)
+    const deadline = new AbortController()
+    const signal = AbortSignal.any([deadline.signal, ...(exchange.signal ? [exchange.signal] : [])])
+    const abortAfter = (milliseconds: number) => setTimeout(() => deadline.abort(), milliseconds)
+    const overallTimer = abortAfter(timeoutMs)
+    const headerTimer = abortAfter(uploadAppId ? timeoutMs : Math.min(CONTROL_TIMEOUT_MS, timeoutMs))
+    let response: FetchResponse | undefined
+
+    async function send(current: ModelConnection): Promise<FetchResponse> {
+      const headers = {
+        Accept: 'application/json',
+        Authorization: `Bearer ${current.accessToken}`,
+        ...exchange.headers,
+      }
+      const answer = await fetchImpl(originOf(current) + path, { method, headers, body, signal })
+      if (answer.status === 401) answer.body?.destroy()
+      return answer
+    }
+
+    try {
+      response = await readHttpQuery(connection, path, method, send, signal)
+      clearTimeout(headerTimer)
+      screenStatus(response.status, exchange)
+      return await exchange.read(response)
+    } catch (failure) {
+      if (OWN_CODE.test(errorCode(failure) ?? errorMessage(failure))) throw failure
+      return fail(signal.aborted ? 'ABORTED' : 'UNCONFIRMED')
+    } finally {
+      clearTimeout(headerTimer)
+      clearTimeout(overallTimer)
+      response?.body?.destroy()
+    }
+  }
+
+  async function json(request: JsonRequest): Promise<JsonAnswer> {
+    checkRequest(request)
+    const { method = 'GET', bodyJson, admissionId, admissionHeader = ADMISSION_HEADER } = request
+    const headers = {
+      ...(bodyJson !== undefined && { 'Content-Type': 'application/json' }),
+      [admissionHeader]: admissionId,
+    }
+    async function read(response: FetchResponse): Promise<JsonAnswer> {
+      const { status } = response
+      const staysUnread = status === 304 || (request.allowTemporaryReadStatus && TEMPORARY_STATUSES.includes(status))
+      return Object.freeze({ status, body: staysUnread ? null : await readObject(response, request.maxBytes) })
+    }
+    return perform({ ...request, method, headers, body: bodyJson, read })
+  }
+
+  async function uploadMedia(input: MediaUploadInput & Bounded): Promise<UploadReceipt> {
+    const { appId, path, contentType, body } = buildMediaUpload(input)
+    return perform({
+      path,
+      method: 'POST',
+      headers: { 'Content-Type': contentType },
+      body,
+      uploadAppId: appId,
+      signal: input.signal,
+      timeoutMs: input.timeoutMs ?? UPLOAD_TIMEOUT_MS,
+      read: async (response) =>
+        uploadReceipt({ status: response.status, body: await readObject(response, UPLOAD_ANSWER_BYTES) }),
+    })
+  }
+
+  return Object.freeze<ModelTurnHttp>({
+    accountDigest: expectedAccountDigest,
+    controlTimeoutMs: Math.min(CONTROL_TIMEOUT_MS, defaultTimeoutMs),
+    assertAccount: () => checkedConnection().then(() => undefined),
+    json,
+    uploadMedia,
+  })
+}

@@ -1,0 +1,49 @@
+import { isAbsolute, resolve } from 'node:path'
+import { isOneOf } from '#shared/kit/values.ts'
+
+export interface SelfTestOptions {
+  readonly mode: 'local' | 'model'
+  /** Empty: the report goes to its default place. */
+  readonly outputPath: string
+}
+
+export interface UpdateWindowOptions {
+  readonly preview: boolean
+  readonly statusPath: string
+  readonly windowPath: string
+}
+
+export interface UpdateAckOptions {
+  readonly attemptId: string
+  readonly transactionPath: string
+}
+
+/** `--name=value` wherever it stands, else `--name value`, else the empty text. */
+export function readArgValue(args: readonly string[], name: string): string {
+  const joined = args.find((argument) => argument.startsWith(`${name}=`))
+  if (joined !== undefined) return joined.slice(name.length + 1)
+  const index = args.indexOf(name)
+  return index < 0 ? '' : (args[index + 1] ?? '')
+}
+
+export function readSelfTestOptions(args: readonly string[]): SelfTestOptions | null {
+  const mode = readArgValue(args, '--self-test') || readArgValue(args, '--assistant-self-test')
+  return isOneOf(mode, ['local', 'model']) ? { mode, outputPath: readArgValue(args, '--self-test-output') } : null
+}
+
+export function readUpdateWindowOptions(args: readonly string[]): UpdateWindowOptions | null {
+  const windowPath = readArgValue(args, '--tessary-update-window')
+  if (windowPath === '') return null
+  return {
+    preview: readArgValue(args, '--tessary-update-preview') === '1',
+    statusPath: readArgValue(args, '--tessary-update-status'),
+    windowPath,
+  }
+}
+
+export function readUpdateAckOptions(args: readonly string[]): UpdateAckOptions | null {
+  const attemptId = readArgValue(args, '--tessary-update-attempt').trim()
+  const transactionPath = readArgValue(args, '--tessary-update-transaction').trim()
+  if (!/^[A-Za-z0-9][A-Za-z0-9-]{7,79}$/.test(attemptId) || !isAbsolute(transactionPath)) return null
+  return Object.freeze({ attemptId, transactionPath: resolve(transactionPath) })
+}

@@ -1,0 +1,48 @@
+import { expect, it, vi } from 'vitest'
+import { HOST_UNAVAILABLE } from '#desktop/host.ts'
+import { createFakeHost } from '#desktop/testing/fake-host.ts'
+import { codedError } from '#shared/kit/errors.ts'
+import { readLaunch } from './launch.ts'
+import { registerPrimaryAppLifecycle } from './lifecycle.ts'
+
+const attempt = (id: string, path = '/updates/../attempt.json') => [
+  `--tessary-update-attempt=${id}`,
+  '--tessary-update-transaction',
+  path,
+]
+
+it.each<[string[], object]>([
+  [['--self-test', 'model', '--self-test=local'], { isNormal: false, selfTest: { mode: 'local' } }],
+  [['--self-test=', '--assistant-self-test', 'model'], { selfTest: { mode: 'model', outputPath: '' } }],
+  [['--self-test=LOCAL'], { isNormal: true }],
+  [['--self-test'], { isNormal: true }],
+  [['--tessary-update-window=page.html', '--tessary-update-preview=true'], { updateWindow: { preview: false } }],
+  [attempt('Abcd-123'), { isNormal: true, updateAck: { attemptId: 'Abcd-123', transactionPath: '/attempt.json' } }],
+  [attempt('abcd123'), { updateAck: null }],
+  [attempt('-bcd1234'), { updateAck: null }],
+  [attempt('abcd1234', 'attempt.json'), { updateAck: null }],
+  [['--canvas-performance-test=planning-30-v1', '--canvas-performance-runs=9'], { canvasPerformance: { runs: 3 } }],
+  [['--canvas-performance-test=planning-31-v1'], { isNormal: true }],
+])('reads %j', (args, launch) => {
+  expect(readLaunch(args)).toMatchObject(launch)
+})
+
+it.each([
+  [codedError('STORE_DAMAGED', 'a private path'), 'Canvas performance source initialization failed (STORE_DAMAGED).'],
+  [codedError(HOST_UNAVAILABLE, 'Install a browser.'), `${HOST_UNAVAILABLE}: Install a browser.`],
+])('ends with one line and status 1, and opens no window, when the start-up fails with %s', async (error, line) => {
+  const host = createFakeHost()
+  const written = vi.spyOn(process.stderr, 'write').mockReturnValue(true)
+  const createMainWindow = vi.fn()
+  await registerPrimaryAppLifecycle({
+    ...host,
+    launch: readLaunch([]),
+    appTray: { createAppTray() {}, markAppQuitRequested() {}, shouldCloseToTrayOnWindowClose: () => false },
+    createMainWindow,
+    focusMainWindow() {},
+    askToReopen: () => Promise.resolve(false),
+    registerIpc: () => Promise.reject(error),
+  })
+  expect(written.mock.calls).toEqual([[`${line}\n`]])
+  expect([host.machine.exitStatus, createMainWindow.mock.calls]).toEqual([1, []])
+})

@@ -1,0 +1,62 @@
+import { join } from 'node:path'
+import type { HostApplication } from '#desktop/host.ts'
+import { errorCode } from '#shared/kit/errors.ts'
+import { isOneOf } from '#shared/kit/values.ts'
+import {
+  readSelfTestOptions,
+  readUpdateAckOptions,
+  readUpdateWindowOptions,
+  type SelfTestOptions,
+  type UpdateAckOptions,
+  type UpdateWindowOptions,
+} from './launch-options.ts'
+import { readCanvasPerformanceOptions, type CanvasPerformanceOptions } from './performance-options.ts'
+
+export const PRODUCT_TITLE = 'Tessary Hub'
+
+/** What the command line asks for; each record is null outside its mode. */
+export interface Launch {
+  /** Neither a self-test nor a measurement: a person is using the application. */
+  readonly isNormal: boolean
+  readonly selfTest: SelfTestOptions | null
+  readonly canvasPerformance: CanvasPerformanceOptions | null
+  readonly updateWindow: UpdateWindowOptions | null
+  readonly updateAck: UpdateAckOptions | null
+}
+
+export function readLaunch(args: readonly string[]): Launch {
+  const selfTest = readSelfTestOptions(args)
+  const canvasPerformance = readCanvasPerformanceOptions(args)
+  return Object.freeze({
+    isNormal: !selfTest && !canvasPerformance,
+    selfTest,
+    canvasPerformance,
+    updateWindow: readUpdateWindowOptions(args),
+    updateAck: readUpdateAckOptions(args),
+  })
+}
+
+/** Reads the launch and prepares the runtime for it. Null: another process is the application, and has been told. */
+export async function prepareLaunch(application: HostApplication, args: readonly string[]): Promise<Launch | null> {
+  installBrokenPipeGuard()
+  const launch = readLaunch(args)
+  if (launch.canvasPerformance) configureCanvasPerformanceApp(application)
+  application.setName(PRODUCT_TITLE)
+  return !launch.isNormal || (await application.claimSingleInstance()) ? launch : null
+}
+
+/** Each measured process starts from empty browsing data. The host never throttles a page, in any mode. */
+function configureCanvasPerformanceApp(application: HostApplication): void {
+  const folder = join(application.folder('temp'), 'tessary-canvas-performance', `session-${process.pid}`)
+  application.setFolder('browsingData', folder)
+  application.configure({ autoplayWithoutGesture: true })
+}
+
+/** A script that started us and stopped reading must not end us at the next report line. */
+function installBrokenPipeGuard(): void {
+  for (const stream of [process.stdout, process.stderr]) {
+    stream.on('error', (error) => {
+      if (!isOneOf(errorCode(error), ['EPIPE', 'ERR_STREAM_DESTROYED'])) throw error
+    })
+  }
+}

@@ -1,0 +1,69 @@
+import { HOST_UNAVAILABLE, type HostApplication, type HostWindows } from '#desktop/host.ts'
+import { errorCode, errorMessage } from '#shared/kit/errors.ts'
+import type { AppTray } from '../window/tray.ts'
+import type { Launch } from './launch.ts'
+
+export interface LifecycleNeeds {
+  readonly application: Pick<HostApplication, 'on' | 'whenReady' | 'quit' | 'exit'>
+  readonly windows: Pick<HostWindows, 'all'>
+  readonly launch: Launch
+  readonly appTray: Pick<AppTray, 'createAppTray' | 'markAppQuitRequested' | 'shouldCloseToTrayOnWindowClose'>
+  readonly createMainWindow: () => unknown
+  readonly focusMainWindow: () => void
+  /** Tells the user that the windows are gone, and answers whether to open one again. */
+  readonly askToReopen: () => Promise<boolean>
+  /** Registers every request handler, so that all exist before the first page loads. */
+  readonly registerIpc: () => void | Promise<void>
+  /** Reads the canvas file that a measurement names. */
+  readonly loadPerformanceSource?: (workflowPath: string) => Promise<void>
+}
+
+export async function registerPrimaryAppLifecycle(needs: LifecycleNeeds): Promise<void> {
+  const { application, launch, appTray } = needs
+  application.on('before-quit', appTray.markAppQuitRequested)
+  application.on('all-windows-closed', () => {
+    const keepsRunning = appTray.shouldCloseToTrayOnWindowClose() || process.platform === 'darwin'
+    if (launch.canvasPerformance || !keepsRunning) application.quit()
+  })
+  try {
+    await startUp(needs)
+  } catch (error) {
+    process.stderr.write(`${failureLine(error)}\n`)
+    application.exit(1)
+  }
+}
+
+function failureLine(error: unknown): string {
+  const code = errorCode(error)
+  // The host's own sentence says what to install.
+  if (code === HOST_UNAVAILABLE) return errorMessage(error)
+  return `Canvas performance source initialization failed${code ? ` (${code})` : ''}.`
+}
+
+async function startUp(needs: LifecycleNeeds): Promise<void> {
+  const { application, launch } = needs
+  await application.whenReady()
+  const workflowPath = launch.canvasPerformance?.workflowPath
+  if (workflowPath) await needs.loadPerformanceSource?.(workflowPath)
+  await needs.registerIpc()
+  needs.createMainWindow()
+  needs.appTray.createAppTray()
+  application.on('engine-lost', () => void recoverFromEngineLoss(needs))
+  if (!launch.isNormal) return
+  // Only now: an earlier second launch would open a window before the handlers exist, and then a second one.
+  application.on('second-launch', () => needs.focusMainWindow())
+  application.on('activate', () => {
+    if (needs.windows.all().length === 0) needs.createMainWindow()
+  })
+}
+
+async function recoverFromEngineLoss({
+  application,
+  launch,
+  askToReopen,
+  focusMainWindow,
+}: LifecycleNeeds): Promise<void> {
+  if (!launch.isNormal) application.exit(1)
+  else if (await askToReopen()) focusMainWindow()
+  else application.quit()
+}

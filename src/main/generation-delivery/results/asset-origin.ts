@@ -1,7 +1,0 @@
-import type { GeneratedAsset } from '../../../shared/generation/requests/answers.ts'
-import { assertAsset } from '../../generation-run-v2/input/media-origin.ts'
-
-/** An asset need not name its cloud origin, but one that it names must describe this very file. */
-export function assertMediaOrigin(asset: GeneratedAsset): void {
-  if (asset.cloudMediaOriginJson !== undefined) assertAsset(asset.cloudMediaOriginJson, asset)
-}

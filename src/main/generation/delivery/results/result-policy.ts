@@ -1,0 +1,82 @@
+import { utf8Length } from '#primitives'
+import type { MediaKind, ResultPolicy } from '#shared/canvas/types.ts'
+import { codedError } from '#shared/kit/errors.ts'
+import type { NodeExecutionResult } from '#shared/generation/requests/answers.ts'
+import { matches } from '#shared/kit/records.ts'
+import { asRecord, trimmedText } from '#shared/kit/values.ts'
+
+export const MAX_TEXT_OUTPUT_BYTES = 100_000
+export const HARNESS_ATTEMPT_PATTERN = /^main-attempt-[0-9a-f]{64}$/
+
+const INLINE_TASK_PREFIX = 'inline-run:'
+const RUN_ID_PATTERN = /^[A-Za-z0-9._-]{1,140}$/
+
+/** A commit binding, a lease or a journal entry. */
+export interface PolicySubject {
+  readonly resultPolicy?: unknown
+  readonly nodeType?: unknown
+  readonly generationAttemptId?: unknown
+}
+
+const invalidPolicy = () => codedError('GENERATION_RESULT_POLICY_INVALID')
+
+export const isTextResult = ({ resultPolicy, nodeType }: PolicySubject): boolean =>
+  resultPolicy === 'text-result-v1' && nodeType === 'audio'
+
+/** Counts a transcript too. */
+export function isMediaResult(subject: PolicySubject): boolean {
+  const { resultPolicy, nodeType } = subject
+  return (resultPolicy === 'media-result-v1' && (nodeType === 'audio' || nodeType === 'video')) || isTextResult(subject)
+}
+
+/** Only the page that shows the canvas may install such a result, even long after it was sealed. */
+export const requiresCanvasResultOwner = (subject: PolicySubject): boolean =>
+  isMediaResult(subject) || matches(subject.generationAttemptId, HARNESS_ATTEMPT_PATTERN)
+
+export function assertResultPolicy(subject: PolicySubject): MediaKind {
+  if (isMediaResult(subject)) return subject.nodeType as MediaKind
+  if (subject.resultPolicy === undefined && subject.nodeType === 'image') return 'image'
+  throw invalidPolicy()
+}
+
+export function resultPolicyFields(subject: PolicySubject): { readonly resultPolicy?: ResultPolicy } {
+  return assertResultPolicy(subject) === 'image' ? {} : { resultPolicy: subject.resultPolicy as ResultPolicy }
+}
+
+export function allowedAssetKinds(subject: PolicySubject): readonly MediaKind[] {
+  const kind = assertResultPolicy(subject)
+  if (isTextResult(subject)) return []
+  return kind === 'image' ? [kind] : [kind, 'image']
+}
+
+export function assertTextOutput(output: unknown): string {
+  if (typeof output === 'string' && output.trim() !== '' && utf8Length(output) <= MAX_TEXT_OUTPUT_BYTES) return output
+  throw invalidPolicy()
+}
+
+export function entryVersion(subject: PolicySubject): 3 | 4 | 5 {
+  if (isTextResult(subject)) return 5
+  return subject.resultPolicy === undefined ? 3 : 4
+}
+
+/** Such an id names a local receipt: there is no remote task behind it. */
+export const isInlineMediaResultId = (value: unknown): boolean =>
+  typeof value === 'string' && value.startsWith(INLINE_TASK_PREFIX)
+
+/** Gives a media result that was answered at once, without a task, the id of its run as a task id. */
+export function bindInlineMediaResult<Result extends NodeExecutionResult>(
+  result: Result,
+  binding: PolicySubject,
+): Result {
+  if (!isMediaResult(binding) || !result.ok || result.taskId) return result
+  const { runId, asyncTaskId, taskId } = asRecord(result.diagnostic)
+  const { assets = [] } = result
+  const namesTask = [asyncTaskId, taskId, ...assets.flatMap((asset) => [asset.parentTaskId, asset.asyncTaskId])].some(
+    trimmedText,
+  )
+  if (result.mode !== 'tessary-cloud-runtime' || !matches(runId, RUN_ID_PATTERN) || namesTask || assets.length === 0) {
+    throw codedError('MEDIA_INLINE_RESULT_RECEIPT_INVALID')
+  }
+  const inlineId = INLINE_TASK_PREFIX + runId
+  return { ...result, taskId: inlineId, assets: assets.map((asset) => ({ ...asset, parentTaskId: inlineId })) }
+}

@@ -1,0 +1,51 @@
+import type { MediaKind } from '#shared/canvas/types.ts'
+import { errorCode } from '#shared/kit/errors.ts'
+import { asRecord } from '#shared/kit/values.ts'
+import { normalizeGeneratedMediaBuffer } from '#main/media/types/generated-media-validation.ts'
+import type { MediaBytes } from '#main/media/types/mime-types.ts'
+import type { ImageCodec } from '../references/image-compaction.ts'
+
+// This run path announces neither size nor digest, so only the file itself can say that it is whole. A format that
+// cannot be judged here is taken as it came.
+
+const DECODED_TYPES = ['image/png', 'image/jpeg', 'image/webp']
+const BOXED_TYPES = ['video/mp4', 'video/quicktime', 'audio/mp4']
+const BOX_HEADER_BYTES = 8
+const [TO_THE_END, SIZE_FOLLOWS] = [0, 1]
+
+/** Looks no further than the movie's index and its samples: some encoders leave bytes of their own behind them. */
+function hasWholeMovie(bytes: Buffer): boolean {
+  const missing = new Set(['moov', 'mdat'])
+  let offset = 0
+  while (missing.size > 0 && offset + BOX_HEADER_BYTES <= bytes.length) {
+    let size = bytes.readUInt32BE(offset)
+    if (size === TO_THE_END) size = bytes.length - offset
+    if (size === SIZE_FOLLOWS && offset + 16 <= bytes.length) size = Number(bytes.readBigUInt64BE(offset + 8))
+    if (size < BOX_HEADER_BYTES || offset + size > bytes.length) return false
+    missing.delete(bytes.toString('latin1', offset + 4, offset + 8))
+    offset += size
+  }
+  return missing.size === 0
+}
+
+async function isWhole(images: ImageCodec, { bytes, mimeType }: MediaBytes): Promise<boolean> {
+  if (BOXED_TYPES.includes(mimeType)) return hasWholeMovie(bytes)
+  if (!DECODED_TYPES.includes(mimeType)) return true
+  return images.decodeCompletely(bytes).then(
+    () => true,
+    (failure: unknown) => errorCode(failure) === 'ERR_MODULE_NOT_FOUND',
+  )
+}
+
+export const isUnusableResult = (failure: unknown): boolean => asRecord(failure).isUnusableResult === true
+
+/** The bytes with their real type. Refuses an error page, another kind of medium and a damaged or cut file. */
+export async function wholeMedia(images: ImageCodec, received: MediaBytes, kind: MediaKind, label: string) {
+  try {
+    const media = normalizeGeneratedMediaBuffer(received.bytes, received.mimeType, kind, label)
+    if (await isWhole(images, media)) return media
+    throw new Error(`${label}不完整或已损坏。`)
+  } catch (failure) {
+    throw Object.assign(failure as Error, { isUnusableResult: true })
+  }
+}

@@ -1,0 +1,101 @@
+import { terminal } from '#shared/models/protocols/run-v2/core.ts'
+import {
+  type ExecutionObservation,
+  type GenerationRunStatus,
+  type GenerationRunV2Result,
+  stableResult,
+} from '#shared/models/protocols/run-v2/replies.ts'
+import { isOneOf } from '#shared/kit/values.ts'
+import { profileOf, sameJson } from '../records/request.ts'
+import { knownTask } from '../records/submission-events.ts'
+import { RESULT_UNAVAILABLE_CODES, type SubmissionState } from '../records/submission-state.ts'
+import { type Observer, readWithRetry } from './read-retry.ts'
+import type { RunContext } from './run-context.ts'
+
+// Reads of a known task. One that fails ends the watch and changes nothing: the observer has been told why.
+
+const POLL_PAUSE_MS = 2000
+const RESULT_READ_MS = 120_000
+
+export interface WatchHooks {
+  readonly signal?: AbortSignal
+  readonly onStatus?: (status: GenerationRunStatus) => unknown
+  readonly onObservation?: Observer
+}
+
+type Report = GenerationRunStatus | ExecutionObservation
+
+function tryReading<Value>(
+  { wait }: RunContext,
+  { signal, onObservation: observer }: WatchHooks,
+  operation: string,
+  deadline: number,
+  read: () => Promise<Value>,
+): Promise<Value | null> {
+  return readWithRetry({ operation, read, wait, signal, deadline, observer }).catch(() => null)
+}
+
+/** Such a refusal only says where the result is: it proves no failure and releases no charge. */
+async function noteRefusal({ write }: RunContext, state: SubmissionState, { code }: { readonly code: string }) {
+  const isGone = state.status?.state === 'succeeded' && isOneOf(code, RESULT_UNAVAILABLE_CODES)
+  return isGone ? write({ type: 'result-unavailable', code }) : state
+}
+
+/** Most polls bring only a later time, which is not worth a durable write. */
+async function recordReport({ write }: RunContext, state: SubmissionState, report: Report): Promise<SubmissionState> {
+  const isOverview = 'execution' in report
+  const status = isOverview ? report.status : report
+  const isKnown =
+    sameJson(state.status, { ...status, observedAt: state.status?.observedAt ?? null }) &&
+    sameJson(state.observation?.execution ?? null, isOverview ? report.execution : null)
+  if (isKnown) return state
+  return write(isOverview ? { type: 'execution-observed', observation: report } : { type: 'status', status })
+}
+
+/** The first half of the polls come quickly; the others are spread over the time that the run may still take. */
+function pauseAfter(polls: number, pollLimit: number, deadline: number): number {
+  const spread = Math.floor((deadline - performance.now()) / (pollLimit - polls))
+  return polls < pollLimit / 2 ? POLL_PAUSE_MS : Math.max(POLL_PAUSE_MS, spread)
+}
+
+/** Follows the task until it has ended, awaits review, or cannot be followed any further now. */
+export async function watchTask(
+  context: RunContext,
+  acknowledged: SubmissionState,
+  hooks: WatchHooks,
+): Promise<SubmissionState> {
+  const { signal } = hooks
+  const task = knownTask(acknowledged)
+  const { queueSeconds, pollDeadlineSeconds, maxPollRequests } = profileOf(acknowledged.prepared).limits
+  const deadline = performance.now() + (queueSeconds + pollDeadlineSeconds) * 1000
+  const readReport = async () => (context.http.overview ?? context.http.status)(task, signal)
+  let state = acknowledged
+
+  for (let polls = 1; !signal?.aborted; polls += 1) {
+    const report = await tryReading(context, hooks, 'status', deadline, readReport)
+    if (!report?.ok) return report ? noteRefusal(context, state, report) : state
+    state = await recordReport(context, state, report)
+    const status = state.status!
+    await hooks.onStatus?.(status)
+    if (terminal(status.state) || status.state === 'review_required') break
+    if (polls >= maxPollRequests || performance.now() >= deadline) break
+    await context.wait(pauseAfter(polls, maxPollRequests, deadline), signal).catch(() => {})
+  }
+  return state
+}
+
+/** The live result, with its signed addresses, once its stable form is recorded; null when it was not to be had. */
+export async function fetchResult(
+  context: RunContext,
+  state: SubmissionState,
+  status: GenerationRunStatus,
+  hooks: WatchHooks,
+): Promise<GenerationRunV2Result | null> {
+  const read = () => context.http.result(knownTask(state), status, hooks.signal, state.resultValidation)
+  const answer = await tryReading(context, hooks, 'result', performance.now() + RESULT_READ_MS, read)
+  if (!answer) return null
+  await (answer.ok
+    ? context.write({ type: 'result', result: stableResult(answer) })
+    : noteRefusal(context, state, answer))
+  return answer.ok ? answer : null
+}

@@ -1,0 +1,161 @@
+import { lookup as systemLookup } from 'node:dns/promises'
+import http from 'node:http'
+import https from 'node:https'
+import { isIP } from 'node:net'
+import { errorCode } from '#shared/kit/errors.ts'
+import {
+  error,
+  type Lookup,
+  parse,
+  type RemoteMediaReason,
+  type RemoteSource,
+  resolveAddress,
+  type ResolvedAddress,
+} from './remote-media-origin.ts'
+
+export const MAX_REMOTE_MEDIA_BYTES = 67_108_864
+
+const MAX_TIMEOUT_MS = 60_000
+const MAX_ACTIVE = 2
+const MAX_WAITING = 16
+
+export interface RemoteMediaOptions {
+  /** Admits a host written literally as 127.0.0.1 or ::1, never a name that resolves to one of them. */
+  readonly allowLoopback?: boolean
+  readonly lookup?: Lookup
+  readonly timeoutMs?: number
+}
+
+export type RemoteMediaReader = (
+  address: string,
+  options: { readonly maxBytes: number; readonly signal?: AbortSignal },
+) => Promise<Buffer>
+
+const isCount = (value: number, max: number) => Number.isSafeInteger(value) && value >= 1 && value <= max
+
+export function requestOptions({ url, hostname }: RemoteSource, { address, family }: ResolvedAddress) {
+  return {
+    method: 'GET',
+    protocol: url.protocol,
+    hostname: address,
+    family,
+    port: Number(url.port) || (url.protocol === 'https:' ? 443 : 80),
+    path: `${url.pathname}${url.search}`,
+    headers: { Host: url.host, Accept: '*/*', 'Accept-Encoding': 'identity' },
+    maxHeaderSize: 16_384,
+    insecureHTTPParser: false,
+    rejectUnauthorized: true,
+    servername: isIP(hostname) ? '' : hostname,
+  } satisfies https.RequestOptions
+}
+
+function refusalOf({ statusCode = 0, headers }: http.IncomingMessage, maxBytes: number): RemoteMediaReason | undefined {
+  const { 'content-encoding': encoding = 'identity', 'content-length': length = '0' } = headers
+  if (statusCode >= 300 && statusCode <= 399) return 'REDIRECT'
+  if (statusCode !== 200) return 'HTTP_REJECTED'
+  if (encoding.toLowerCase() !== 'identity') return 'ENCODING'
+  return /^\d{1,20}$/.test(length) && Number(length) <= maxBytes ? undefined : 'LIMIT'
+}
+
+async function readBody(response: http.IncomingMessage, maxBytes: number): Promise<Buffer> {
+  const refusal = refusalOf(response, maxBytes)
+  if (refusal) throw error(refusal)
+  const chunks: Buffer[] = []
+  let total = 0
+  for await (const chunk of response as AsyncIterable<Buffer>) {
+    total += chunk.length
+    if (total > maxBytes) throw error('LIMIT')
+    chunks.push(chunk)
+  }
+  const declared = Number(response.headers['content-length'] ?? total)
+  if (!response.complete || total === 0 || total !== declared) throw error('UNAVAILABLE')
+  return Buffer.concat(chunks, total)
+}
+
+/** With a pool of its own, so that no proxy, cookie or connection is shared with anything else. */
+async function receive(source: RemoteSource, address: ResolvedAddress, maxBytes: number, signal: AbortSignal) {
+  const transport = source.url.protocol === 'https:' ? https : http
+  const agent = new transport.Agent({ keepAlive: false, maxSockets: 1 })
+  try {
+    const response = await new Promise<http.IncomingMessage>((resolve, reject) => {
+      transport
+        .request({ ...requestOptions(source, address), agent, signal }, resolve)
+        .on('error', reject)
+        .end()
+    })
+    return await readBody(response, maxBytes)
+  } finally {
+    agent.destroy()
+  }
+}
+
+/** Answers a function that takes a slot, in the order of asking; each slot must be released exactly once. */
+function createSlots(): (signal: AbortSignal) => Promise<() => void> {
+  const waiting = new Set<() => void>()
+  let active = 0
+
+  function release(): void {
+    active -= 1
+    const [next] = waiting
+    next?.()
+  }
+
+  return (signal) =>
+    new Promise((resolve, reject) => {
+      function start(): void {
+        waiting.delete(start)
+        signal.removeEventListener('abort', leave)
+        active += 1
+        resolve(release)
+      }
+      function leave(): void {
+        waiting.delete(start)
+        reject(error('STOPPED'))
+      }
+      if (signal.aborted) return leave()
+      if (active < MAX_ACTIVE) return start()
+      if (waiting.size >= MAX_WAITING) return reject(error('BUSY'))
+      waiting.add(start)
+      signal.addEventListener('abort', leave)
+    })
+}
+
+/** Downloads one public address into memory: pinned to the checked address, never redirected, bounded in every way. */
+export function createRemoteMediaReader(options: RemoteMediaOptions = {}): RemoteMediaReader {
+  const { allowLoopback = false, lookup = systemLookup, timeoutMs = MAX_TIMEOUT_MS } = options
+  if (typeof allowLoopback !== 'boolean' || typeof lookup !== 'function' || !isCount(timeoutMs, MAX_TIMEOUT_MS)) {
+    throw error('OPTIONS')
+  }
+  const acquire = createSlots()
+
+  async function download(source: RemoteSource, maxBytes: number, signal: AbortSignal): Promise<Buffer> {
+    const release = await acquire(signal)
+    let lookingUp: Promise<unknown> | undefined
+    const trackedLookup: Lookup = (...question) => (lookingUp = Promise.resolve().then(() => lookup(...question)))
+    try {
+      const address = await resolveAddress(source, trackedLookup, signal, allowLoopback)
+      lookingUp = undefined
+      return await receive(source, address, maxBytes, signal)
+    } finally {
+      // A look-up cannot be cancelled, so it keeps its slot after its caller has been answered.
+      if (lookingUp) void lookingUp.then(release, release)
+      else release()
+    }
+  }
+
+  return async (address, { maxBytes, signal }) => {
+    if (!isCount(maxBytes, MAX_REMOTE_MEDIA_BYTES)) throw error('LIMIT')
+    const source = parse(address)
+    const clock = new AbortController()
+    const timer = setTimeout(() => clock.abort(), timeoutMs)
+    try {
+      return await download(source, maxBytes, AbortSignal.any(signal ? [signal, clock.signal] : [clock.signal]))
+    } catch (failure) {
+      if (clock.signal.aborted) throw error('TIMEOUT')
+      if (signal?.aborted) throw error('STOPPED')
+      throw errorCode(failure)?.startsWith('HARNESS_REMOTE_MEDIA_') ? failure : error('UNAVAILABLE')
+    } finally {
+      clearTimeout(timer)
+    }
+  }
+}

@@ -1,0 +1,39 @@
+import type { WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
+import { sameIdentity } from '#main/platform/files/owned-paths.ts'
+import { strictReadWorkflowFile } from '../projects/canvases/canvas-file.ts'
+import type { CanvasStorageAuthority } from './grants/authority.ts'
+import { snapshotsMatch } from './identity/snapshot.ts'
+import type { StorageIdentityResolver } from './identity/storage-identity.ts'
+import type { CanvasStorageLocator, SenderEvent } from './types.ts'
+
+export interface PreparedActivation {
+  readonly payload: WorkflowPayload
+  readonly storageActivationId: string
+}
+
+/** Loads a canvas for a page, and offers the page a grant for exactly the file that was loaded. */
+export function createActivationPreparation(authority: CanvasStorageAuthority, identity: StorageIdentityResolver) {
+  function prepare({ sender }: SenderEvent, locator: CanvasStorageLocator, expectedDigest: string): PreparedActivation {
+    const { record, primary } = identity.read(locator)
+    const before = identity.snapshot(record)
+    const digest = expectedDigest || before.primaryDigest
+    const loaded = primary?.digest === digest ? primary : strictReadWorkflowFile(before.primaryPath, digest)
+    if (!sameIdentity(loaded.identity, before.primaryIdentity)) throw new Error('已加载主文件身份与存储快照不匹配。')
+    const after = identity.snapshotOf(locator)
+    if (!snapshotsMatch(after, before)) throw new Error('画布存储身份在加载期间发生变化。')
+    const storageActivationId = authority.issueActivation(sender, locator, { primaryDigest: digest, snapshot: after })
+    return { payload: loaded.payload, storageActivationId }
+  }
+
+  return Object.freeze({
+    prepareProjectActivation: (
+      event: SenderEvent,
+      rootPath: string,
+      workflowFileName: string,
+      primaryDigest = '',
+      echoes: Pick<CanvasStorageLocator, 'canvasId' | 'projectId'> = {},
+    ) => prepare(event, { ...echoes, storageKind: 'project', rootPath, workflowFileName }, primaryDigest),
+    preparePersonalActivation: (event: SenderEvent, canvasId: string, primaryDigest = '') =>
+      prepare(event, { storageKind: 'personal', canvasId }, primaryDigest),
+  })
+}

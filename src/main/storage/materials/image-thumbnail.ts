@@ -1,0 +1,98 @@
+import { createHash } from 'node:crypto'
+import { existsSync, mkdirSync } from 'node:fs'
+import { rename, rm, writeFile } from 'node:fs/promises'
+import { isAbsolute, join } from 'node:path'
+import type { HostImages } from '#desktop/images.ts'
+import { HEX64_PATTERN } from '#shared/kit/records.ts'
+import { trimmedText } from '#shared/kit/values.ts'
+import { createKeyedLock } from '#main/platform/files/keyed-lock.ts'
+import type { StableFileHandle } from '#main/platform/files/owned-files.ts'
+import { assertOrdinaryAbsolutePath } from '#main/platform/files/owned-paths.ts'
+import type { MaterialRequest } from './canvas-root.ts'
+import { readHeldFile } from './held-file.ts'
+
+export const CANVAS_IMAGE_THUMBNAIL_MAX_EDGE = 960
+export const THUMBNAIL_FAILED = '图片缩略图生成失败。'
+
+const MAX_IMAGE_SOURCE_BYTES = 134_217_728
+const FIRST_SIDEWAYS_ORIENTATION = 5
+
+export interface ThumbnailNeeds {
+  readonly images: Pick<HostImages, 'inspect' | 'convert'>
+  readonly userDataPath: string
+  /** Asked on every request; empty for the folder in the user data. */
+  readonly thumbnailCacheRoot?: () => string
+}
+
+export function resolveCanvasImageThumbnailCacheRoot(userDataPath: string, configured = ''): string {
+  const folder = configured.trim() || join(userDataPath, 'canvas-image-thumbnails')
+  if (!isAbsolute(folder)) throw new Error('图片缩略图缓存位置无效。')
+  mkdirSync(folder, { recursive: true })
+  return assertOrdinaryAbsolutePath(folder, { expectDirectory: true }).canonicalPath
+}
+
+/** A missing or malformed expectation is not compared. */
+export function verifyCanvasImageThumbnailContentIdentity(expectation: unknown, contentSha256: string): void {
+  const expected = trimmedText(expectation).toLowerCase()
+  if (HEX64_PATTERN.test(expected) && expected !== contentSha256) {
+    throw new Error('图片素材内容身份冲突，请刷新画布后重试。')
+  }
+}
+
+async function readImage(source: StableFileHandle) {
+  const content = createHash('sha256')
+  const pathAndContent = createHash('sha256').update(source.canonicalPath)
+  const bytes = await readHeldFile(source, (piece) => {
+    content.update(piece)
+    pathAndContent.update(piece)
+  })
+  if (bytes.length === 0) throw new Error('图片素材数据无效。')
+  return { bytes, contentSha256: content.digest('hex'), cacheIdentity: pathAndContent.digest('hex') }
+}
+
+/** A PNG file carries no orientation, so a photograph is turned here as a page would show it. */
+async function encodeThumbnail(images: ThumbnailNeeds['images'], bytes: Uint8Array): Promise<Buffer> {
+  const { width, height, orientation } = await images.inspect(bytes)
+  const [across, down] = orientation >= FIRST_SIDEWAYS_ORIENTATION ? [height, width] : [width, height]
+  const factor = CANVAS_IMAGE_THUMBNAIL_MAX_EDGE / Math.max(across, down, 1)
+  const scaled = (length: number) => Math.max(1, Math.round(length * factor))
+  const scale = factor < 1 ? { width: scaled(across), height: scaled(down) } : undefined
+  return (await images.convert(bytes, { applyOrientation: true, scale, format: 'png' })).bytes
+}
+
+async function publishEntry(entry: string, png: Buffer): Promise<void> {
+  const temporary = `${entry}.${process.pid}.${Date.now()}.tmp`
+  await writeFile(temporary, png, { flag: 'wx', flush: true })
+  try {
+    assertOrdinaryAbsolutePath(temporary, { expectFile: true })
+    await rename(temporary, entry)
+  } catch (error) {
+    await rm(temporary, { force: true })
+    if (!existsSync(entry)) throw error
+  }
+}
+
+/** The root's gate is held for the read only: a canvas that opens with a hundred pictures can still be saved. */
+export function createImageThumbnails({ images, userDataPath, thumbnailCacheRoot }: ThumbnailNeeds) {
+  const inTurn = createKeyedLock()
+
+  async function ensureCanvasImageThumbnailFromOwnedBytes(entry: string, bytes: Uint8Array): Promise<string> {
+    if (!existsSync(entry)) await publishEntry(entry, await encodeThumbnail(images, bytes))
+    return assertOrdinaryAbsolutePath(entry, { expectFile: true }).canonicalPath
+  }
+
+  /** One at a time, so that only one picture's bytes are in memory. */
+  async function ensureThumbnail(request: MaterialRequest) {
+    const { bytes, contentSha256, cacheIdentity } = await request.withOwnedCanvasRoot('read', (canvas) =>
+      readImage(request.openOwnedSource(canvas, { maxBytes: MAX_IMAGE_SOURCE_BYTES })),
+    )
+    verifyCanvasImageThumbnailContentIdentity(request.fields.expectedContentSha256, contentSha256)
+    const entry = join(
+      resolveCanvasImageThumbnailCacheRoot(userDataPath, thumbnailCacheRoot?.()),
+      `${cacheIdentity}.png`,
+    )
+    return { contentSha256, thumbnailPath: await ensureCanvasImageThumbnailFromOwnedBytes(entry, bytes) }
+  }
+
+  return (request: MaterialRequest) => inTurn('thumbnail', () => ensureThumbnail(request))
+}

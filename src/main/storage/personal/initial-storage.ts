@@ -1,0 +1,115 @@
+import { mkdirSync, rmdirSync } from 'node:fs'
+import { dirname, join, relative, sep } from 'node:path'
+import type { HostDialogs, HostPage, HostWindow } from '#desktop/host.ts'
+import { ignoringFailure } from '#main/platform/files/failures.ts'
+import { isSingleName, linkStatus, linkStatusIfPresent, sameObject } from '#main/platform/files/paths.ts'
+import { fsyncDirectory } from '#main/platform/files/scoped-directories.ts'
+import type { SettingsStore } from '#main/account/settings/store-interface.ts'
+import type { StoragePathAuthority, StorageSelection } from './path-authority.ts'
+import { TARGET_SEGMENTS } from './startup-paths.ts'
+import { type Answer, demand, refusal } from './answers.ts'
+import type { PersonalStorageSession } from './storage-session.ts'
+
+type Page = Pick<HostPage, 'isDestroyed'>
+
+export interface InitialStorageNeeds<Sender extends Page> {
+  /** The folder that is offered first. */
+  readonly defaultBase: string
+  readonly dialogs: Pick<HostDialogs, 'showMessage' | 'openFolder'>
+  readonly pathAuthority: StoragePathAuthority
+  readonly session: Pick<PersonalStorageSession, 'getPaths' | 'initializePersonalRoot'>
+  readonly persistStorage: SettingsStore['persistStorage']
+  readonly getWindowForSender: (sender: Sender) => HostWindow | null
+  readonly notify?: (sender: Sender, reason: 'personal-initialized') => void
+}
+
+const CONFIGURED = Object.freeze({ ok: true, status: 'configured' } as const)
+const BUTTONS = { 'default-base': '使用默认位置', 'other-base': '选择其它位置', cancel: '取消' }
+
+/** Makes the root, which must be new, and adds to `undo` a step for every folder that it makes. */
+function createRoot({ canonicalBase, targetPath }: StorageSelection, undo: (() => void)[]): void {
+  const names = relative(canonicalBase, targetPath).split(sep)
+  demand(names.every(isSingleName), '位置范围无效。')
+  let reached = canonicalBase
+  for (const [index, name] of names.entries()) {
+    demand(linkStatus(reached).isDirectory(), '位置上级包含链接或不可用目录。')
+    const path = join(reached, name)
+    if (index === names.length - 1 || !linkStatusIfPresent(path)) {
+      mkdirSync(path)
+      const made = linkStatus(path)
+      undo.unshift(() => sameObject(linkStatus(path), made) && rmdirSync(path))
+      fsyncDirectory(reached)
+    }
+    demand(linkStatus(path).isDirectory(), '所选位置不是普通目录。')
+    reached = path
+  }
+}
+
+/** Asks, before the first personal canvas is created, where they are all to be kept. */
+export function createInitialPersonalStorage<Sender extends Page>(needs: InitialStorageNeeds<Sender>) {
+  const { defaultBase, dialogs, pathAuthority, session } = needs
+  const isUnconfirmed = () => session.getPaths().personalRootMode === 'unconfirmed'
+  let pending: Promise<Answer<'configured'>> | undefined
+
+  function initializeSelected(selection: StorageSelection, sender: Sender) {
+    demand(!sender.isDestroyed(), '窗口已经关闭，位置没有切换。')
+    demand(isUnconfirmed(), '已有画布位置，请沿迁移流程更改。')
+    const undo: (() => void)[] = []
+    try {
+      createRoot(selection, undo)
+      session.initializePersonalRoot(selection.targetPath, (personalCanvasRoot) =>
+        needs.persistStorage({ personalCanvasRoot, personalCanvasRootConfirmed: true }),
+      )
+    } catch (error) {
+      // A root that exists is refused, so one left behind could never be chosen again.
+      undo.forEach(ignoringFailure)
+      throw error
+    }
+    needs.notify?.(sender, 'personal-initialized')
+    return { ...CONFIGURED, copiedBytes: 0, totalBytes: 0 }
+  }
+
+  async function askForBase(sender: Sender): Promise<string | null> {
+    const parent = needs.getWindowForSender(sender)
+    const defaultLocation = join(defaultBase, ...TARGET_SEGMENTS.personal)
+    const pressed = await dialogs.showMessage({
+      parent,
+      kind: 'question',
+      title: '选择画布保存位置',
+      message: '“我的画布”保存在哪里？',
+      detail: `默认位置：\n${defaultLocation}\n\n画布、素材和助手记录会保存在这里，也可以选择其它文件夹。`,
+      buttons: Object.values(BUTTONS),
+      defaultButton: 0,
+      cancelButton: 2,
+    })
+    const choice = sender.isDestroyed() ? 'cancel' : Object.keys(BUTTONS)[pressed]
+    if (choice === 'other-base') {
+      return dialogs.openFolder({ parent, title: '选择“我的画布”保存位置', defaultPath: dirname(defaultBase) })
+    }
+    if (choice !== 'default-base') return null
+    pathAuthority.assertOrdinaryAncestors(dirname(defaultBase))
+    if (!linkStatusIfPresent(defaultBase)) mkdirSync(defaultBase)
+    return defaultBase
+  }
+
+  async function choose(sender: Sender): Promise<Answer<'configured'>> {
+    try {
+      const basePath = await askForBase(sender)
+      if (!basePath || sender.isDestroyed()) return refusal('cancelled', '')
+      const { selectionId } = pathAuthority.issue({ basePath, kind: 'personal' })
+      initializeSelected(pathAuthority.consume(selectionId, 'personal'), sender)
+      return CONFIGURED
+    } catch {
+      return refusal('location-required', '这个位置暂时无法使用，未创建画布。请重新新建并选择其它可写文件夹。')
+    }
+  }
+
+  /** Everyone who asks while the dialog is open gets its outcome. */
+  async function chooseForCreation(sender: Sender): Promise<Answer<'configured'>> {
+    if (!isUnconfirmed()) return CONFIGURED
+    pending ??= choose(sender).finally(() => (pending = undefined))
+    return pending
+  }
+
+  return Object.freeze({ chooseForCreation, initializeSelected })
+}

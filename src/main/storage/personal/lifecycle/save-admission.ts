@@ -1,0 +1,82 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { errorMessage } from '#shared/kit/errors.ts'
+import { HEX64_PATTERN } from '#shared/kit/records.ts'
+import { samePath } from '#main/platform/files/paths.ts'
+import type { CanvasWorker } from '../../projects/canvases/canvas-worker.ts'
+import {
+  acquireCanonicalObjects,
+  LONG_GATE_WAIT_MS,
+  type ProjectFileGateLease,
+} from '#main/platform/files/file-gate.ts'
+import { type Answer, busy, orRecoveryRequired, type Refusal, refusal } from '../answers.ts'
+import { isPresent } from '../journal/durable-json.ts'
+import { expectedDeleteRoot, type PersonalStore, withRootLease } from '../store.ts'
+import { located, type LocatedCanvas } from './canvas-record.ts'
+import { recordFromRoot } from './canvas-roots.ts'
+import { assertPriorSaveSettled, saveCanvasUnderLease, type SavePayload } from './mutation.ts'
+import { type SaveCallbacks, saveCanvasResponsive } from './responsive-save.ts'
+
+// Every write of a personal canvas holds its root's lease from start to end, and none is ever tried twice.
+
+/** A "conflict" carries the digest that the canvas has now. */
+export type SaveAnswer = Answer<'saved', LocatedCanvas> | (Refusal & { readonly primaryDigest: string })
+
+const SAVE_FAILED = '画布保存失败。'
+
+function existingRoot(store: PersonalStore, canvasId: string): string | null {
+  const rootPath = expectedDeleteRoot(store, canvasId)
+  return rootPath !== null && isPresent(rootPath) ? rootPath : null
+}
+
+/** For the main process's own writers: it never waits. An empty digest is no condition. */
+export function saveCanvasIfDigest(
+  store: PersonalStore,
+  canvasId: string,
+  expectedDigest: string,
+  payload: SavePayload,
+): SaveAnswer {
+  if (expectedDigest && !HEX64_PATTERN.test(expectedDigest)) return refusal('blocked', '画布预期摘要无效。')
+  const rootPath = existingRoot(store, canvasId)
+  if (!rootPath) return refusal('blocked', '画布不存在。')
+  return withRootLease(rootPath, undefined, busy(), () =>
+    orRecoveryRequired(SAVE_FAILED, '', (): SaveAnswer => {
+      assertPriorSaveSettled(store, canvasId)
+      const canvas = recordFromRoot(store, rootPath)
+      const { primaryDigest } = canvas
+      if (canvas.canvasId !== canvasId || !samePath(canvas.rootPath, rootPath)) {
+        return refusal('blocked', '画布磁盘身份不匹配。')
+      }
+      if (expectedDigest && primaryDigest !== expectedDigest) {
+        return { ...refusal('conflict', '画布已被更新，旧摘要不能覆盖当前内容。'), primaryDigest }
+      }
+      return { ok: true, status: 'saved', ...located(saveCanvasUnderLease(store, canvas, payload)) }
+    }),
+  )
+}
+
+/** A page's save. What was verified before the wait is verified again after it. */
+export async function saveCanvasQueued(
+  store: PersonalStore,
+  worker: CanvasWorker,
+  canvasId: string,
+  payloadPieces: readonly string[],
+  callbacks: SaveCallbacks,
+): Promise<SaveAnswer> {
+  const rootPath = existingRoot(store, canvasId)
+  if (!rootPath) return refusal('blocked', '画布不存在。')
+  let lease: ProjectFileGateLease | null = null
+  try {
+    lease = await acquireCanonicalObjects([rootPath], LONG_GATE_WAIT_MS, 'managed-canvas-save')
+    if (!lease) return busy()
+    // A timer, not an immediate: it lets the messages that pages have queued come in.
+    await sleep(1)
+    callbacks.assertCurrent()
+    assertPriorSaveSettled(store, canvasId)
+    const saved = await saveCanvasResponsive(store, worker, { canvasId, rootPath, payloadPieces, ...callbacks })
+    return { ok: true, status: 'saved', ...located(saved) }
+  } catch (error) {
+    return refusal('recovery-required', errorMessage(error, SAVE_FAILED))
+  } finally {
+    lease?.release()
+  }
+}

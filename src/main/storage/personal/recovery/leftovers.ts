@@ -1,0 +1,46 @@
+import { readdirSync, rmdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { isOneOf } from '#shared/kit/values.ts'
+import { ignoringFailure } from '#main/platform/files/failures.ts'
+import { isPresent, removeExactFile } from '../journal/durable-json.ts'
+import { getRootAnchorDirectory, readLedgerRecords, readRootAnchor } from '../journal/ledger.ts'
+import { MUTATION_KINDS } from '../journal/record-shapes.ts'
+import { STAGING_NAME } from '../journal/staging.ts'
+import { candidateRoots, recordFromRoot } from '../lifecycle/canvas-roots.ts'
+import { type PersonalStore, withRootLease } from '../store.ts'
+
+// What a crash leaves before a transaction has its central record. Nothing depends on it, but any entry in a root's
+// transactions folder counts as an unsettled save and would keep personal storage from ever being moved.
+
+const TEMPORARY_ANCHOR = /^\.[0-9a-f-]{36}\.json\.\d+\.[0-9a-f-]+\.tmp$/i
+
+function isStrayAnchor(store: PersonalStore, rootPath: string, path: string, openIds: ReadonlySet<string>): boolean {
+  const { transactionId = '', kind, phase, previousDigest } = readRootAnchor(path)
+  const neverBegan = isOneOf(kind, MUTATION_KINDS) && phase === 'prepared' && !openIds.has(transactionId)
+  return neverBegan && recordFromRoot(store, rootPath).primaryDigest === previousDigest
+}
+
+function sweepRoot(store: PersonalStore, rootPath: string, openIds: ReadonlySet<string>): void {
+  const folder = getRootAnchorDirectory(rootPath)
+  const names = isPresent(folder) ? readdirSync(folder) : []
+  if (names.length === 0) return
+  withRootLease(rootPath, 'managed-canvas-recovery', null, () => {
+    for (const name of names) {
+      const path = join(folder, name)
+      ignoringFailure(() => {
+        if (TEMPORARY_ANCHOR.test(name) || isStrayAnchor(store, rootPath, path, openIds)) removeExactFile(path)
+      })
+    }
+  })
+}
+
+export function removeLeftovers(store: PersonalStore): void {
+  const parent = store.personalParentPath
+  const openIds = new Set(readLedgerRecords(store.userDataPath).map(({ transactionId }) => transactionId))
+  for (const rootPath of candidateRoots(parent)) ignoringFailure(() => sweepRoot(store, rootPath, openIds))
+  for (const name of isPresent(parent) ? readdirSync(parent) : []) {
+    const transactionId = STAGING_NAME.exec(name)?.[2]
+    // Without a record the folder is still empty, and only an empty one is removed.
+    if (transactionId && !openIds.has(transactionId)) ignoringFailure(() => rmdirSync(join(parent, name)))
+  }
+}

@@ -1,0 +1,64 @@
+import { errorMessage } from '#shared/kit/errors.ts'
+import { asList, asRecord, asText } from '#shared/kit/values.ts'
+import type { CanvasStorageRuntime } from '../../grants/runtime.ts'
+import type { PageEvent } from '#main/platform/requests/trusted-ipc.ts'
+import { demand } from '../answers.ts'
+import type { EvidenceContext, ReportAnswer, RunEvidenceBroker } from '../evidence/broker.ts'
+import type { ManagedCanvasLifecycle } from '../lifecycle/lifecycle.ts'
+import type { SaveAnswer } from '../lifecycle/save-admission.ts'
+
+// The requests that go by the page's storage grant.
+
+export interface ChangeNeeds {
+  readonly lifecycle: ManagedCanvasLifecycle
+  readonly storage: Pick<
+    CanvasStorageRuntime,
+    | 'assertCanvasSaveContext'
+    | 'assertCanvasSavePermission'
+    | 'observeSave'
+    | 'onManagedCanvasSaved'
+    | 'onManagedCanvasSaveFailed'
+    | 'resolveEvidenceContext'
+  >
+}
+
+/** Fails, instead of answering, when the page does not hold this canvas. */
+export async function savePersonalCanvas({ lifecycle, storage }: ChangeNeeds, event: PageEvent, sent: unknown) {
+  const request = asRecord(sent)
+  const canvasId = asText(request.canvasId)
+  const pieces = asList(request.payloadPieces).map((piece) => asText(piece))
+  const { rootPath } = storage.assertCanvasSaveContext(event, canvasId, request)
+  let answer!: SaveAnswer
+  await storage.observeSave(event.sender, rootPath, async () => {
+    answer = await lifecycle.saveCanvasQueued(canvasId, pieces, {
+      assertCurrent: () => storage.assertCanvasSaveContext(event, canvasId, request, { holdsGate: true }),
+      assertPermission: () => storage.assertCanvasSavePermission(event, canvasId, request),
+      publishSaved: (canvas) =>
+        demand(storage.onManagedCanvasSaved(event, canvas), '画布内容已保存，但当前存储授权无法确认，请重新打开画布。'),
+      onUnsafeFailure: () => storage.onManagedCanvasSaveFailed(event, request),
+    })
+    return answer.ok
+  })
+  return answer
+}
+
+/** A rename rewrites the canvas file, so the grant of a page that shows it moves along. */
+export function renamePersonalCanvas(needs: ChangeNeeds, event: PageEvent, canvasId: string, title: unknown) {
+  return needs.lifecycle.renameCanvas(canvasId, title, (canvas) => needs.storage.onManagedCanvasSaved(event, canvas))
+}
+
+export function reportRunEvidence(
+  { storage }: ChangeNeeds,
+  broker: RunEvidenceBroker,
+  event: PageEvent,
+  sent: unknown,
+): ReportAnswer {
+  const report = asRecord(sent)
+  let context: EvidenceContext
+  try {
+    context = storage.resolveEvidenceContext(event, report)
+  } catch (error) {
+    return { ok: false, status: 'stale-identity', error: errorMessage(error, '画布运行状态上下文无效。') }
+  }
+  return broker.report(report, context)
+}

@@ -1,0 +1,136 @@
+import { mkdirSync } from 'node:fs'
+import { basename } from 'node:path'
+import { sha256 } from '#primitives'
+import { asRecord, asText, finiteOr } from '#shared/kit/values.ts'
+import {
+  UNTITLED_CANVAS,
+  WORKFLOW_FILE_SUFFIX,
+  type WorkflowHeader,
+  type WorkflowPayload,
+  type WorkflowSummary,
+} from '#shared/bridge/workflow-payload.ts'
+import type { FileIdentity } from '#main/platform/files/owned-paths.ts'
+import { prettyJson } from '#main/platform/files/scoped-files.ts'
+import { getProjectMemoryLayout } from '../layout.ts'
+import { ensureWorkflowMemory } from '../memory-files.ts'
+import { ensureProjectMemory, refreshProjectRecord } from '../metadata-folder.ts'
+import { type FileContent, replaceTextDurable } from '../text-files.ts'
+import { assertWorkflowShape, readWorkflowPayload, strictReadWorkflowFile } from './canvas-file.ts'
+
+// The work whose cost grows with a canvas, or that waits for the disk. It runs the same in either thread, and no
+// job answers a parsed draft: copying one between threads would cost as much as parsing it.
+
+export type StorageKind = 'project' | 'personal'
+
+/** A canvas in its stored form. */
+export interface CanvasText {
+  readonly content: FileContent
+  readonly digest: string
+  readonly header: WorkflowHeader
+}
+
+/** A strict read without the draft. */
+export interface CanvasEvidence {
+  readonly digest: string
+  readonly identity: FileIdentity
+  readonly payload: Pick<WorkflowPayload, 'workflow'>
+}
+
+/** A payload that the strict reader would refuse never reaches the disk. */
+export function serializeCanvas(payload: unknown): CanvasText & { readonly content: string } {
+  const header = assertWorkflowShape(payload).workflow
+  const content = prettyJson(payload)
+  return { content, digest: sha256(content), header }
+}
+
+const asBytes = (text: string) => new TextEncoder().encode(text)
+
+/** `header` and `draft` replace members of the payload's own; `baseHeader` fills what its header lacks. */
+type Replacing = Readonly<Partial<Record<'baseHeader' | 'header' | 'draft', object>>>
+
+/** `json` is a text, or its UTF-16 units. */
+function encodeCanvas(json: FileContent, replacing: Replacing = {}) {
+  const text =
+    typeof json === 'string' ? json : Buffer.from(json.buffer, json.byteOffset, json.length).toString('utf16le')
+  const payload = assertWorkflowShape(JSON.parse(text))
+  const { content, digest, header } = serializeCanvas({
+    ...payload,
+    workflow: { ...replacing.baseHeader, ...payload.workflow, ...replacing.header },
+    draft: { ...payload.draft, ...replacing.draft },
+  })
+  return { content: asBytes(content), digest, header }
+}
+
+function verifyCanvas(filePath: string, expectedDigest?: string): CanvasEvidence {
+  const { digest, identity, payload } = strictReadWorkflowFile(filePath, expectedDigest)
+  return { digest, identity, payload: { workflow: payload.workflow } }
+}
+
+function readCanvas(filePath: string, expectedDigest?: string): CanvasText & { readonly identity: FileIdentity } {
+  const { raw, digest, identity, payload } = strictReadWorkflowFile(filePath, expectedDigest)
+  return { content: asBytes(raw), digest, identity, header: payload.workflow }
+}
+
+/** Answers the content, so that bytes which changed threads go back to their sender. */
+function replaceFile(filePath: string, content: FileContent): Pick<CanvasText, 'content'> {
+  replaceTextDurable(filePath, content)
+  return { content }
+}
+
+function summarizeCanvas(root: string, fileName: string, fileTime: number): WorkflowSummary {
+  const payload = readWorkflowPayload(root, fileName)
+  if (!payload) throw new Error('Workflow payload is unreadable')
+  const header = asRecord(asRecord(payload).workflow)
+  return {
+    id: asText(header.id, basename(fileName, WORKFLOW_FILE_SUFFIX)),
+    title: asText(header.title, UNTITLED_CANVAS),
+    fileName,
+    updatedAt: finiteOr(header.updatedAt, fileTime),
+  }
+}
+
+function prepareRoot(root: string, storageKind: StorageKind): void {
+  if (storageKind === 'project') return void ensureProjectMemory(root)
+  const { workflowBackupsPath, artifactsPath } = getProjectMemoryLayout(root)
+  for (const path of [workflowBackupsPath, artifactsPath]) mkdirSync(path, { recursive: true })
+}
+
+function registerCanvas(root: string, header: WorkflowHeader, fileName: string): void {
+  const layout = getProjectMemoryLayout(root)
+  refreshProjectRecord(root, layout)
+  ensureWorkflowMemory(layout, header, fileName)
+}
+
+export const CANVAS_JOBS = Object.freeze({
+  encodeCanvas,
+  verifyCanvas,
+  readCanvas,
+  summarizeCanvas,
+  replaceFile,
+  prepareRoot,
+  registerCanvas,
+})
+
+export type CanvasJobs = typeof CANVAS_JOBS
+export type JobName = keyof CanvasJobs
+
+export interface JobRequest {
+  readonly id: number
+  readonly name: JobName
+  readonly args: readonly unknown[]
+}
+
+export interface JobAnswer {
+  readonly id: number
+  readonly value?: unknown
+  readonly failure?: { readonly message: string; readonly code: string | undefined }
+}
+
+export function performJob(name: JobName, args: readonly unknown[]): unknown {
+  return Reflect.apply(CANVAS_JOBS[name], undefined, args)
+}
+
+/** Bytes change threads without being copied; the sender's view is empty afterwards. */
+export function buffersAmong(values: readonly unknown[]): ArrayBuffer[] {
+  return values.filter((value) => value instanceof Uint8Array).map((bytes) => bytes.buffer as ArrayBuffer)
+}

@@ -1,0 +1,27 @@
+import { type Dirent, statSync } from 'node:fs'
+import { lstat, readdir } from 'node:fs/promises'
+import { WORKFLOW_FILE_SUFFIX, type WorkflowSummary } from '#shared/bridge/workflow-payload.ts'
+import { getWorkflowFilePath } from './canvas-file.ts'
+import { CANVAS_JOBS } from './canvas-jobs.ts'
+import type { CanvasWorker } from './canvas-worker.ts'
+
+export function readWorkflowSummary(root: string, fileName: string): WorkflowSummary {
+  return CANVAS_JOBS.summarizeCanvas(root, fileName, statSync(getWorkflowFilePath(root, fileName)).mtimeMs)
+}
+
+/** Newest first. One entry that cannot be trusted or read fails the whole list. */
+export async function listProjectWorkflowSummaries(
+  root: string,
+  { jobsFor }: Pick<CanvasWorker, 'jobsFor'>,
+): Promise<WorkflowSummary[]> {
+  async function summarize(entry: Dirent): Promise<WorkflowSummary> {
+    const filePath = getWorkflowFilePath(root, entry.name)
+    if (!entry.isFile()) throw new Error('画布列表包含链接或非普通文件，已拒绝读取。')
+    const stat = await lstat(filePath)
+    if (!stat.isFile()) throw new Error('画布列表条目在读取前发生变化，已拒绝读取。')
+    return jobsFor(stat.size)('summarizeCanvas', root, entry.name, stat.mtimeMs)
+  }
+  const entries = await readdir(root, { withFileTypes: true })
+  const summaries = await Promise.all(entries.filter(({ name }) => name.endsWith(WORKFLOW_FILE_SUFFIX)).map(summarize))
+  return summaries.sort((a, b) => b.updatedAt - a.updatedAt)
+}

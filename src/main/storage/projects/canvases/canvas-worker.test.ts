@@ -1,0 +1,43 @@
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { build } from 'vite'
+import { expect, it, onTestFinished } from 'vitest'
+import { workflowJsonPieces } from '#shared/bridge/workflow-payload.ts'
+import { prettyJson } from '#main/platform/files/scoped-files.ts'
+import { temporaryFolder } from '#main/platform/files/testing.ts'
+import { testCanvas, textOf } from '../testing.ts'
+import { projectWorkflowSaveSteps } from './canvas-save.ts'
+import { createCanvasWorker } from './canvas-worker.ts'
+import { runResponsively } from './steps.ts'
+import { canvasPaths } from './verified-write.ts'
+
+const FILE = 'a.kelpflow.json'
+
+async function buildWorker(outDir: string): Promise<string> {
+  const ssr = fileURLToPath(new URL('canvas-jobs.worker.ts', import.meta.url))
+  const rolldownOptions = { output: { entryFileNames: 'worker.mjs' } }
+  await build({ configFile: false, logLevel: 'silent', build: { ssr, outDir, rolldownOptions } })
+  return join(outDir, 'worker.mjs')
+}
+
+it('saves a large canvas in the thread byte for byte, passes failures on, and starts again after its end', async () => {
+  const root = temporaryFolder()
+  const worker = createCanvasWorker({ workerPath: await buildWorker(temporaryFolder()) })
+  onTestFinished(worker.dispose)
+  const runJob = worker.jobsFor(Infinity)
+  // Surrogate pairs lie across the borders of the pieces.
+  const [first, second] = ['画🎬', '🎬x'].map((unit) => testCanvas('a', { text: unit.repeat(400_000) }))
+  for (const canvas of [first, second]) {
+    const text = await worker.encodeCanvas(workflowJsonPieces(canvas!))
+    await runResponsively(projectWorkflowSaveSteps(root, FILE, text, { runJob }), () => {})
+    worker.dispose()
+  }
+  const { filePath, backupPath } = canvasPaths(root, FILE)
+  expect([textOf(backupPath) === prettyJson(first), textOf(filePath) === prettyJson(second)]).toEqual([true, true])
+  await expect(runJob('verifyCanvas', join(root, 'missing'))).rejects.toMatchObject({ code: 'ENOENT' })
+})
+
+it('fails its jobs when the thread cannot start', async () => {
+  const worker = createCanvasWorker({ workerPath: join(temporaryFolder(), 'missing.js') })
+  await expect(worker.jobsFor(Infinity)('verifyCanvas', '/')).rejects.toThrow('CANVAS_WORKER_FAILED')
+})

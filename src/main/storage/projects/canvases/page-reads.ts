@@ -1,0 +1,100 @@
+import { existsSync } from 'node:fs'
+import type { CanvasList, LoadedCanvas } from '#shared/bridge/projects.ts'
+import { asRecord } from '#shared/kit/values.ts'
+import type { PageEvent } from '#main/platform/requests/trusted-ipc.ts'
+import { runLockedProjectFileOperation } from '#main/platform/files/file-gate.ts'
+import { hasArchivedCanvases } from '../lifecycle/archive-migration.ts'
+import { getProjectMemoryLayout } from '../layout.ts'
+import { assertLifecycleManagedLayout, pathEntryExists } from '../managed-paths.ts'
+import { updateProjectFile } from '../metadata-folder.ts'
+import { projectRelocatedPayload } from '../roots/relocated-payload.ts'
+import type { SafePathGuard } from '../roots/safe-path-guard.ts'
+import { PROJECT_BUSY } from '../sentences.ts'
+import type { CanvasStorageNeeds } from '../storage-needs.ts'
+import { assertWorkflowFileName, getWorkflowFilePath, strictReadWorkflowFile } from './canvas-file.ts'
+import { listProjectWorkflowSummaries } from './canvas-list.ts'
+import type { CanvasWorker } from './canvas-worker.ts'
+
+/** Background work on a canvas that a page is about to show. */
+export interface NavigationHandle {
+  readonly prepared: (storageActivationId: string) => void
+  readonly cancel: () => void
+}
+
+export interface PageReadNeeds {
+  readonly guard: Pick<SafePathGuard, 'assertSafeFolder' | 'assertVerifiedProjectRoot' | 'projectRootAliases'>
+  readonly storage: Pick<CanvasStorageNeeds, 'prepareProjectActivation'>
+  readonly worker: Pick<CanvasWorker, 'jobsFor'>
+  readonly reconcilePendingResults?: (root: string) => Promise<unknown>
+  readonly beforeProjectLoad?: (
+    event: PageEvent,
+    root: string,
+    fileName: string,
+  ) => Promise<NavigationHandle | undefined>
+}
+
+const noList = (error: string): CanvasList => ({ ok: false, error, workflows: [] })
+
+export async function listProjectCanvases({ guard, worker }: PageReadNeeds, folderPath: unknown): Promise<CanvasList> {
+  async function list(root: string): Promise<CanvasList> {
+    if (!existsSync(root)) return noList('项目目录不存在，请重新选择项目文件夹。')
+    assertLifecycleManagedLayout(root)
+    return {
+      ok: true,
+      workflows: await listProjectWorkflowSummaries(root, worker),
+      hasArchivedCanvases: hasArchivedCanvases(root),
+    }
+  }
+  try {
+    const root = guard.assertSafeFolder(folderPath, 'folderPath')
+    const whenBusy = () => noList(PROJECT_BUSY)
+    return await runLockedProjectFileOperation(root, () => list(root), whenBusy, { wait: true })
+  } catch {
+    return noList('无法读取项目画布列表，请检查项目文件后重试。')
+  }
+}
+
+function readInsideGate(root: string, filePath: string, read: () => LoadedCanvas): Promise<LoadedCanvas | null> {
+  function readIfPresent(): LoadedCanvas | null {
+    assertLifecycleManagedLayout(root)
+    return pathEntryExists(filePath) ? read() : null
+  }
+  function whenBusy(): never {
+    throw new Error(PROJECT_BUSY)
+  }
+  return runLockedProjectFileOperation(root, readIfPresent, whenBusy, { wait: true })
+}
+
+/** Canvas files alone make a folder a project, as after a copy without hidden folders; a grant needs its record. */
+function ensureProjectRecord({ guard }: PageReadNeeds, root: string): void {
+  if (pathEntryExists(getProjectMemoryLayout(root).projectFilePath)) return
+  updateProjectFile(guard.assertVerifiedProjectRoot(root))
+}
+
+export async function loadProjectCanvas(
+  needs: PageReadNeeds,
+  event: PageEvent,
+  [folderPath, name, options]: readonly unknown[],
+): Promise<LoadedCanvas | null> {
+  const root = needs.guard.assertSafeFolder(folderPath, 'folderPath')
+  const fileName = assertWorkflowFileName(name)
+  const filePath = getWorkflowFilePath(root, fileName)
+  if (asRecord(options).prepareActivation !== true) {
+    return readInsideGate(root, filePath, () => strictReadWorkflowFile(filePath).payload)
+  }
+
+  await needs.reconcilePendingResults?.(root)
+  const navigation = pathEntryExists(filePath) ? await needs.beforeProjectLoad?.(event, root, fileName) : undefined
+  let loaded: LoadedCanvas | null = null
+  try {
+    loaded = await readInsideGate(root, filePath, () => {
+      ensureProjectRecord(needs, root)
+      const { payload, storageActivationId } = needs.storage.prepareProjectActivation(event, root, fileName)
+      navigation?.prepared(storageActivationId)
+      return { ...projectRelocatedPayload(payload, root, needs.guard.projectRootAliases(root)), storageActivationId }
+    })
+    return loaded
+  } finally {
+    if (!loaded) navigation?.cancel()
+  }
+}

@@ -1,5 +1,0 @@
-import { codedError } from '../../shared/errors.ts'
-
-export function fail(reason: string): never {
-  throw codedError(`LOCAL_FRAME_${reason}`)
-}

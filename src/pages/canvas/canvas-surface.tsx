@@ -1,0 +1,43 @@
+import { type ReactNode, useEffect, useLayoutEffect, useState } from 'react'
+import { useStore } from '#pages/ui/use-store.ts'
+import type { RenderFailureRecord } from './engine/renderer/render-failure-report.ts'
+import { useCanvasInputGuard } from './core/input-guard.ts'
+import { mountEngine } from './mount-engine.ts'
+import { RendererFailureOverlay } from './core/overlay/renderer-failure-overlay.tsx'
+import { useWorkspace } from './core/workspace-context.ts'
+
+/** The element that the engine draws in, with the page elements that lie over the drawing. */
+export function CanvasSurface({ children }: { readonly children?: ReactNode }) {
+  const workspace = useWorkspace()
+  const { host, rootRef, blocked, shortcuts, creation } = workspace
+  const isBlocked = useStore(blocked)
+  const guard = useCanvasInputGuard(isBlocked)
+  const [failure, setFailure] = useState<RenderFailureRecord | null>(null)
+  const [attempt, setAttempt] = useState(0)
+
+  useLayoutEffect(() => mountEngine(workspace, rootRef.current!, setFailure), [workspace, rootRef, attempt])
+  // The keys belong to a canvas that has just been opened, unless the user is in a field or a dialog.
+  useEffect(() => {
+    if (!isBlocked && !document.activeElement?.closest('input, textarea, [role="dialog"]')) workspace.focusCanvas()
+  }, [workspace, isBlocked])
+
+  return (
+    <div className="canvas-v3-workspace" data-scope-key={host.runtime.activeWorkflowScopeKey} {...guard.events}>
+      <div
+        ref={rootRef}
+        className="canvas-v3-root"
+        role="application"
+        aria-label="画布工作区"
+        tabIndex={0}
+        onKeyDown={shortcuts.handleKeyDown}
+        onKeyUp={shortcuts.handleKeyUp}
+        onDoubleClick={creation.handleCanvasDoubleClick}
+      >
+        {children}
+        {failure && (
+          <RendererFailureOverlay rootRef={rootRef} failure={failure} onRetry={() => setAttempt(attempt + 1)} />
+        )}
+      </div>
+    </div>
+  )
+}

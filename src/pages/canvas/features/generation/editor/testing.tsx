@@ -1,0 +1,58 @@
+import type { DesktopBridge } from '#shared/bridge/index.ts'
+import { testSession } from '#shared/canvas/testing.ts'
+import type { CanvasDraft } from '#shared/canvas/types.ts'
+import { catalogModel } from '#shared/generation/requests/testing.ts'
+import { createStore } from '#shared/kit/store.ts'
+import { createNodeCreation } from '../../commands/node-creation.ts'
+import { createWorkspaceCore } from '#pages/canvas/core/workspace-core.ts'
+import { WorkspaceContext } from '#pages/canvas/core/workspace-context.ts'
+import type { WorkspaceHost } from '#pages/canvas/core/workspace-host.ts'
+import type { Workspace } from '#pages/canvas/workspace.ts'
+import { createImageNodeController } from '../controllers/image-controller.ts'
+import type { GenerationNodes } from '../generation-nodes.ts'
+import { ImageProductionEditor } from './image/image-editor.tsx'
+import { createProductionEditors } from './production-editors.ts'
+
+// Fixtures for tests and benchmarks.
+
+export const pictureModel = (maxAssets: number) =>
+  catalogModel([{ id: '1k', label: '1K' }], {
+    allowedTaskTypes: ['image.generate'],
+    capabilityProfile: { inputSlots: [{ id: 'image_reference', maxAssets }] },
+  })
+
+/** The editor of an image node over a live scene, without an engine; prices never arrive. */
+export function testImageEditor(draft: Partial<CanvasDraft>, nodeId: string) {
+  const canvas = testSession(draft)
+  const { session } = canvas
+  const settings = createStore({ cloud: { session: { id: 'session' } } }) as unknown as WorkspaceHost['settings']
+  const host = { session, settings, canvas: { rootPath: '/project' }, registerDraftFlush: () => () => {} }
+  const core = createWorkspaceCore(host as unknown as WorkspaceHost)
+  const models = createStore({ image: [pictureModel(12)], video: [], audio: [] })
+  const image = createImageNodeController({
+    bridge: { quoteNodeExecution: () => new Promise(() => {}) } as unknown as DesktopBridge,
+    session,
+    workflowScopeKey: 'scope',
+    projectFolderPath: '/project',
+    getWorkflowTitle: () => '',
+    getModels: (kind) => models.getSnapshot()[kind],
+    refreshModels: async () => false,
+    isCanvasShown: () => true,
+    persist: async () => true,
+    onRunSettled() {},
+  })
+  const generation = { models, image: core.owned.own(image) } as unknown as GenerationNodes
+  const creation = createNodeCreation(core)
+  const workspace = {
+    ...core,
+    creation,
+    generation,
+    productionEditors: createProductionEditors(core, generation),
+  } as Workspace
+  const element = (
+    <WorkspaceContext value={workspace}>
+      <ImageProductionEditor nodeId={nodeId} />
+    </WorkspaceContext>
+  )
+  return { ...canvas, workspace, element }
+}

@@ -1,0 +1,141 @@
+import { Images, SearchX } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+import { Button } from '#pages/ui/button.tsx'
+import { classNames } from '#pages/ui/class-names.ts'
+import { moveListFocus } from '#pages/ui/focus.ts'
+import { EmptyState, Notice } from '#pages/ui/notice.tsx'
+import { useStore } from '#pages/ui/use-store.ts'
+import { listen } from '#pages/ui/listeners.ts'
+import { useScene, useWorkspace } from '../../core/workspace-context.ts'
+import { ResourceCard } from './resource-card.tsx'
+import { ResourceDetails, useResourceCommands } from './resource-details.tsx'
+import { filterResourceEntries, NO_FILTER, type ResourceEntry } from './resource-entries.ts'
+import { ResourceFilters } from './resource-filters.tsx'
+import './resource-panel.css'
+
+const PAGE_SIZE = 60
+const COLUMNS = 2
+
+export function ResourcePanel() {
+  const isOpen = useStore(useWorkspace().host.resourcePanelOpen)
+  return (
+    <aside className={classNames('artifact-panel', !isOpen && 'collapsed')} aria-label="资源">
+      {isOpen && <OpenPanel />}
+    </aside>
+  )
+}
+
+/** Keeps the panel in step with the canvas while it is open, and answers its entries. */
+function useResourceEntries(): readonly ResourceEntry[] {
+  const { resources, rootRef } = useWorkspace()
+  const { reveal, followRetained } = resources
+  const selectionRevision = useScene(({ selection }) => selection.selectionRevision)
+  useScene(({ contentRevision, nodesById }) => `${contentRevision}:${nodesById.size}`)
+  useStore(resources.retained)
+  useStore(resources.marks)
+  const entries = resources.getEntries()
+  useEffect(() => followRetained(), [followRetained])
+  useEffect(() => reveal.followSelection(), [reveal, selectionRevision])
+  useEffect(() => listen(rootRef.current!, { click: reveal.onClick }), [reveal, rootRef])
+  useEffect(() => void resources.marks.read(entries), [resources, entries])
+  return entries
+}
+
+function OpenPanel() {
+  const { resources } = useWorkspace()
+  const commands = useResourceCommands()
+  const entries = useResourceEntries()
+  const pointed = useStore(resources.pointed)
+  const list = useRef<HTMLDivElement>(null)
+  const [filter, setFilter] = useState(NO_FILTER)
+  const [limit, setLimit] = useState(PAGE_SIZE)
+  const [followed, setFollowed] = useState(pointed)
+  const matching = filterResourceEntries(entries, filter)
+  const pointedIndex = matching.findIndex(({ id }) => id === pointed?.itemId)
+  const current = matching[pointedIndex]
+  const shown = matching.slice(0, Math.max(limit, pointedIndex + 1))
+
+  if (followed !== pointed) {
+    setFollowed(pointed)
+    if (pointed?.insistent && !current) setFilter(NO_FILTER)
+  }
+  useEffect(() => {
+    list.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' })
+  }, [pointed])
+
+  function closeDetails() {
+    list.current?.querySelector<HTMLElement>('[aria-current]')?.focus()
+    resources.pointed.set(null)
+  }
+
+  const point = ({ id }: ResourceEntry) => resources.pointed.set({ itemId: id })
+  const activate = (entry: ResourceEntry) => (entry.standing === 'onCanvas' ? commands.locate : commands.insert)(entry)
+
+  return (
+    <>
+      <header>
+        <h2>资源</h2>
+        {entries.length > 0 && (
+          <span>{matching.length < entries.length ? `${matching.length} / ${entries.length}` : entries.length}</span>
+        )}
+      </header>
+      {entries.length > 0 && <ResourceFilters filter={filter} onChange={setFilter} />}
+      <div ref={list} className="artifact-list">
+        <RetainedNotices waitingCount={entries.filter(({ standing }) => standing === 'retained').length} />
+        {entries.length === 0 && (
+          <EmptyState icon={Images} title="还没有资源" hint="导入的素材、生成的结果、文本和表格都会出现在这里。" />
+        )}
+        {entries.length > 0 && matching.length === 0 && (
+          <EmptyState icon={SearchX} title="没有符合条件的资源">
+            <Button size="small" onClick={() => setFilter(NO_FILTER)}>
+              清除筛选
+            </Button>
+          </EmptyState>
+        )}
+        <ul onKeyDown={(event) => moveListFocus(event, '.artifact-card', COLUMNS)}>
+          {shown.map((entry) => (
+            <ResourceCard
+              key={entry.id}
+              entry={entry}
+              current={entry === current}
+              isTabStop={entry === (current ?? shown[0])}
+              onPoint={point}
+              onActivate={activate}
+            />
+          ))}
+        </ul>
+        {shown.length < matching.length && (
+          <Button variant="quiet" onClick={() => setLimit(shown.length + PAGE_SIZE)}>
+            显示更多
+          </Button>
+        )}
+      </div>
+      {current && <ResourceDetails key={current.id} entry={current} onClose={closeDetails} />}
+    </>
+  )
+}
+
+function RetainedNotices({ waitingCount }: { readonly waitingCount: number }) {
+  const { retained } = useWorkspace().resources
+  const { failed, truncated, unavailableCount } = useStore(retained)
+  const retry = (
+    <Button size="small" onClick={() => void retained.refresh()}>
+      重试
+    </Button>
+  )
+  return (
+    <>
+      {waitingCount > 0 && (
+        <Notice>
+          有 {waitingCount} 份生成结果还没有放到画布上。{truncated && '结果较多，这里只列出了最近的一部分。'}
+        </Notice>
+      )}
+      {unavailableCount > 0 && <Notice tone="warning">有 {unavailableCount} 份保留结果的文件已丢失或被改动。</Notice>}
+      {failed && (
+        <Notice tone="warning" actions={retry}>
+          暂时无法读取保留的生成结果。
+        </Notice>
+      )}
+    </>
+  )
+}

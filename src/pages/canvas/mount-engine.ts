@@ -1,0 +1,63 @@
+import { resyncDependentNodes } from '#shared/canvas/connections/removal-delta.ts'
+import { removeReferenceEdges } from '#shared/canvas/connections/reference-sync.ts'
+import type { Release } from '#shared/kit/disposal.ts'
+import { createMaterialNodeLayer } from './engine/painters/material-node-layer.ts'
+import type { RenderFailureRecord } from './engine/renderer/render-failure-report.ts'
+import { mountCanvasRuntime } from './engine/runtime/mount-canvas-runtime.ts'
+import type { Workspace } from './workspace.ts'
+
+/** Everything that the workspace plugs into the engine. */
+export function mountEngine(
+  workspace: Workspace,
+  root: HTMLElement,
+  onRendererFailure: (failure: RenderFailureRecord | null) => void,
+): Release {
+  const { host, session, slots, toolbarRefs } = workspace
+  const settings = host.settings.getSnapshot
+  const engine = mountCanvasRuntime({
+    root,
+    session,
+    createMaterialLayer: (needs) =>
+      createMaterialNodeLayer({
+        ...needs,
+        workflowScopeKey: host.runtime.activeWorkflowScopeKey,
+        audioWaveformPreviewStore: workspace.media.audioWaveformPreviewStore,
+        onProductionTextureStatus: workspace.presentationReports.onProductionTextureStatus,
+      }),
+    canvasAcceleration: settings().canvasAcceleration,
+    getGridSnapEnabled: () => settings().canvasTools.gridSnapEnabled,
+    getViewportLocked: workspace.isCanvasLocked,
+    videoPosterCoordinator: workspace.generation.posters,
+    mediaResidencyIdleLease: workspace.media.idleLease,
+    domRegistry: workspace.nodeElements,
+    connections: { ...workspace.connections, onReleaseOnBlank: workspace.creation.onConnectionRelease },
+    pointerMenuPress: workspace.contextPress,
+    onDropFiles: workspace.upload.onDropFiles,
+    getNodeToolbarElement: () => toolbarRefs.node.current,
+    getGroupToolbarElement: () => toolbarRefs.group.current,
+    getMultiSelectionToolbarElement: () => toolbarRefs.multiSelection.current,
+    getMultiSelectionOutlineElement: () => toolbarRefs.selectionOutline.current,
+    prepareSelectionDeleteNodeUpserts: (plan) => resyncDependentNodes(plan, session.adapter),
+    onRemoveReferenceEdges: (edgeIds) => removeReferenceEdges({ edgeIds, bridge: session }),
+    onNodePrimaryAction(nodeId) {
+      engine?.materialNodeLayer.retryNodeTexture(nodeId)
+      slots.onNodePrimaryAction(nodeId)
+    },
+    onPresentedGenerationFrame: workspace.presentationReports.onPresentedGenerationFrame,
+    onRendererFailure,
+  })
+  // What an editor lies over is not drawn.
+  const stopFollowingEditors = workspace.openEditors.subscribe(() => {
+    const { table, rename } = workspace.openEditors.getSnapshot()
+    engine?.materialNodeLayer.setActiveEditorNodeId(table)
+    engine?.materialNodeLayer.setTitleEditingNodeId(rename)
+    engine?.materialNodeLayer.setTitleEditingGroupId(rename)
+  })
+  workspace.engine.set(engine)
+  host.onRegisterCanvasSurfaceReadiness(engine?.ready ?? Promise.resolve())
+  return () => {
+    stopFollowingEditors()
+    workspace.engine.set(null)
+    engine?.dispose()
+  }
+}

@@ -1,9 +1,0 @@
-import { Dialog, type DialogProps } from '../../../../ui/dialog.tsx'
-
-type CanvasOperationDialogProps = Pick<DialogProps, 'title' | 'busy' | 'actions' | 'children'> & {
-  readonly onClose: () => void
-}
-
-export function CanvasOperationDialog(props: CanvasOperationDialogProps) {
-  return <Dialog {...props} closeLabel="关闭提示" />
-}

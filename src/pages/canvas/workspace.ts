@@ -1,0 +1,71 @@
+import { desktop } from '#pages/bridge/desktop.ts'
+import { createProductionEditors } from './features/generation/editor/production-editors.ts'
+import { createGenerationNodes } from './features/generation/generation-nodes.ts'
+import { createEditCommands } from './features/commands/edit-commands.ts'
+import { createNodeCreation } from './features/commands/node-creation.ts'
+import { createResourcePanelActions } from './features/commands/resource-actions.ts'
+import { createConnections } from './features/connections/connections.ts'
+import { createWorkspaceCore } from './core/workspace-core.ts'
+import { registerAssistantAttention } from './core/focus/assistant-attention.ts'
+import { createContextMenuPress } from './features/menus/context-menu-press.ts'
+import { createCanvasUpload } from './features/upload/canvas-upload.ts'
+import { createEditing } from './features/editing/editing.ts'
+import { createMedia } from './features/media/media.ts'
+import { createPresentationReports } from './features/media/presentation-reports.ts'
+import { createFrameCapture } from './features/tools/frames/frame-capture.ts'
+import { createResources } from './features/resources/resources.ts'
+import { createToolbars } from './features/toolbars/toolbars.ts'
+import type { WorkspaceHost } from './core/workspace-host.ts'
+
+/** The core and the features of one shown canvas, in the order in which they need each other. */
+export function createWorkspace(host: WorkspaceHost) {
+  const core = createWorkspaceCore(host)
+  const connections = createConnections(core)
+  const creation = createNodeCreation(core)
+  const editCommands = createEditCommands(core)
+  const resourceActions = createResourcePanelActions({
+    session: core.session,
+    isGridSnapEnabled: () => host.settings.getSnapshot().canvasTools.gridSnapEnabled,
+    onFocusNode: (nodeId) => core.camera.focusNode(nodeId, 'reveal'),
+    onOpenTableEditor: core.slots.openTableEditor,
+  })
+  const upload = createCanvasUpload(core, desktop())
+  const contextPress = createContextMenuPress(core)
+  const generation = createGenerationNodes(core, desktop())
+  const productionEditors = createProductionEditors(core, generation, creation.onEditorClaimed)
+  const editing = createEditing(core)
+  const media = createMedia(core, generation.video)
+  const frameCapture = createFrameCapture(core, desktop())
+  const presentationReports = createPresentationReports(core, generation.feedback, desktop())
+  const resources = createResources(core, desktop())
+  const toolbars = createToolbars(core, {
+    ...editCommands,
+    creation,
+    editing,
+    media,
+    upload,
+    frameCapture,
+    resourceReveal: resources.reveal,
+    files: desktop(),
+  })
+  registerAssistantAttention(core, productionEditors.prepared.attachments)
+  return Object.freeze({
+    ...core,
+    ...editCommands,
+    connections,
+    creation,
+    resourceActions,
+    upload,
+    contextPress,
+    editing,
+    media,
+    frameCapture,
+    presentationReports,
+    generation,
+    productionEditors,
+    resources,
+    toolbars,
+  })
+}
+
+export type Workspace = ReturnType<typeof createWorkspace>

@@ -134,6 +134,16 @@ export function isoTime(value: unknown, fail: Fail): string {
   return isIsoTime(value) ? value : fail('not an ISO time')
 }
 
+const UTC_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(?:\.\d+)?Z$/
+const TO_THE_SECOND = 'YYYY-MM-DDTHH:MM:SS'.length
+
+/** A UTC time with any number of fraction digits. One that would roll over, such as February 30, is refused. */
+export function isUtcTime(value: unknown): value is string {
+  if (!matches(value, UTC_TIME)) return false
+  const time = Date.parse(value)
+  return Number.isFinite(time) && new Date(time).toISOString().startsWith(value.slice(0, TO_THE_SECOND))
+}
+
 export interface Range {
   readonly min?: number
   readonly max?: number

@@ -1,7 +1,17 @@
 import type { MediaKind } from '#shared/canvas/types.ts'
 import { KINDS } from '#shared/models/cloud/model-preferences.ts'
 import { freeze } from '#shared/kit/plain-json.ts'
-import { exactRecord, hex64, literal, matches, matching, nullable, oneOf, safeInteger } from '#shared/kit/records.ts'
+import {
+  exactRecord,
+  hex64,
+  isUtcTime,
+  literal,
+  matches,
+  matching,
+  nullable,
+  oneOf,
+  safeInteger,
+} from '#shared/kit/records.ts'
 import { codedError } from '#shared/kit/errors.ts'
 
 export const MEDIA_INPUT_PROTOCOL = 'runtime-media-input-v1'
@@ -31,8 +41,6 @@ export interface RuntimeMediaMetadata {
 const MEASURES = ['width', 'height', 'durationMs'] as const
 export const FILE_FACT_KEYS = ['sha256', 'mimeType', 'sizeBytes', ...MEASURES] as const
 const ASSET_KEYS = ['id', 'type', ...FILE_FACT_KEYS, 'expiresAt'] as const
-const TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(?:\.\d+)?Z$/
-const TO_THE_SECOND = 'YYYY-MM-DDTHH:MM:SS'.length
 
 const refusal = (reason: string) => (): never => {
   throw codedError(`HARNESS_MEDIA_INPUT_${reason}`)
@@ -40,12 +48,6 @@ const refusal = (reason: string) => (): never => {
 
 export function isMimeTypeOf(kind: string, value: unknown): value is string {
   return matches(value, /^[a-z0-9.+-]+\/[a-z0-9.+-]+$/) && value.startsWith(`${kind}/`)
-}
-
-function isRealTime(value: unknown): boolean {
-  if (!matches(value, TIME)) return false
-  const time = Date.parse(value)
-  return Number.isFinite(time) && new Date(time).toISOString().startsWith(value.slice(0, TO_THE_SECOND))
 }
 
 export function cleanRuntimeMediaMetadata(value: unknown): RuntimeMediaMetadata {
@@ -57,7 +59,7 @@ export function cleanRuntimeMediaMetadata(value: unknown): RuntimeMediaMetadata 
   matching(asset.id, /^[A-Za-z0-9._:-]{1,80}$/, invalid)
   hex64(asset.sha256, invalid)
   safeInteger(asset.sizeBytes, { min: 1 }, invalid)
-  if (!isMimeTypeOf(oneOf(asset.type, KINDS, invalid), asset.mimeType) || !isRealTime(asset.expiresAt)) invalid()
+  if (!isMimeTypeOf(oneOf(asset.type, KINDS, invalid), asset.mimeType) || !isUtcTime(asset.expiresAt)) invalid()
   for (const name of MEASURES)
     nullable(asset[name], (measure) => safeInteger(measure, { min: 1 }, refusal('DIMENSIONS')))
   return metadata as RuntimeMediaMetadata

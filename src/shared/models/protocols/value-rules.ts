@@ -1,5 +1,5 @@
 import { sha256 } from '#primitives'
-import { exactRecord, HEX64_PATTERN, matches, safeInteger } from '#shared/kit/records.ts'
+import { exactRecord, HEX64_PATTERN, isUtcTime, matches, safeInteger } from '#shared/kit/records.ts'
 import { isOneOf, type UnknownRecord } from '#shared/kit/values.ts'
 import { argumentsObject, canonical, freeze } from '#shared/kit/plain-json.ts'
 
@@ -38,7 +38,6 @@ const ID = /^[A-Za-z0-9._:-]+$/
 const POINTS = /^(?:0|[1-9]\d{0,8})(?:\.\d{0,5}[1-9])?$/
 const EXACT_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z$/
 const SHORT_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(?:\.\d{1,3})?Z$/
-const TO_THE_SECOND = 'YYYY-MM-DDTHH:MM:SS'.length
 
 export function createValueRules<const Domain extends string>(options: ValueRuleOptions<Domain>) {
   const { fail, digestLabel, digestDomains, shortTimes = false, idPattern = ID } = options
@@ -84,10 +83,8 @@ export function createValueRules<const Domain extends string>(options: ValueRule
 
     /** Milliseconds since the epoch. A date that rolls over, such as February 30, is refused. */
     utc: (value: unknown): number => {
-      if (!matches(value, shortTimes ? SHORT_TIME : EXACT_TIME)) return fail('TIME')
-      const time = Date.parse(value)
-      const isReal = Number.isFinite(time) && new Date(time).toISOString().startsWith(value.slice(0, TO_THE_SECOND))
-      return isReal ? time : fail('TIME')
+      const hasForm = matches(value, shortTimes ? SHORT_TIME : EXACT_TIME)
+      return hasForm && isUtcTime(value) ? Date.parse(value) : fail('TIME')
     },
 
     digest: (domain: Domain, value: unknown): string => {

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { canonicalJson, deepFreeze, digest, frozenJsonClone, snapshotExact } from './canonical-json.ts'
-import { canvasScope, runScope, scopeDigest, threadScope } from '#shared/assistant/scopes/runtime-scopes.ts'
+import { canvasScope, runScope, scopeDigest, threadScope } from './runtime-scopes.ts'
 
 const cyclic: unknown[] = []
 cyclic.push(cyclic)

@@ -1,10 +1,10 @@
 import { spawn } from 'node:child_process'
+import { within } from '#shared/kit/waiting.ts'
 import { reportFailure, type Emitter } from './emitter.ts'
 import { LAUNCHER_PIPE } from './end-requests.ts'
 import { createFolders } from './folders.ts'
 import type { ApplicationEvents, EngineSettings, HostApplication } from './host.ts'
 import { claimSingleInstance } from './single-instance.ts'
-import { within } from './waiting.ts'
 
 export interface ApplicationNeeds {
   readonly name: string

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
+import { defer } from '#shared/kit/waiting.ts'
 import { claimSingleInstance } from './single-instance.ts'
-import { defer } from './waiting.ts'
 
 test('one process has a user-data folder at a time and hears of later launches', async () => {
   const folder = `/profiles/${randomUUID()}`

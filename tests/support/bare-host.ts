@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { createDesktopHost } from '#desktop/create-host.ts'
 import type { DesktopHost, HostWindow, WindowOptions } from '#desktop/host.ts'
-import { defer } from '#desktop/waiting.ts'
+import { defer } from '#shared/kit/waiting.ts'
 
 /** The real desktop host in this process, with no application on it. */
 export interface BareHost {

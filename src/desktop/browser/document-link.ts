@@ -1,9 +1,9 @@
 import { codedError, errorCode, errorMessage } from '#shared/kit/errors.ts'
 import { isOneOf } from '#shared/kit/values.ts'
+import { createQueue, defer, type Deferred } from '#shared/kit/waiting.ts'
 import type { HostFrame } from '../host.ts'
 import type { HostMessage, PageMessage } from '../page-side/contract.ts'
 import { createWire, type Piece } from '../page-side/wire.ts'
-import { createQueue, defer, type Deferred } from '../waiting.ts'
 import type { Session } from './connection.ts'
 import { handOverFolder, withHandOverFile } from './hand-over.ts'
 

@@ -1,5 +1,5 @@
 import { codedError } from '#shared/kit/errors.ts'
-import { createQueue, defer, within } from '../waiting.ts'
+import { createQueue, defer, within } from '#shared/kit/waiting.ts'
 import { launchBrowser, type BrowserProcess, type LaunchOptions } from './launch.ts'
 import type { TargetInfo } from './protocol.ts'
 import { interceptRequests, type InterceptionNeeds, type RequestOwner } from './requests.ts'

@@ -1,7 +1,7 @@
 import { toPrivateAddress, toVirtualAddress } from '#shared/bridge/private-schemes.ts'
+import { within } from '#shared/kit/waiting.ts'
 import { reportFailure } from '../emitter.ts'
 import type { Navigation, SchemeHandler, SchemeResponse } from '../host.ts'
-import { within } from '../waiting.ts'
 import type { Session } from './connection.ts'
 import type { PausedRequest } from './protocol.ts'
 

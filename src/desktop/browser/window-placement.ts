@@ -1,7 +1,7 @@
+import { createQueue } from '#shared/kit/waiting.ts'
 import type { Emitter } from '../emitter.ts'
 import type { Display, Rectangle, Size, WindowEvents } from '../host.ts'
 import type { ResizeEdge } from '../page-side/contract.ts'
-import { createQueue } from '../waiting.ts'
 import type { Session } from './connection.ts'
 import type { PageTarget } from './page.ts'
 import type { ScreenInfo, WindowBounds, WindowState } from './protocol.ts'

@@ -2,9 +2,9 @@ import { once } from 'node:events'
 import { connect, type Socket } from 'node:net'
 import type { Release } from '#shared/kit/disposal.ts'
 import { codedError } from '#shared/kit/errors.ts'
+import { defer, type Deferred } from '#shared/kit/waiting.ts'
 import { createEmitter } from '../emitter.ts'
 import { HOST_UNAVAILABLE } from '../host.ts'
-import { defer, type Deferred } from '../waiting.ts'
 import { decodeMessage, encodeMessage, MESSAGE_TYPE, type BusHeaders, type BusMessage } from './bus-format.ts'
 
 export type BusReply = readonly [signature: string, ...body: unknown[]]

@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises'
-import { createQueue } from '../waiting.ts'
+import { createQueue } from '#shared/kit/waiting.ts'
 import { connectX11, type X11 } from './x11.ts'
 
 /** What the browser cannot do to its own window. */

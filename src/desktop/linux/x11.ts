@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { connect } from 'node:net'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { defer, type Deferred } from '../waiting.ts'
+import { defer, type Deferred } from '#shared/kit/waiting.ts'
 
 /** The few requests of the X11 core protocol that it takes to talk to a window manager. */
 export interface X11 {

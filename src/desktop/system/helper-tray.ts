@@ -2,10 +2,10 @@ import { chmod, readFile } from 'node:fs/promises'
 import { createRequire } from 'node:module'
 import type SysTray from 'systray2'
 import type { MenuItem } from 'systray2'
+import { createQueue } from '#shared/kit/waiting.ts'
 import { reportFailure } from '../emitter.ts'
 import type { HostTray, TrayMenuItem, TrayOptions } from '../host.ts'
 import { images } from '../images.ts'
-import { createQueue } from '../waiting.ts'
 
 const ICON_SIDE = 32
 

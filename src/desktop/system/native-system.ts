@@ -2,9 +2,9 @@ import { lstat, stat, statfs } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { codedError } from '#shared/kit/errors.ts'
+import { within } from '#shared/kit/waiting.ts'
 import { HOST_UNAVAILABLE, type HostSystem, type VolumeSpace } from '../host.ts'
 import type { SessionBus } from '../linux/bus.ts'
-import { within } from '../waiting.ts'
 import { runPowerShell, runProgram, type ProgramOutcome } from './programs.ts'
 
 /** An opener may live as long as what it opened: one that has not failed by then has worked. */

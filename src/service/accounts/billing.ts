@@ -1,15 +1,15 @@
+import { exactDecimal, pointsNumber, roundPoints } from '#shared/kit/points.ts'
 import { refusal } from '../http/route.ts'
 import type { NextId } from '../ids.ts'
 import type { Store } from '../store.ts'
 
-const MICRO_POINTS_PER_POINT = 1_000_000
 const EXCERPT_CHARACTERS = 60
 
-/** Every amount is kept and computed as a whole number of millionths of a point. */
+/** Whole millionths of a point, as a number that the store can write. */
 export type MicroPoints = number
 
-export const toMicroPoints = (points: number): MicroPoints => Math.round(points * MICRO_POINTS_PER_POINT)
-export const toPoints = (amount: MicroPoints): number => amount / MICRO_POINTS_PER_POINT
+export const toMicroPoints = (points: number): MicroPoints => Number(roundPoints(exactDecimal(points)))
+export const toPoints = (amount: MicroPoints): number => pointsNumber(BigInt(amount))
 
 export interface Charge {
   readonly cost: MicroPoints

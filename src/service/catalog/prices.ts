@@ -1,7 +1,6 @@
+import { type Decimal, exactDecimal, HUNDREDTH_OF_A_POINT, plus, roundPoints, times } from '#shared/kit/points.ts'
 import { type MicroPoints, toMicroPoints } from '../accounts/billing.ts'
 import type { Spec } from './model.ts'
-
-const HUNDREDTH_OF_A_POINT = 10_000
 
 export interface Usage {
   readonly seconds?: number
@@ -12,7 +11,8 @@ export interface Usage {
   readonly referenceKinds?: readonly string[]
 }
 
-const perThousand = (count = 0, rate = 0) => (count * toMicroPoints(rate)) / 1000
+const metered = (quantity = 0, rate = 0) => times(exactDecimal(quantity), exactDecimal(rate))
+const perThousand = (count?: number, rate?: number) => times(metered(count, rate), exactDecimal(0.001))
 
 function ratePerSecond(spec: Spec, { referenceKinds = [] }: Usage): number {
   const withVideo = referenceKinds.includes('video') ? spec.videoReferenceDurationPoints : undefined
@@ -20,17 +20,20 @@ function ratePerSecond(spec: Spec, { referenceKinds = [] }: Usage): number {
   return withVideo ?? withAny ?? spec.durationPoints ?? 0
 }
 
-const METERS: Readonly<Record<Spec['billingMode'], (spec: Spec, usage: Usage) => number>> = {
-  fixed: () => 0,
-  duration: (spec, usage) => (usage.seconds ?? 0) * toMicroPoints(ratePerSecond(spec, usage)),
+const METERS: Readonly<Record<Spec['billingMode'], (spec: Spec, usage: Usage) => Decimal>> = {
+  fixed: () => exactDecimal(0),
+  duration: (spec, usage) => metered(usage.seconds, ratePerSecond(spec, usage)),
   character: (spec, usage) => perThousand(usage.characters, spec.characterPoints),
   token: (spec, usage) =>
-    perThousand(usage.inputTokens, spec.inputTokenPoints) + perThousand(usage.outputTokens, spec.outputTokenPoints),
+    plus(
+      perThousand(usage.inputTokens, spec.inputTokenPoints),
+      perThousand(usage.outputTokens, spec.outputTokenPoints),
+    ),
 }
 
 /** Rounded as clients round their estimates. `salePoints` is the fixed price, and the least of a metered one. */
 export function priceOf(spec: Spec, usage: Usage): MicroPoints {
-  const step = spec.billingMode === 'character' ? 1 : HUNDREDTH_OF_A_POINT
-  const metered = Math.round(METERS[spec.billingMode](spec, usage) / step) * step
-  return Math.max(metered, toMicroPoints(spec.salePoints))
+  const step = spec.billingMode === 'character' ? 1n : HUNDREDTH_OF_A_POINT
+  const cost = roundPoints(METERS[spec.billingMode](spec, usage), step)
+  return Math.max(Number(cost), toMicroPoints(spec.salePoints))
 }

@@ -1,4 +1,5 @@
 import { sha256 } from '#primitives'
+import { readPoints } from '#shared/kit/points.ts'
 import { exactRecord, HEX64_PATTERN, isUtcTime, matches, safeInteger } from '#shared/kit/records.ts'
 import { isOneOf, type UnknownRecord } from '#shared/kit/values.ts'
 import { argumentsObject, canonical, freeze } from '#shared/kit/plain-json.ts'
@@ -35,7 +36,7 @@ export interface ValueRuleOptions<Domain extends string> {
 }
 
 const ID = /^[A-Za-z0-9._:-]+$/
-const POINTS = /^(?:0|[1-9]\d{0,8})(?:\.\d{0,5}[1-9])?$/
+const MAX_WHOLE_POINT_DIGITS = 9
 const EXACT_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z$/
 const SHORT_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(?:\.\d{1,3})?Z$/
 
@@ -75,11 +76,7 @@ export function createValueRules<const Domain extends string>(options: ValueRule
       }),
 
     /** The amount in whole micro-points. */
-    points: (value: unknown): bigint => {
-      if (!matches(value, POINTS)) return fail('POINTS')
-      const [whole, fraction = ''] = value.split('.')
-      return BigInt(`${whole}${fraction.padEnd(6, '0')}`)
-    },
+    points: (value: unknown): bigint => readPoints(value, () => fail('POINTS'), MAX_WHOLE_POINT_DIGITS),
 
     /** Milliseconds since the epoch. A date that rolls over, such as February 30, is refused. */
     utc: (value: unknown): number => {

@@ -1,5 +1,6 @@
 import type { ManualQuoteOffer } from '#shared/generation/manual/manual-quote.ts'
 import type { NodeQuote, NodeQuoteResult } from '#shared/generation/requests/answers.ts'
+import { exactDecimal, pointsText, roundPoints } from '#shared/kit/points.ts'
 import { withoutAbsent } from '#shared/kit/values.ts'
 
 export interface QuoteDisplayState {
@@ -45,7 +46,7 @@ const AMOUNT_PREFIXES: Record<NodeQuote['quoteKind'], string> = {
   upper_bound: '最多 ',
 }
 
-const formatPoints = (points: number): string => String(Number(points.toFixed(6)))
+const formatPoints = (points: number): string => pointsText(roundPoints(exactDecimal(points)))
 
 export const quoteAmountLabel = ({ quoteKind, costPoints }: NodeQuote): string =>
   `${AMOUNT_PREFIXES[quoteKind]}${formatPoints(costPoints)} 点`

@@ -4,7 +4,7 @@ import type { RenderFailureRecord } from './engine/renderer/render-failure-repor
 import { useCanvasInputGuard } from './core/input-guard.ts'
 import { mountEngine } from './mount-engine.ts'
 import { RendererFailureOverlay } from './core/overlay/renderer-failure-overlay.tsx'
-import { useWorkspace } from './core/workspace-context.ts'
+import { useWorkspace } from './features/use-workspace.ts'
 
 /** The element that the engine draws in, with the page elements that lie over the drawing. */
 export function CanvasSurface({ children }: { readonly children?: ReactNode }) {

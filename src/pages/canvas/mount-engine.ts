@@ -4,7 +4,7 @@ import type { Release } from '#shared/kit/disposal.ts'
 import { createMaterialNodeLayer } from './engine/painters/material-node-layer.ts'
 import type { RenderFailureRecord } from './engine/renderer/render-failure-report.ts'
 import { mountCanvasRuntime } from './engine/runtime/mount-canvas-runtime.ts'
-import type { Workspace } from './workspace.ts'
+import type { Workspace } from './features/use-workspace.ts'
 
 /** Everything that the workspace plugs into the engine. */
 export function mountEngine(

@@ -16,9 +16,10 @@ import { createFrameCapture } from './features/tools/frames/frame-capture.ts'
 import { createResources } from './features/resources/resources.ts'
 import { createToolbars } from './features/toolbars/toolbars.ts'
 import type { WorkspaceHost } from './core/workspace-host.ts'
+import type { Workspace } from './features/use-workspace.ts'
 
 /** The core and the features of one shown canvas, in the order in which they need each other. */
-export function createWorkspace(host: WorkspaceHost) {
+export function createWorkspace(host: WorkspaceHost): Workspace {
   const core = createWorkspaceCore(host)
   const connections = createConnections(core)
   const creation = createNodeCreation(core)
@@ -67,5 +68,3 @@ export function createWorkspace(host: WorkspaceHost) {
     toolbars,
   })
 }
-
-export type Workspace = ReturnType<typeof createWorkspace>

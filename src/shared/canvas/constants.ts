@@ -22,7 +22,6 @@ export const NODE_DEFINITION_IDS = Object.freeze({
 } as const)
 export const UNKNOWN_FALLBACK_DEFINITION_ID = 'builtin.unknown-fallback'
 
-export const MEDIA_KINDS = ['image', 'video', 'audio'] as const
 export const RUN_STATUSES = ['canceled', 'done', 'error', 'idle', 'running', 'queued'] as const
 export const RUN_STAGES = ['materializing', 'processing', 'submitting', 'queued', 'dispatching', 'reconciling'] as const
 export const RUN_OUTCOME_CODES = [

@@ -1,6 +1,5 @@
 import type {
   GROUP_CATEGORIES,
-  MEDIA_KINDS,
   NODE_TYPES,
   RESULT_POLICIES,
   RUN_OUTCOME_CODES,
@@ -8,7 +7,8 @@ import type {
   RUN_STATUSES,
   VIDEO_REFERENCE_MODES,
 } from './constants.ts'
-import type { UnknownRecord } from '#shared/kit/values.ts'
+import type { MediaKind } from '#shared/media/media-kinds.ts'
+import type { ActionLogEntry, AssistantTaskLedger } from './assistant/types.ts'
 import type { TableContentRecord, TableNodeData } from './table/types.ts'
 
 // The stored form of a canvas. Every name here is part of the file format.
@@ -29,7 +29,7 @@ export interface Frame extends Point, Size {}
 
 export type NodeKind = keyof typeof NODE_TYPES
 export type DraftNodeType = (typeof NODE_TYPES)[NodeKind]
-export type MediaKind = (typeof MEDIA_KINDS)[number]
+export type { MediaKind }
 /** What a node shows: a material counts as its medium. */
 export type ContentKind = MediaKind | 'text' | 'document' | 'table'
 export type RunStatus = (typeof RUN_STATUSES)[number]
@@ -472,8 +472,8 @@ export interface CanvasDraft {
   readonly activeEditor: ActiveEditor | null
   readonly artifactRuns: readonly ArtifactRun[]
   readonly mediaResources?: readonly MediaResource[]
-  readonly assistantActionLog: readonly UnknownRecord[]
-  readonly assistantTaskLedger: UnknownRecord | null
+  readonly assistantActionLog: readonly ActionLogEntry[]
+  readonly assistantTaskLedger: AssistantTaskLedger | null
   readonly edges: readonly CanvasDraftEdge[]
   readonly groups: readonly CanvasDraftGroup[]
   readonly nodes: readonly CanvasDraftNode[]

@@ -13,6 +13,8 @@ export const asRecord = (value: unknown): UnknownRecord => (isRecord(value) ? va
 export const asList = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
 export const asText = (value: unknown, fallback = ''): string => (typeof value === 'string' ? value : fallback)
 export const trimmedText = (value: unknown): string => asText(value).trim()
+/** The first that is text and not blank, trimmed; or "". */
+export const firstText = (...values: unknown[]): string => values.map(trimmedText).find(Boolean) ?? ''
 export const isFiniteNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value)
 export const finiteOr = <Fallback>(value: unknown, fallback: Fallback): number | Fallback =>
   isFiniteNumber(value) ? value : fallback

@@ -1,7 +1,6 @@
 import type { AdmissionFields, ConcurrencySnapshot, RunOutcomeFields } from '#shared/generation/requests/answers.ts'
 import { errorMessage } from '#shared/kit/errors.ts'
-import { asRecord, finiteOr, isOneOf, isRecord, trimmedText, withoutAbsent } from '#shared/kit/values.ts'
-import { firstText } from '#main/generation/runs/task/runtime-request.ts'
+import { firstText, asRecord, finiteOr, isOneOf, isRecord, trimmedText, withoutAbsent } from '#shared/kit/values.ts'
 
 export const GENERIC_RUN_FAILURE = 'Nimbrel运行失败，请稍后重试。'
 

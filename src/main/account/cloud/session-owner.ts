@@ -2,7 +2,7 @@ import type { CloudErrorResult, SessionAnswer } from '#shared/bridge/account.ts'
 import type { CloudSettings, PublicCloudSession } from '#shared/models/cloud/cloud-settings.ts'
 import { errorCode } from '#shared/kit/errors.ts'
 import { orNull } from '#shared/kit/records.ts'
-import type { SettingsStore } from '../settings/store-interface.ts'
+import type { DesktopSettings } from '#shared/settings/desktop-settings.ts'
 import { type CloudClient, tokensOf } from './cloud-client.ts'
 import { bindCloudSession, withoutCloudCredentials } from './credential-boundary.ts'
 import { isUnauthorized, requestCancelled, SESSION_SUPERSEDED, sessionSuperseded } from './failures.ts'
@@ -18,10 +18,11 @@ const AUTH_RESPONSE_INVALID = 'CLOUD_AUTH_RESPONSE_INVALID'
 type EntryMethod = 'loginCloud' | 'registerCloud'
 
 export interface CloudSessionOwnerNeeds {
-  readonly settings: Pick<
-    SettingsStore,
-    'readSettingsFromDisk' | 'readSettingsForAuthentication' | 'writeSettingsToDisk'
-  >
+  readonly settings: {
+    readonly readSettingsFromDisk: () => DesktopSettings
+    readonly readSettingsForAuthentication: () => DesktopSettings
+    readonly writeSettingsToDisk: (settings: DesktopSettings) => DesktopSettings
+  }
   readonly methods: Pick<CloudClient, EntryMethod | 'refreshCloudCredentials' | 'getCloudProfile' | 'logoutCloud'>
   readonly onSessionChanged?: (session: PublicCloudSession) => void
 }

@@ -5,11 +5,11 @@ import { GENERATION_CHANNELS as CHANNELS } from '#shared/bridge/generation.ts'
 import { succeeded } from '#main/storage/grants/testing.ts'
 import { tryAcquireCanonicalObjects } from '#main/platform/files/file-gate.ts'
 import { putFile, testCanvas } from '#main/storage/projects/testing.ts'
-import { readGenerationWork } from './journal/generation-work.ts'
-import type { MaterializedAssetRecord } from './results/types.ts'
+import { readGenerationWork } from '#main/storage/grants/work/generation-work.ts'
+import type { MaterializedAssetRecord } from '../records/results/types.ts'
 import { readPendingEntries } from './staging/pending-entries.ts'
 import { promoteAndJournalImages } from './staging/promotion.ts'
-import { journalFilePath } from './staging/staging-paths.ts'
+import { journalFilePath } from '#main/storage/grants/work/staging-paths.ts'
 import {
   ATTEMPT,
   FILE,

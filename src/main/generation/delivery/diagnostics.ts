@@ -2,9 +2,9 @@ import type { PresentationReceipt } from '#shared/bridge/generation.ts'
 import type { Release } from '#shared/kit/disposal.ts'
 import { type UnknownRecord, withoutAbsent } from '#shared/kit/values.ts'
 import type { Sender } from '#main/storage/grants/types.ts'
-import type { GenerationPendingEntry } from './journal/types.ts'
-import { pick } from './results/plain-data.ts'
-import type { RecoveryLease } from './results/types.ts'
+import type { GenerationPendingEntry } from '../records/results/journal-types.ts'
+import { pick } from '../records/results/plain-data.ts'
+import type { RecoveryLease } from '../records/results/types.ts'
 
 // What delivery tells the diagnostics. Nothing that they answer or throw changes the fate of a result.
 

@@ -7,7 +7,7 @@ import {
   createMainGenerationResultRuntime,
   type MainGenerationResultRuntime,
   type MainRuntimeNeeds,
-} from './main-runtime.ts'
+} from './result-delivery.ts'
 import { createRetainedResourceListing } from './recovery/retained-resources.ts'
 import type { Executor } from './runs/run-request.ts'
 import { createGenerationSubmissionOwnerV2, type GenerationSubmissionOwner } from './runs/submission-owner.ts'

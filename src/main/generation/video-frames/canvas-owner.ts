@@ -14,9 +14,9 @@ import { getWorkflowFilePath, strictReadWorkflowFile } from '#main/storage/proje
 import { projectRelocatedPayload } from '#main/storage/projects/roots/relocated-payload.ts'
 import type { SafePathGuard } from '#main/storage/projects/roots/safe-path-guard.ts'
 import type { PageEvent } from '#main/platform/requests/trusted-ipc.ts'
-import { fail } from './failures.ts'
+import { fail } from '../records/video-frames/failures.ts'
 import { createFrameStore, type LocalFrameStore } from './frame-store.ts'
-import { cleanTarget, isSameValue } from './operation-record.ts'
+import { cleanTarget, isSameValue } from '../records/video-frames/operation-record.ts'
 
 type FrameStorage = Pick<
   CanvasStorageRuntime,

@@ -15,7 +15,7 @@ import { detectVideoMimeType } from '#main/media/types/generated-media-validatio
 import { isSameSize, startsAsPng } from '#main/media/decoding/images/image-header.ts'
 import type { MediaDecodingNeeds } from '#main/media/decoding/media-decoding.ts'
 import { createDecodeView, type ViewKind } from '#main/media/decoding/views/decode-view.ts'
-import { fail } from './failures.ts'
+import { fail } from '../records/video-frames/failures.ts'
 
 const FRAME_VIEW: ViewKind = {
   name: 'tessaryFrameCapture',

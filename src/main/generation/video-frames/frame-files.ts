@@ -13,15 +13,15 @@ import { ignoringFailure } from '#main/platform/files/failures.ts'
 import { openStableOwnedFile, readAndClose } from '#main/platform/files/owned-files.ts'
 import { isInside, linkStatusIfPresent, samePath } from '#main/platform/files/paths.ts'
 import { discardStagedImage } from '../delivery/staging/staged-files.ts'
-import { stagingDirectory, stagingFilePath } from '../delivery/staging/staging-paths.ts'
+import { stagingDirectory, stagingFilePath } from '#main/storage/grants/work/staging-paths.ts'
 import { startsAsPng } from '#main/media/decoding/images/image-header.ts'
 import { generatedArtifactDirectory } from '#main/storage/projects/artifacts/artifact-folders.ts'
 import { writeExactArtifact } from '#main/storage/projects/artifacts/artifact-writes.ts'
 import { ARTIFACT_FOLDERS, METADATA_FOLDER } from '#main/storage/projects/layout.ts'
 import type { FrameRootContext } from './canvas-owner.ts'
 import type { CapturedVideoFrame } from './capture-view.ts'
-import { fail } from './failures.ts'
-import { resultBelongsTo, stagingFileName } from './operation-record.ts'
+import { fail } from '../records/video-frames/failures.ts'
+import { resultBelongsTo, stagingFileName } from '../records/video-frames/operation-record.ts'
 
 // No file is ever replaced here. One that an earlier attempt wrote is proved and kept; any other stops the step.
 

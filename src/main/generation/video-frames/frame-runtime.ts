@@ -6,10 +6,11 @@ import { findCanvas } from '../delivery/results/saved-canvas.ts'
 import { workflowPayloadDigest } from '#main/storage/projects/canvases/canvas-file.ts'
 import type { FrameCanvasOwner } from './canvas-owner.ts'
 import type { CaptureVideoFrames } from './capture-view.ts'
-import { fail } from './failures.ts'
-import { cleanup, type OperationContext, promote, stage, verifyFrameFiles } from './frame-files.ts'
+import { fail } from '../records/video-frames/failures.ts'
+import * as frameFiles from './frame-files.ts'
+import { cleanup, type OperationContext, promote, verifyFrameFiles } from './frame-files.ts'
 import { listOperations } from './frame-store.ts'
-import { isPausable, isSameValue, SCHEMA } from './operation-record.ts'
+import { isPausable, isSameValue, SCHEMA } from '../records/video-frames/operation-record.ts'
 import { readOriginalVideo, type ReadRemoteMedia } from './source-video.ts'
 
 export interface FrameRuntimeNeeds {
@@ -139,7 +140,7 @@ export function createLocalFrameRuntime(needs: FrameRuntimeNeeds): LocalFrameRun
         assertSameSource(context, record.sourceNodeId, record.sourceSelection)
         beginWriting()
         // The clock may have been set back meanwhile.
-        return stage(context, record, frames, Math.max(now(), record.startedAt))
+        return frameFiles.stage(context, record, frames, Math.max(now(), record.startedAt))
       }),
     )
   }

@@ -5,13 +5,13 @@ import {
   PAGE_OPERATION_PREFIX,
 } from '#shared/bridge/video-frames.ts'
 import { matching } from '#shared/kit/records.ts'
-import { MAX_DOCUMENT_BYTES, readDocument, writeSection } from '../delivery/journal/pending-document.ts'
-import { projectRoot, readStorageIdentity, type StagingRequest } from '../delivery/staging/staging-paths.ts'
+import { MAX_DOCUMENT_BYTES } from '#main/storage/grants/work/generation-work.ts'
+import { readDocument, writeSection } from '../delivery/journal/pending-document.ts'
+import { projectRoot, readStorageIdentity, type StagingRequest } from '#main/storage/grants/work/staging-paths.ts'
 import { relocateReference } from '#main/storage/projects/roots/relocated-payload.ts'
-import { fail } from './failures.ts'
+import { fail } from '../records/video-frames/failures.ts'
+import * as operationRecord from '../records/video-frames/operation-record.ts'
 import {
-  advance,
-  clean,
   cleanList,
   cleanTarget,
   type FrameEvent,
@@ -19,7 +19,7 @@ import {
   MAX_RECORDS,
   OPERATION_ID,
   SCHEMA,
-} from './operation-record.ts'
+} from '../records/video-frames/operation-record.ts'
 
 // The section `localFrames` of a root's pending journal. Blocking; the caller holds the root.
 
@@ -62,7 +62,11 @@ function relocated(record: LocalFrameOperation, { request, earlierRoots }: Journ
   const moved = (path: string) => relocateReference(path, projectRoot(request), earlierRoots)
   const sourceSelection = { ...record.sourceSelection, path: moved(record.sourceSelection.path) }
   const frames = record.result?.frames.map((frame) => ({ ...frame, filePath: moved(frame.filePath) }))
-  return clean({ ...record, sourceSelection, result: record.result && { ...record.result, sourceSelection, frames } })
+  return operationRecord.clean({
+    ...record,
+    sourceSelection,
+    result: record.result && { ...record.result, sourceSelection, frames },
+  })
 }
 
 function readRecords(access: JournalAccess) {
@@ -98,21 +102,21 @@ export function createFrameStore(access: OperationAccess): LocalFrameStore {
     const next = found ? records.with(records.indexOf(found), record) : [...withRoomForOne(records), record]
     const written = writeSection(access.request, document, 'localFrames', cleanList(next))
     checkRoot(access, 'read', record)
-    return clean(written[next.indexOf(record)])
+    return operationRecord.clean(written[next.indexOf(record)])
   }
 
   return Object.freeze<LocalFrameStore>({
     read: () => findSnapshot(access),
     capture(fields) {
       const snapshot = takeSnapshot(access)
-      const record = clean({ schema: SCHEMA, operationId, target, ...fields, ...BEGINNING })
+      const record = operationRecord.clean({ schema: SCHEMA, operationId, target, ...fields, ...BEGINNING })
       if (!snapshot.found) return save(snapshot, record)
       return isSameValue({ ...snapshot.found, ...BEGINNING }, record) ? snapshot.found : fail('IDENTITY_CHANGED')
     },
     append(revision, event) {
       const snapshot = takeSnapshot(access)
       if (snapshot.found?.revision !== revision) fail('RECORD_CONFLICT')
-      return save(snapshot, advance(snapshot.found, event))
+      return save(snapshot, operationRecord.advance(snapshot.found, event))
     },
   })
 }

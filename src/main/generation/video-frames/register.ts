@@ -4,7 +4,7 @@ import { asText } from '#shared/kit/values.ts'
 import { generationWorkflowScopeKey } from '#main/storage/grants/identity/workflow-identity.ts'
 import type { PageEvent, Registrar } from '#main/platform/requests/trusted-ipc.ts'
 import { createFrameCanvasOwner, type FrameOwnerNeeds, isFromMainFrame } from './canvas-owner.ts'
-import { fail } from './failures.ts'
+import { fail } from '../records/video-frames/failures.ts'
 import { createLocalFrameRuntime, type FrameRuntimeNeeds, type LocalFrameRuntime } from './frame-runtime.ts'
 import { failureAnswer, type FrameRequest, PAGE_OPERATION_ID, readFrameRequest } from './requests.ts'
 

@@ -8,7 +8,7 @@ import {
 import { errorCode, errorMessage } from '#shared/kit/errors.ts'
 import { exactRecord, matching, oneOf, text } from '#shared/kit/records.ts'
 import { asRecord } from '#shared/kit/values.ts'
-import { fail } from './failures.ts'
+import { fail } from '../records/video-frames/failures.ts'
 
 const ACTIONS = ['start', 'recover', 'resume', 'pause', 'commit', 'list', 'cancel'] as const
 export const PAGE_OPERATION_ID = new RegExp(`^${PAGE_OPERATION_PREFIX}[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$`)

@@ -7,7 +7,7 @@ import { orNull } from '#shared/kit/records.ts'
 import { sha256InTurns } from '#main/platform/files/large-bytes.ts'
 import { openStableOwnedFile } from '#main/platform/files/owned-files.ts'
 import { isMp4 } from './capture-view.ts'
-import { fail } from './failures.ts'
+import { fail } from '../records/video-frames/failures.ts'
 
 export type ReadRemoteMedia = (address: string, signal: AbortSignal) => Promise<Uint8Array>
 

@@ -13,12 +13,13 @@ import { createCanvasSceneSession } from '#shared/canvas/scene/session/scene-ses
 import { FRAME_KINDS_OF_MODE, type FrameKind, type FrameMode } from '#shared/media/decoding/jobs.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { startStorage, succeeded } from '#main/storage/grants/testing.ts'
-import { journalFilePath } from '../delivery/staging/staging-paths.ts'
+import { journalFilePath } from '#main/storage/grants/work/staging-paths.ts'
 import { jsonOf, putFile, testCanvas } from '#main/storage/projects/testing.ts'
 import { createFrameCanvasOwner } from './canvas-owner.ts'
 import { type CaptureVideoFrames, cleanFrames } from './capture-view.ts'
-import { type OperationContext, promote, stage } from './frame-files.ts'
-import { advance, clean } from './operation-record.ts'
+import * as frameFiles from './frame-files.ts'
+import { type OperationContext, promote } from './frame-files.ts'
+import * as operationRecord from '../records/video-frames/operation-record.ts'
 import { registerVideoFrames } from './register.ts'
 
 const MP4 = '\0\0\0\x18ftypisom'
@@ -107,7 +108,7 @@ async function setUp({ video = MP4, data = {}, groups = [] as object[] } = {}) {
 async function setUpStaged() {
   const canvas = await setUp()
   const [prepared, frames] = [await canvas.prepare(), await framesOf('first-last')]
-  const record = await canvas.inRoot((context) => stage(context, prepared, frames, 2000))
+  const record = await canvas.inRoot((context) => frameFiles.stage(context, prepared, frames, 2000))
   return { ...canvas, prepared, record, paths: record.result!.frames.map(({ filePath }) => filePath) }
 }
 
@@ -235,15 +236,18 @@ describe('the records', () => {
       [{ ...record, revision: 1 }, 'STATE'],
       [{ ...older, revision: 2 }, 'STATE'],
     ]
-    for (const [value, reason] of cases) expect(() => clean(value)).toThrow(new RegExp(`^LOCAL_FRAME_${reason}$`))
-    expect(() => advance(record, { type: 'stopped' })).toThrow('LOCAL_FRAME_STATE')
-    expect(advance(older, { type: 'materialized', result: record.result! })).toMatchObject({ revision: 2 })
+    for (const [value, reason] of cases)
+      expect(() => operationRecord.clean(value)).toThrow(new RegExp(`^LOCAL_FRAME_${reason}$`))
+    expect(() => operationRecord.advance(record, { type: 'stopped' })).toThrow('LOCAL_FRAME_STATE')
+    expect(operationRecord.advance(older, { type: 'materialized', result: record.result! })).toMatchObject({
+      revision: 2,
+    })
     await expect(inRoot(({ store }) => store.append(1, { type: 'paused' }))).rejects.toThrow('RECORD_CONFLICT')
   })
 
   it('make room in a full journal by the least needed finished one, never by an unfinished one', async () => {
     const { prepared, record, prepare, journalPath } = await setUpStaged()
-    const committed = advance(advance(record, { type: 'materialized' }), {
+    const committed = operationRecord.advance(operationRecord.advance(record, { type: 'materialized' }), {
       type: 'committed',
       savedDigest: 'c'.repeat(64),
     })
@@ -252,7 +256,7 @@ describe('the records', () => {
       startedAt,
     })
     const byWorth = [
-      renamed(advance(prepared, { type: 'stopped' }), 'stopped', 9),
+      renamed(operationRecord.advance(prepared, { type: 'stopped' }), 'stopped', 9),
       renamed(committed, 'manual-frame-old', 2),
       renamed(committed, 'manual-frame-new', 3),
       renamed(committed, 'assistant', 1),

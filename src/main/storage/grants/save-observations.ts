@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Release } from '#shared/kit/disposal.ts'
+import { createQueue } from '#shared/kit/waiting.ts'
 import type { StorageGrantContext } from './types.ts'
 
 export type SaveOutcome =
@@ -22,7 +23,7 @@ export const UNCONFIRMED: SaveOutcome = Object.freeze({
 /** Listeners may write to disk, so they hear of a save in later turns, one after another and in order. */
 export function createSaveObservations() {
   const listeners = new Set<SaveObservationListener>()
-  let delivered = Promise.resolve()
+  const inTurn = createQueue()
 
   async function deliver(audience: readonly SaveObservationListener[], observation: SaveObservation): Promise<void> {
     await sleep(1)
@@ -34,7 +35,7 @@ export function createSaveObservations() {
     const { ownerId, rootPath, canvasId, epoch: authorityEpoch, workflowFileName } = context
     const observation = Object.freeze({ ownerId, rootPath, canvasId, authorityEpoch, workflowFileName, ...outcome })
     const audience = [...listeners]
-    delivered = delivered.then(() => deliver(audience, observation))
+    void inTurn(() => deliver(audience, observation))
   }
 
   function listen(listener: SaveObservationListener): Release {
@@ -42,5 +43,5 @@ export function createSaveObservations() {
     return () => void listeners.delete(listener)
   }
 
-  return Object.freeze({ send, listen, flush: () => delivered })
+  return Object.freeze({ send, listen, flush: () => inTurn(() => {}) })
 }

@@ -5,8 +5,8 @@ import type { LocationKind } from '#shared/bridge/storage-locations.ts'
 import { writeFileDurable } from '#main/platform/files/atomic-publish.ts'
 import { ignoringFailure } from '#main/platform/files/failures.ts'
 import { isInsideOrSame, linkStatus, linkStatusIfPresent, pathPrefixes, samePath } from '#main/platform/files/paths.ts'
+import { availableBytesOf } from '#main/platform/files/free-space.ts'
 import { METADATA_FOLDER, PERSONAL_MARKER_FILE, PROJECT_RECORD_FILE } from '../projects/layout.ts'
-import { availableBytesOf } from '../locations/migration/roots.ts'
 import { TARGET_SEGMENTS } from './startup-paths.ts'
 
 // A folder is checked before anything is written there, and checked again when the choice is confirmed.

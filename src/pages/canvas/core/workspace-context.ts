@@ -2,11 +2,11 @@ import { createContext, use, useLayoutEffect, useRef, useSyncExternalStore } fro
 import type { SceneSnapshot } from '#shared/canvas/scene/types.ts'
 import type { ReadableStore } from '#shared/kit/store.ts'
 import type { NodeElementOptions } from './overlay/node-element-registry.ts'
-import type { Workspace } from '../workspace.ts'
+import type { WorkspaceCore } from './workspace-core.ts'
 
-export const WorkspaceContext = createContext<Workspace | null>(null)
+export const WorkspaceContext = createContext<WorkspaceCore | null>(null)
 
-export function useWorkspace(): Workspace {
+export function useCore(): WorkspaceCore {
   const workspace = use(WorkspaceContext)
   if (!workspace) throw new Error('WORKSPACE_MISSING')
   return workspace
@@ -39,7 +39,7 @@ export function useSelected<Snapshot, Value>(
 
 /** The selector runs on every frame of a gesture: look things up by id, never walk the canvas. */
 export function useScene<Value>(select: (scene: SceneSnapshot) => Value, isEqual?: Equality<Value>): Value {
-  return useSelected(useWorkspace().sceneStore, select, isEqual)
+  return useSelected(useCore().sceneStore, select, isEqual)
 }
 
 /** A ref that keeps its element over a node. The element lies inside a `WorldLayer` and is positioned absolutely. */
@@ -47,7 +47,7 @@ export function useNodeElement<Element extends HTMLElement = HTMLDivElement>(
   nodeId: string,
   { syncSize, occlusion }: NodeElementOptions = {},
 ) {
-  const { nodeElements } = useWorkspace()
+  const { nodeElements } = useCore()
   const ref = useRef<Element>(null)
   useLayoutEffect(
     () => (ref.current ? nodeElements.registerNodeElement(nodeId, ref.current, { syncSize, occlusion }) : undefined),

@@ -236,6 +236,8 @@ export interface WorkflowPlanStep {
   readonly requiresConfirmation: boolean
   readonly risk: ProposalRisk
   readonly status: 'pending' | 'active' | 'waiting-confirmation' | 'done' | 'blocked'
+  /** Of its receipt. Not read back: it is worked out from the plan. */
+  readonly executionKey?: string
 }
 
 export interface WorkflowPlan extends ProposalFields {

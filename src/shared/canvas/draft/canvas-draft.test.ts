@@ -87,12 +87,12 @@ describe('reading a stored draft', () => {
     const previousDraft = normalizeCanvasDraft({
       updatedAt: 7,
       nodes: [node('a', 'text')],
-      assistantTaskLedger: { updatedAt: 3, plan: { steps: [1] } },
+      assistantTaskLedger: { updatedAt: 3, plan: ['画三张图'] },
     })
     const state = { ...previousDraft, assistantTaskLedger: null, previousDraft }
     expect(rebuildCanvasDraft({ ...state, viewport: { x: 5, y: 5, scale: 2 } })).toMatchObject({
       updatedAt: 7,
-      assistantTaskLedger: { plan: { steps: [1] } },
+      assistantTaskLedger: { plan: ['画三张图'] },
     })
     expect(rebuildCanvasDraft({ ...state, nodes: [] }).updatedAt).toBeGreaterThan(7)
   })

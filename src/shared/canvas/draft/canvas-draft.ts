@@ -1,5 +1,7 @@
 import { codedError, errorMessage } from '#shared/kit/errors.ts'
 import { asList, asRecord, asText, finiteOr, withoutAbsent } from '#shared/kit/values.ts'
+import { normalizeAssistantActionLog } from '../assistant/action-log.ts'
+import { normalizeTaskLedger } from '../assistant/task-ledger.ts'
 import { DEFAULT_DRAFT_VIEWPORT } from '../constants.ts'
 import { mergeMediaResources, normalizeMediaResources } from '../resources/media-resources.ts'
 import type {
@@ -11,7 +13,6 @@ import type {
   DraftViewport,
 } from '../types.ts'
 import { normalizeArtifactRuns } from './artifact-runs.ts'
-import { normalizeAssistantActionLog, normalizeTaskLedger } from './assistant-logs.ts'
 import { indexDraftNodes, normalizeDraftGroups, restoreDraftGroup, type DraftNodesById } from './draft-groups.ts'
 import { normalizeDraftEdge, normalizeDraftNode } from './draft-nodes.ts'
 import { filled, nonZero, positive } from './fields.ts'

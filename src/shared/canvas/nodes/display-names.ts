@@ -1,4 +1,5 @@
 import { asRecord, trimmedText } from '#shared/kit/values.ts'
+import { MEDIA_KIND_LABELS } from '#shared/media/media-kinds.ts'
 import { NODE_TYPES } from '../constants.ts'
 import { nonBlank } from '../draft/fields.ts'
 import { fileNameOfPath } from '../draft/media-paths.ts'
@@ -7,9 +8,7 @@ import type { CanvasDraftNode, ContentKind, MediaKind } from '../types.ts'
 import { isMediaKind, nodeKindOfType, resolveNodeKind, type KindedNode } from './node-types.ts'
 
 export const CONTENT_KIND_LABELS: Readonly<Record<ContentKind, string>> = Object.freeze({
-  image: '图片',
-  video: '视频',
-  audio: '音频',
+  ...MEDIA_KIND_LABELS,
   text: '文本',
   document: '文档',
   table: '表格',

@@ -1,5 +1,6 @@
 import { asRecord, isOneOf } from '#shared/kit/values.ts'
-import { MEDIA_KINDS, NODE_DEFINITION_IDS, NODE_TYPES } from '../constants.ts'
+import { MEDIA_KINDS } from '#shared/media/media-kinds.ts'
+import { NODE_DEFINITION_IDS, NODE_TYPES } from '../constants.ts'
 import type { CanvasDraftNode, ContentKind, DraftNodeOf, GenerationDraftNode, MediaKind, NodeKind } from '../types.ts'
 
 const KIND_BY_TYPE: ReadonlyMap<unknown, NodeKind> = new Map(

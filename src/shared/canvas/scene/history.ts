@@ -23,12 +23,20 @@ export interface HistoryEntry {
   readonly inverseCommands: readonly SceneCommand[]
   readonly nextRevision: number
   readonly source: TransactionSource
+  readonly step?: string
   readonly transactionId: string
 }
 
 /** Only a list with a cursor: its owner applies the peeked entry and then commits the move. */
 export interface SceneHistory {
-  readonly record: (receipt: TransactionReceipt, projection?: HistoryProjection | null) => boolean
+  /** The new entry takes the place of the one that it `continues`. */
+  readonly record: (
+    receipt: TransactionReceipt,
+    projection?: HistoryProjection | null,
+    continues?: HistoryEntry | null,
+  ) => boolean
+  /** The entry that the edit goes on with: of the same step, and nothing later has changed the same items. */
+  readonly findBegunStep: (receipt: TransactionReceipt) => HistoryEntry | null
   readonly canUndo: () => boolean
   readonly canRedo: () => boolean
   readonly peekUndo: () => HistoryEntry | null
@@ -49,6 +57,7 @@ function createHistoryEntry(receipt: TransactionReceipt, projection?: HistoryPro
     inverseCommands: receipt.inverseCommands,
     nextRevision: receipt.nextRevision,
     source: receipt.source,
+    ...(receipt.step !== undefined && { step: receipt.step }),
     transactionId: receipt.transactionId,
   })
 }
@@ -70,11 +79,20 @@ export function createSceneHistory({ limit }: { readonly limit?: number } = {}):
   }
 
   return Object.freeze<SceneHistory>({
-    record(receipt, projection) {
-      if (!receipt.historyEntryRequired || receipt.inverseCommands.length === 0) return false
-      entries = [...entries.slice(0, cursor), createHistoryEntry(receipt, projection)].slice(-capacity)
+    record(receipt, projection, continues) {
+      const hasEntry = receipt.historyEntryRequired && receipt.inverseCommands.length > 0
+      if (!hasEntry && !continues) return false
+      const earlier = entries.slice(0, cursor).filter((entry) => entry !== continues)
+      entries = hasEntry ? [...earlier, createHistoryEntry(receipt, projection)].slice(-capacity) : earlier
       cursor = entries.length
-      return true
+      return hasEntry
+    },
+    findBegunStep({ step, changedIds }) {
+      const index = step === undefined ? -1 : entries.slice(0, cursor).findLastIndex((entry) => entry.step === step)
+      if (index < 0) return null
+      const ids = new Set([...entries[index]!.changedIds, ...changedIds])
+      const later = entries.slice(index + 1, cursor)
+      return later.some((entry) => entry.changedIds.some((id) => ids.has(id))) ? null : entries[index]!
     },
     canUndo,
     canRedo,

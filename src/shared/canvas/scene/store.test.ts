@@ -86,6 +86,29 @@ test('the persistence class decides revision, draft sync and history', () => {
   expect(store.redo({ transactionId: 'redo' })).toMatchObject({ reason: 'nothing-to-redo' })
 })
 
+test('edits that name one step are undone as one, whatever else was edited between them', () => {
+  const { store, transaction, move, xOf } = setUp()
+  const dispatch = (id: string, x: number, step?: string) =>
+    store.dispatchTransaction(transaction([move(id, x)], { step }))
+  const steps = () => store.getHistorySnapshot().transactionIds.length
+  dispatch('a', 1, 'stay')
+  dispatch('b', 5)
+  dispatch('a', 2, 'stay')
+  store.undo({ transactionId: 'undo' })
+  expect([xOf('a'), xOf('b')]).toEqual([0, 5])
+  store.redo({ transactionId: 'redo' })
+  expect([xOf('a'), steps()]).toEqual([2, 2])
+
+  dispatch('a', 3)
+  dispatch('a', 4, 'stay')
+  expect(steps()).toBe(4)
+  store.undo({ transactionId: 'undo 2' })
+  expect(xOf('a')).toBe(3)
+  dispatch('b', 6, 'other stay')
+  dispatch('b', 5, 'other stay')
+  expect(steps()).toBe(3)
+})
+
 test('a gesture holds back what would disturb it, and its commit is one undo step', () => {
   const { store, transaction, move, xOf } = setUp()
   const backToStart = { nodeUpserts: new Map([['a', store.getSnapshot().nodesById.get('a')!]]) }

@@ -2,6 +2,7 @@ import { orNull } from '#shared/kit/records.ts'
 import { asList, isRecord } from '#shared/kit/values.ts'
 import { describeTransactionActivity } from './activity.ts'
 import { recordEdit, type RecordedEdit } from './history-step.ts'
+import { joinEdits } from './joined-edits.ts'
 import { createSceneHistory, type HistoryDirection, type HistoryEntry, type HistoryProjection } from './history.ts'
 import { createSceneSnapshot } from './snapshot.ts'
 import { applySceneTransaction, isSceneTransaction, rejectTransaction } from './transaction.ts'
@@ -76,6 +77,8 @@ function movesHeldItems({ commands }: SceneTransaction, { heldIds }: Gesture): b
 export function createSceneStore(initial: SceneSnapshot, options: SceneStoreOptions = {}): SceneStore {
   const history = createSceneHistory({ limit: options.historyLimit })
   const recordedEdits = new WeakMap<HistoryEntry, RecordedEdit>()
+  /** The scene before the first edit of a step; scenes share what they have in common. */
+  const stepStarts = new WeakMap<HistoryEntry, SceneSnapshot>()
   const appliedIds = new Set<string>()
   const subscribers = createListeners<[]>()
   const observers = createListeners<[TransactionActivity]>()
@@ -122,12 +125,14 @@ export function createSceneStore(initial: SceneSnapshot, options: SceneStoreOpti
   }
 
   function record({ receipt, snapshot: after }: CommittedResult): void {
-    history.record(
-      receipt,
-      options.captureHistoryProjection?.({ before: snapshot, after, changedIds: receipt.changedIds }),
-    )
+    const begun = history.findBegunStep(receipt)
+    const before = (begun && stepStarts.get(begun)) ?? snapshot
+    const edit = begun ? joinEdits(begun, receipt, { before, after }) : receipt
+    const projection = options.captureHistoryProjection?.({ before, after, changedIds: edit.changedIds })
+    if (!history.record(edit, projection, begun)) return
     const entry = history.peekUndo()!
     recordedEdits.set(entry, recordEdit(entry, after))
+    if (entry.step !== undefined) stepStarts.set(entry, before)
   }
 
   function holdBackBesideGesture(transaction: SceneTransaction): 'busy' | 'conflict' | null {

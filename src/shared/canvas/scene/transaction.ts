@@ -69,7 +69,7 @@ function runCommand(before: SceneSnapshot, transaction: SceneTransaction, comman
 }
 
 function createReceipt(transaction: SceneTransaction, inverseCommands: SceneCommand[]): TransactionReceipt {
-  const { baseRevision, commands, executionKey, source, transactionId } = transaction
+  const { baseRevision, commands, executionKey, source, step, transactionId } = transaction
   const draftSyncRequired = commands.some((command) => command.persistence !== 'transient')
   return Object.freeze({
     baseRevision,
@@ -85,6 +85,7 @@ function createReceipt(transaction: SceneTransaction, inverseCommands: SceneComm
     persistenceClasses: Object.freeze(unique(commands.map((command) => command.persistence))),
     selectionChanged: commands.some((command) => command.selectionChanged),
     source,
+    ...(step !== undefined && { step }),
     transactionId,
   })
 }

@@ -153,6 +153,8 @@ export interface SceneTransaction {
   readonly source: TransactionSource
   readonly commands: readonly SceneCommand[]
   readonly executionKey?: string
+  /** Edits that name the same step are undone as one. */
+  readonly step?: string
 }
 
 export interface TransactionReceipt extends ChangeFlags {
@@ -167,6 +169,7 @@ export interface TransactionReceipt extends ChangeFlags {
   readonly nextRevision: number
   readonly persistenceClasses: readonly Persistence[]
   readonly source: TransactionSource
+  readonly step?: string
   readonly transactionId: string
 }
 

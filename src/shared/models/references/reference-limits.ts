@@ -1,5 +1,4 @@
-import { CONTENT_KIND_LABELS } from '#shared/canvas/nodes/display-names.ts'
-import type { MediaKind } from '#shared/canvas/types.ts'
+import { MEDIA_KIND_LABELS, type MediaKind } from '#shared/media/media-kinds.ts'
 
 const MIB = 1024 * 1024
 
@@ -25,4 +24,4 @@ export const REFERENCE_TOO_LARGE = 'CLIENT_REFERENCE_FILE_TOO_LARGE'
 export const uploadLimitInMegabytes = (kind: MediaKind): number => PUBLIC_UPLOAD_MAX_BYTES[kind] / MIB
 
 export const describeUploadLimit = (kind: MediaKind): string =>
-  `参考${CONTENT_KIND_LABELS[kind]}超过 ${uploadLimitInMegabytes(kind)}MB 上传上限，请压缩后再生成。`
+  `参考${MEDIA_KIND_LABELS[kind]}超过 ${uploadLimitInMegabytes(kind)}MB 上传上限，请压缩后再生成。`

@@ -8,10 +8,10 @@ import {
   authorityMatches,
   exactBinding,
   sameWorkflowIdentity,
-} from '../results/lease-checks.ts'
-import { assertOnlyKeys } from '../results/plain-data.ts'
-import { normalizeOutcome, outcomeRecordOf, sealedOutcomeDigest } from '../results/sealed-outcome.ts'
-import type { SealedGenerationOutcome } from '../results/types.ts'
+} from '../../records/results/lease-checks.ts'
+import { assertOnlyKeys } from '../../records/results/plain-data.ts'
+import { normalizeOutcome, outcomeRecordOf, sealedOutcomeDigest } from '../../records/results/sealed-outcome.ts'
+import type { SealedGenerationOutcome } from '../../records/results/types.ts'
 import { assertLive, journaledLeaseId, type LeaseLedger } from './lease-ledger.ts'
 import type { Settlement } from './settlement.ts'
 import type { BrokerNeeds, GenerationCommitLease as Lease, SealTokens } from './types.ts'

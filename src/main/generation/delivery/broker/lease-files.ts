@@ -10,8 +10,8 @@ import {
   type StrictWorkflowFile,
 } from '#main/storage/projects/canvases/canvas-file.ts'
 import { LONG_GATE_WAIT_MS, runLockedProjectFileOperation } from '#main/platform/files/file-gate.ts'
-import { authorityMatches } from '../results/lease-checks.ts'
-import { pick } from '../results/plain-data.ts'
+import { authorityMatches } from '../../records/results/lease-checks.ts'
+import { pick } from '../../records/results/plain-data.ts'
 import { isFileOfLease } from '../results/saved-canvas.ts'
 import type { GenerationFileJobs } from '../worker/file-jobs.ts'
 import { type StagingCall, stagingCalls } from '../worker/file-store.ts'

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { trimmedText } from '#shared/kit/values.ts'
 import type { Sender } from '#main/storage/grants/types.ts'
 import type { LifecycleEvent } from '../diagnostics.ts'
-import { authorityMatches } from '../results/lease-checks.ts'
+import { authorityMatches } from '../../records/results/lease-checks.ts'
 import type { BrokerLimits, BrokerNeeds, GenerationCommitLease as Lease } from './types.ts'
 
 const DEFAULT_LIMITS: BrokerLimits = {

@@ -9,7 +9,7 @@ import type {
   NormalizedGenerationOutcome,
   RecoveryLease,
   SavedCanvasRead,
-} from '../results/types.ts'
+} from '../../records/results/types.ts'
 
 export type Later<Value> = Value | Promise<Value>
 

@@ -1,6 +1,6 @@
 import { isRecord, trimmedText, type UnknownRecord } from '#shared/kit/values.ts'
 import { fileError } from '#main/platform/files/failures.ts'
-import { hasOnlyKeys } from '../results/plain-data.ts'
+import { hasOnlyKeys } from '../../records/results/plain-data.ts'
 
 export const JOURNAL_INVALID = 'GENERATION_PENDING_JOURNAL_INVALID'
 

@@ -2,10 +2,10 @@ import { deepFreeze } from '#shared/kit/canonical-json.ts'
 import { HEX64_PATTERN, orNull } from '#shared/kit/records.ts'
 import { asRecord, isOneOf, isRecord, trimmedText, type UnknownRecord } from '#shared/kit/values.ts'
 import { isSingleName } from '#main/platform/files/paths.ts'
-import { RECORD_RULES } from '../record-rules.ts'
-import { pick } from '../results/plain-data.ts'
-import { entryVersion, isMediaResult } from '../results/result-policy.ts'
-import { isPromotedPath } from '../staging/staging-paths.ts'
+import { RECORD_RULES } from '../../records/record-rules.ts'
+import { pick } from '../../records/results/plain-data.ts'
+import { entryVersion, isMediaResult } from '../../records/results/result-policy.ts'
+import { isPromotedPath } from '#main/storage/grants/work/staging-paths.ts'
 import {
   areDistinct,
   assertJournalText,
@@ -20,7 +20,7 @@ import {
   type GenerationPendingEntry,
   type GenerationPendingJournal,
   PENDING_PHASES,
-} from './types.ts'
+} from '../../records/results/journal-types.ts'
 
 // The reader of all eight versions. An entry is read at a level: 1 has one asset in flat fields, 2 a list of assets,
 // 3 phases and the envelope, 4 the media policy, 5 the text policy.

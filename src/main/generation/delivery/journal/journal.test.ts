@@ -1,17 +1,17 @@
 import { describe, expect, it } from 'vitest'
 import { HEX, IMAGE_PROFILE } from '#shared/models/protocols/testing.ts'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
-import { MANUAL_RECORD_RULES } from '../../runs/v2/delivery/manual-record.ts'
-import { advance, initial } from '../../runs/v2/input/reference-record.ts'
+import { MANUAL_RECORD_RULES } from '../../records/run-v2/manual-record.ts'
+import * as referenceRecord from '../../records/references/reference-record.ts'
 import { APPROVAL, preparedFor, PREVIEW, QUOTE, START, TARGET } from '../../runs/v2/testing.ts'
 import { jsonOf, putFile } from '#main/storage/projects/testing.ts'
-import { REFERENCE_RECORD_RULES } from '../../manual/records/record-states.ts'
-import { journalFilePath, readStorageIdentity } from '../staging/staging-paths.ts'
+import { REFERENCE_RECORD_RULES } from '../../records/record-states.ts'
+import { journalFilePath, readStorageIdentity } from '#main/storage/grants/work/staging-paths.ts'
 import { normalizeJournalDocument } from './journal-schema.ts'
 import { createManualSubmissionStore, retireUnsubmittedManualPreviews } from './manual-submissions.ts'
 import { readDocument, withEntries, writeDocument } from './pending-document.ts'
 import { createReferencePreparationStore } from './reference-preparations.ts'
-import type { GenerationPendingEntry } from './types.ts'
+import type { GenerationPendingEntry } from '../../records/results/journal-types.ts'
 
 const file = {
   contentSha256: 'a'.repeat(64),
@@ -141,7 +141,7 @@ describe('renewing a reference preparation', () => {
     { type: 'metadata', index: 0, metadata },
   ]
   const stored = Array.from({ length: 128 }, (_, at) =>
-    upload.slice(0, at === 0 ? 1 : 3).reduce(advance, initial(manifestOf(at))),
+    upload.slice(0, at === 0 ? 1 : 3).reduce(referenceRecord.advance, referenceRecord.initial(manifestOf(at))),
   )
   const rules: typeof REFERENCE_RECORD_RULES = {
     ...REFERENCE_RECORD_RULES,
@@ -150,7 +150,7 @@ describe('renewing a reference preparation', () => {
 
   function renewed(number: number, time = START) {
     const request = { projectFolderPath: temporaryFolder() }
-    const { id, manifest } = initial(manifestOf(number))
+    const { id, manifest } = referenceRecord.initial(manifestOf(number))
     putFile(journalFilePath(request), { version: 6, entries: [], submissions: [], referencePreparations: stored })
     createReferencePreparationStore(rules, { request, id, guard: () => true }).renew(manifest, time)
     return rules.cleanList(readDocument(request).value.referencePreparations)

@@ -1,9 +1,10 @@
 import { fail, id } from '#shared/models/protocols/run-v2/core.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
 import { isPending } from '#main/storage/grants/saved-publication.ts'
-import { sameContent } from '../results/plain-data.ts'
-import { projectRoot, readStorageIdentity, type StagingRequest } from '../staging/staging-paths.ts'
-import { type DocumentRead, MAX_DOCUMENT_BYTES, readDocument, writeSection } from './pending-document.ts'
+import { sameContent } from '../../records/results/plain-data.ts'
+import { projectRoot, readStorageIdentity, type StagingRequest } from '#main/storage/grants/work/staging-paths.ts'
+import { MAX_DOCUMENT_BYTES } from '#main/storage/grants/work/generation-work.ts'
+import { type DocumentRead, readDocument, writeSection } from './pending-document.ts'
 import type {
   ManualGenerationTarget,
   ManualRecordRules,
@@ -11,8 +12,8 @@ import type {
   NotSubmittedProof,
   SectionGuard,
   SubmissionEvent,
-} from './section-types.ts'
-import type { GenerationPendingEntry } from './types.ts'
+} from '../../records/results/section-types.ts'
+import type { GenerationPendingEntry } from '../../records/results/journal-types.ts'
 
 // The section `submissions`: one record for each attempt of a user-started run of protocol v2.
 

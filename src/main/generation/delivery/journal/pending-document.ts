@@ -1,19 +1,16 @@
 import { sha256, utf8Length } from '#primitives'
-import { errorCode } from '#shared/kit/errors.ts'
+import { MAX_DOCUMENT_BYTES, readJournalBytes } from '#main/storage/grants/work/generation-work.ts'
 import { fail, parse } from '#shared/models/protocols/run-v2/core.ts'
 import { asRecord } from '#shared/kit/values.ts'
-import { openStableOwnedFile, readAndClose } from '#main/platform/files/owned-files.ts'
 import type { ScopedStageHook } from '#main/platform/files/scoped-directories.ts'
 import { prettyJson, writeScopedJsonDurable } from '#main/platform/files/scoped-files.ts'
-import { plainCopy, sameContent } from '../results/plain-data.ts'
-import { entryVersion, isTextResult } from '../results/result-policy.ts'
-import { journalFilePath, projectRoot, type StagingRequest } from '../staging/staging-paths.ts'
+import { plainCopy, sameContent } from '../../records/results/plain-data.ts'
+import { entryVersion, isTextResult } from '../../records/results/result-policy.ts'
+import { journalFilePath, projectRoot, type StagingRequest } from '#main/storage/grants/work/staging-paths.ts'
 import { normalizeJournalDocument, normalizeJournalGroup, SECTIONS } from './journal-schema.ts'
-import type { GenerationPendingEntry, GenerationPendingJournal } from './types.ts'
+import type { GenerationPendingEntry, GenerationPendingJournal } from '../../records/results/journal-types.ts'
 
 // The one writer of the pending journal. Blocking; the caller holds the root's file gate.
-
-export const MAX_DOCUMENT_BYTES = 16_777_216
 
 const FIRST_VERSION_WITH_SECTIONS = 5
 const FIRST_VERSION_WITH_TEXT = 7
@@ -22,15 +19,6 @@ export interface DocumentRead {
   readonly value: GenerationPendingJournal
   /** Of the file's bytes; null while there is no file. */
   readonly digest: string | null
-}
-
-export function readJournalBytes(request: StagingRequest, maxBytes?: number): Buffer | null {
-  try {
-    return readAndClose(openStableOwnedFile(projectRoot(request), journalFilePath(request), { maxBytes }))
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return null
-    throw error
-  }
 }
 
 export function readDocument(request: StagingRequest, maxBytes?: number): DocumentRead {

@@ -2,16 +2,16 @@ import { join } from 'node:path'
 import { HEX64_PATTERN, orNull } from '#shared/kit/records.ts'
 import { asText, trimmedText, type UnknownRecord } from '#shared/kit/values.ts'
 import { samePath } from '#main/platform/files/paths.ts'
-import { assertMaterializedRecord, assertTrustedContext, sameTexts } from '../results/lease-checks.ts'
-import { assertTextOutput, isMediaResult, isTextResult } from '../results/result-policy.ts'
+import { assertMaterializedRecord, assertTrustedContext, sameTexts } from '../../records/results/lease-checks.ts'
+import { assertTextOutput, isMediaResult, isTextResult } from '../../records/results/result-policy.ts'
 import {
   GENERATED_ASSET_KEYS,
   type MaterializedAssetRecord,
   type RecoveryLease,
   type SealedGenerationOutcome,
-} from '../results/types.ts'
+} from '../../records/results/types.ts'
 import { areDistinct, assertJournalNumber, assertOnlyJournalKeys, invalidJournal } from './fields.ts'
-import type { GenerationPendingAsset, GenerationPendingEntry } from './types.ts'
+import type { GenerationPendingAsset, GenerationPendingEntry } from '../../records/results/journal-types.ts'
 
 const SEAL_KEYS = ['completedAt', 'lease', 'materializedAssets', 'modelTitle', 'outcomeDigest', 'output']
 const OUTCOME_KEYS = ['assets', 'completedAt', 'modelTitle', 'output', 'status', 'taskId']

@@ -1,14 +1,15 @@
 import { fail, sha } from '#shared/models/protocols/run-v2/core.ts'
 import { isPending } from '#main/storage/grants/saved-publication.ts'
-import { sameContent } from '../results/plain-data.ts'
-import type { StagingRequest } from '../staging/staging-paths.ts'
-import { MAX_DOCUMENT_BYTES, readDocument, writeSection } from './pending-document.ts'
+import { sameContent } from '../../records/results/plain-data.ts'
+import type { StagingRequest } from '#main/storage/grants/work/staging-paths.ts'
+import { MAX_DOCUMENT_BYTES } from '#main/storage/grants/work/generation-work.ts'
+import { readDocument, writeSection } from './pending-document.ts'
 import type {
   ReferencePreparationRecord,
   ReferenceRecordRules,
   SectionGuard,
   SubmissionEvent,
-} from './section-types.ts'
+} from '../../records/results/section-types.ts'
 
 // The section `referencePreparations`: how far the uploads of one set of references have come.
 

@@ -1,10 +1,10 @@
 import { basename, isAbsolute } from 'node:path'
 import { asList, asRecord, isRecord, trimmedText, type UnknownRecord } from '#shared/kit/values.ts'
 import { samePath } from '#main/platform/files/paths.ts'
-import type { GenerationPendingAsset, GenerationPendingEntry } from '../journal/types.ts'
-import { isMediaResult } from '../results/result-policy.ts'
+import type { GenerationPendingAsset, GenerationPendingEntry } from '../../records/results/journal-types.ts'
+import { isMediaResult } from '../../records/results/result-policy.ts'
 import { recordsOf } from '../results/saved-canvas.ts'
-import { artifactRelativePath, projectRoot, type StagingRequest } from '../staging/staging-paths.ts'
+import { artifactRelativePath, projectRoot, type StagingRequest } from '#main/storage/grants/work/staging-paths.ts'
 
 // How much of a pending group a saved canvas refers to.
 

@@ -1,10 +1,10 @@
 import type { StorageKind } from '#main/storage/grants/types.ts'
 import { samePath } from '#main/platform/files/paths.ts'
 import { isLeaseOfEntry, isRecordOfAsset } from '../journal/recovery-envelope.ts'
-import type { GenerationPendingEntry } from '../journal/types.ts'
-import { sealedOutcomeDigest } from '../results/sealed-outcome.ts'
-import type { SealedGenerationOutcome } from '../results/types.ts'
-import { readStorageIdentity } from '../staging/staging-paths.ts'
+import type { GenerationPendingEntry } from '../../records/results/journal-types.ts'
+import { sealedOutcomeDigest } from '../../records/results/sealed-outcome.ts'
+import type { SealedGenerationOutcome } from '../../records/results/types.ts'
+import { readStorageIdentity } from '#main/storage/grants/work/staging-paths.ts'
 
 export interface PersonalCanvasRecord {
   readonly canvasId: string

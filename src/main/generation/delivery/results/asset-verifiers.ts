@@ -9,13 +9,13 @@ import { isOneOf, isRecord, trimmedText } from '#shared/kit/values.ts'
 import { openStableOwnedFile, readAndClose } from '#main/platform/files/owned-files.ts'
 import { isInside, isSingleName } from '#main/platform/files/paths.ts'
 import { ARTIFACT_FOLDERS } from '#main/storage/projects/layout.ts'
-import { assertMediaOrigin } from './asset-origin.ts'
-import { ARTIFACTS_PREFIX, stagingFolderPath } from '../staging/staging-paths.ts'
+import { assertMediaOrigin } from '../../records/results/asset-origin.ts'
+import { ARTIFACTS_PREFIX, stagingFolderPath } from '#main/storage/grants/work/staging-paths.ts'
 import { cleanMimeType, normalizeGeneratedMediaBuffer } from '#main/media/types/generated-media-validation.ts'
-import { pick, plainCopy } from './plain-data.ts'
-import { allowedAssetKinds, isMediaResult } from './result-policy.ts'
+import { pick, plainCopy } from '../../records/results/plain-data.ts'
+import { allowedAssetKinds, isMediaResult } from '../../records/results/result-policy.ts'
 import { identityFailure, operationalFailure } from './runtime-failure.ts'
-import type { GenerationResultBinding, MaterializedAssetRecord } from './types.ts'
+import type { GenerationResultBinding, MaterializedAssetRecord } from '../../records/results/types.ts'
 
 // Proves that a file is what its asset record says. Blocking: these run in the file worker.
 

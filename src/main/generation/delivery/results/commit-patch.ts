@@ -2,10 +2,10 @@ import { codedError } from '#shared/kit/errors.ts'
 import { asList, asRecord, finiteOr, trimmedText, type UnknownRecord } from '#shared/kit/values.ts'
 import type { WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
 import type { GenerationLeaseContext } from '#main/storage/grants/types.ts'
-import { plainCopy } from './plain-data.ts'
-import { isMediaResult } from './result-policy.ts'
+import { plainCopy } from '../../records/results/plain-data.ts'
+import { isMediaResult } from '../../records/results/result-policy.ts'
 import { type CommitTarget, recordsOf } from './saved-canvas.ts'
-import type { SucceededOutcome } from './types.ts'
+import type { SucceededOutcome } from '../../records/results/types.ts'
 
 // Writes a sealed picture into a canvas that no page shows. Members set to undefined leave with the final copy.
 

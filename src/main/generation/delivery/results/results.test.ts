@@ -1,9 +1,9 @@
 import { describe, expect, it } from 'vitest'
 import type { GenerationLeaseContext } from '#main/storage/grants/types.ts'
 import { normalizeGeneratedMediaBuffer } from '#main/media/types/generated-media-validation.ts'
-import { bindInlineMediaResult } from './result-policy.ts'
-import { sealedOutcomeDigest } from './sealed-outcome.ts'
-import type { MaterializedAssetRecord } from './types.ts'
+import { bindInlineMediaResult } from '../../records/results/result-policy.ts'
+import { sealedOutcomeDigest } from '../../records/results/sealed-outcome.ts'
+import type { MaterializedAssetRecord } from '../../records/results/types.ts'
 
 const bytesOf = (text: string) => Buffer.from(text, 'latin1')
 const PNG = '\x89PNG\r\n\x1a\n\0\0\0\r'

@@ -5,8 +5,8 @@ import { HEX64_PATTERN, matches } from '#shared/kit/records.ts'
 import { asList, asRecord, finiteOr, isRecord, trimmedText, type UnknownRecord } from '#shared/kit/values.ts'
 import { generationWorkflowFileMatches } from '#main/storage/grants/identity/workflow-identity.ts'
 import type { GenerationLeaseContext } from '#main/storage/grants/types.ts'
-import { isMediaResult, isTextResult } from './result-policy.ts'
-import type { GeneratedAssetRecord, SavedCanvasRead, SucceededOutcome } from './types.ts'
+import { isMediaResult, isTextResult } from '../../records/results/result-policy.ts'
+import type { GeneratedAssetRecord, SavedCanvasRead, SucceededOutcome } from '../../records/results/types.ts'
 
 // What a saved canvas file says about one lease: whether its node still waits, and whether the result is there.
 

@@ -5,11 +5,15 @@ import type { Sender } from '#main/storage/grants/types.ts'
 import type { GenerationResultCommitBroker } from '../broker/commit-broker.ts'
 import type { GenerationCommitLease } from '../broker/types.ts'
 import { extensionFromMimeType } from '#main/media/types/file-extension.ts'
-import { pick } from '../results/plain-data.ts'
-import { bindInlineMediaResult, isMediaResult } from '../results/result-policy.ts'
+import { pick } from '../../records/results/plain-data.ts'
+import { bindInlineMediaResult, isMediaResult } from '../../records/results/result-policy.ts'
 import { identityFailure, operationalFailure } from '../results/runtime-failure.ts'
-import { outcomeRecordOf, succeededResult } from '../results/sealed-outcome.ts'
-import { GENERATED_ASSET_KEYS, type MaterializedAssetRecord, type SucceededOutcome } from '../results/types.ts'
+import { outcomeRecordOf, succeededResult } from '../../records/results/sealed-outcome.ts'
+import {
+  GENERATED_ASSET_KEYS,
+  type MaterializedAssetRecord,
+  type SucceededOutcome,
+} from '../../records/results/types.ts'
 import type { Materialization, MaterializeInput } from '../worker/job-table.ts'
 import { locator } from '../worker/observation-scope.ts'
 import { hasFailureFacts } from './public-failures.ts'

@@ -6,16 +6,16 @@ import type { UnknownRecord } from '#shared/kit/values.ts'
 import type { CanvasStorageContext, Sender, StorageKind } from '#main/storage/grants/types.ts'
 import type { GenerationResultCommitBroker } from '../broker/commit-broker.ts'
 import type { SealTokens } from '../broker/types.ts'
-import { readTexts } from '../results/lease-checks.ts'
+import { readTexts } from '../../records/results/lease-checks.ts'
 import {
   assertResultPolicy,
   isInlineMediaResultId,
   isMediaResult,
   resultPolicyFields,
-} from '../results/result-policy.ts'
+} from '../../records/results/result-policy.ts'
 import { runtimeFailure } from '../results/runtime-failure.ts'
-import { succeededResult } from '../results/sealed-outcome.ts'
-import type { GenerationResultBinding, SealedGenerationOutcome } from '../results/types.ts'
+import { succeededResult } from '../../records/results/sealed-outcome.ts'
+import type { GenerationResultBinding, SealedGenerationOutcome } from '../../records/results/types.ts'
 import { NODE_BUSY, PREPARE_FAILED, publicFailure, refusal, rejected } from './public-failures.ts'
 import { commitBindingOf, contentKindOf, identityTextsOf, usableIdentityOf } from './run-request.ts'
 

@@ -5,8 +5,8 @@ import type { ExecutionIdentity } from '#shared/generation/requests/types.ts'
 import { ID_PATTERN, matches } from '#shared/kit/records.ts'
 import { asRecord, type UnknownRecord } from '#shared/kit/values.ts'
 import type { CanvasStorageContext } from '#main/storage/grants/types.ts'
-import { readTexts } from '../results/lease-checks.ts'
-import { pick } from '../results/plain-data.ts'
+import { readTexts } from '../../records/results/lease-checks.ts'
+import { pick } from '../../records/results/plain-data.ts'
 import type { ResultStaging } from '../staging/staged-files.ts'
 
 const IDENTITY_KEYS = ['executionRequestId', 'generationAttemptId', 'expectedTaskId'] as const

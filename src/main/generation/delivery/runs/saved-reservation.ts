@@ -6,7 +6,7 @@ import { storageIdentityOf } from '#main/storage/grants/identity/snapshot.ts'
 import type { CanvasStorageContext, StorageGrantContext } from '#main/storage/grants/types.ts'
 import { sameIdentity } from '#main/platform/files/owned-paths.ts'
 import { openStrictWorkflowFile } from '#main/storage/projects/canvases/canvas-file.ts'
-import { readTexts } from '../results/lease-checks.ts'
+import { readTexts } from '../../records/results/lease-checks.ts'
 import { findCanvas, recordsOf } from '../results/saved-canvas.ts'
 import {
   CANVAS_TOO_LARGE,

@@ -12,8 +12,8 @@ import {
 } from '#main/platform/files/paths.ts'
 import { fsyncDirectory } from '#main/platform/files/scoped-directories.ts'
 import { STREAM_CHUNK_BYTES } from '#main/platform/files/stable-reads.ts'
-import type { GenerationPendingAsset, GenerationPendingEntry } from '../journal/types.ts'
-import { artifactRelativePath, stagingFilePath, type StagingRequest } from './staging-paths.ts'
+import type { GenerationPendingAsset, GenerationPendingEntry } from '../../records/results/journal-types.ts'
+import { artifactRelativePath, stagingFilePath, type StagingRequest } from '#main/storage/grants/work/staging-paths.ts'
 
 // A generated file is moved or removed only after its size, its digest and its place have been proven.
 

@@ -3,25 +3,20 @@ import { ignoringFailure } from '#main/platform/files/failures.ts'
 import { invalidJournal, JOURNAL_INVALID } from '../journal/fields.ts'
 import { normalizeJournalDocument, normalizeJournalGroup } from '../journal/journal-schema.ts'
 import { completeSubmissions } from '../journal/manual-submissions.ts'
-import {
-  readDocument,
-  readJournalBytes,
-  withEntries,
-  writeDocument,
-  writeEntries,
-} from '../journal/pending-document.ts'
+import { readJournalBytes } from '#main/storage/grants/work/generation-work.ts'
+import { readDocument, withEntries, writeDocument, writeEntries } from '../journal/pending-document.ts'
 import { normalizeRecoverySealEnvelope } from '../journal/recovery-envelope.ts'
 import {
   type GenerationPendingEntry,
   isPaidEntry,
   type PaidEntry,
   type RecoverySealEnvelope,
-} from '../journal/types.ts'
-import { RECORD_RULES } from '../record-rules.ts'
-import { sameContent } from '../results/plain-data.ts'
-import { entryVersion } from '../results/result-policy.ts'
+} from '../../records/results/journal-types.ts'
+import { RECORD_RULES } from '../../records/record-rules.ts'
+import { sameContent } from '../../records/results/plain-data.ts'
+import { entryVersion } from '../../records/results/result-policy.ts'
 import { provePromotedGroupFiles, proveUnreferencedGroupFiles, removeProvedGroupFiles } from './file-proofs.ts'
-import { projectRoot, type StagingRequest } from './staging-paths.ts'
+import { projectRoot, type StagingRequest } from '#main/storage/grants/work/staging-paths.ts'
 
 // The life of an entry: prepared, sealed or released, and then finalised (files stay) or discarded (files go).
 

@@ -8,15 +8,15 @@ import {
   buildGeneratedArtifactFileName,
   generatedArtifactDirectory,
 } from '#main/storage/projects/artifacts/artifact-folders.ts'
-import type { GenerationPendingAsset, GenerationPendingEntry } from '../journal/types.ts'
+import type { GenerationPendingAsset, GenerationPendingEntry } from '../../records/results/journal-types.ts'
 import { extensionFromMimeType } from '#main/media/types/file-extension.ts'
-import { pick } from '../results/plain-data.ts'
-import { allowedAssetKinds, isMediaResult, isTextResult } from '../results/result-policy.ts'
-import type { MaterializedAssetRecord } from '../results/types.ts'
+import { pick } from '../../records/results/plain-data.ts'
+import { allowedAssetKinds, isMediaResult, isTextResult } from '../../records/results/result-policy.ts'
+import type { MaterializedAssetRecord } from '../../records/results/types.ts'
 import { assertExactFileIdentity, fileExists } from './file-proofs.ts'
 import { appendPendingEntry } from './pending-entries.ts'
 import { moveWithoutOverwriting } from './staged-files.ts'
-import { projectRoot, stagingFilePath, type StagingRequest } from './staging-paths.ts'
+import { projectRoot, stagingFilePath, type StagingRequest } from '#main/storage/grants/work/staging-paths.ts'
 
 const IDENTITY_KEYS = [
   'commitLeaseId',

@@ -6,7 +6,12 @@ import { matches } from '#shared/kit/records.ts'
 import { renameAtomicSync } from '#main/platform/files/atomic-publish.ts'
 import { writeExactArtifact } from '#main/storage/projects/artifacts/artifact-writes.ts'
 import { assertOrdinaryFileIdentity, fileExists } from './file-proofs.ts'
-import { artifactRelativePath, stagingDirectory, stagingFilePath, type StagingRequest } from './staging-paths.ts'
+import {
+  artifactRelativePath,
+  stagingDirectory,
+  stagingFilePath,
+  type StagingRequest,
+} from '#main/storage/grants/work/staging-paths.ts'
 
 export interface StagedFile {
   readonly contentSha256: string

@@ -6,7 +6,7 @@ import type {
   SubmissionStoreNeeds,
 } from '../journal/manual-submissions.ts'
 import type { ResultStaging } from '../staging/staged-files.ts'
-import { projectRoot, readStorageIdentity, type StagingRequest } from '../staging/staging-paths.ts'
+import { projectRoot, readStorageIdentity, type StagingRequest } from '#main/storage/grants/work/staging-paths.ts'
 import type { GenerationFileJobs } from './file-jobs.ts'
 import type { StagingMethods } from './job-table.ts'
 import { locator, type ObservedPlace } from './observation-scope.ts'

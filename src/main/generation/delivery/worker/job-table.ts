@@ -9,11 +9,11 @@ import {
   retireResolvedManualSubmissions,
   retireUnsubmittedManualPreviews,
 } from '../journal/manual-submissions.ts'
-import type { ManualGenerationTarget } from '../journal/section-types.ts'
-import { readExecutionObservation, RECORD_RULES } from '../record-rules.ts'
+import type { ManualGenerationTarget } from '../../records/results/section-types.ts'
+import { readExecutionObservation, RECORD_RULES } from '../../records/record-rules.ts'
 import { retainedEntries, verifyAsset } from '../recovery/retained-files.ts'
 import { exactGeneratedImageRecord, exactGeneratedMediaRecord } from '../results/asset-verifiers.ts'
-import type { GenerationResultBinding, MaterializedAssetRecord } from '../results/types.ts'
+import type { GenerationResultBinding, MaterializedAssetRecord } from '../../records/results/types.ts'
 import {
   discardPendingForLease,
   finalizePendingForLease,
@@ -23,7 +23,7 @@ import {
 } from '../staging/pending-entries.ts'
 import { promoteAndJournalImages, type PromotionIdentity, type PromotionOptions } from '../staging/promotion.ts'
 import { discardStagedImage, stageGeneratedImage } from '../staging/staged-files.ts'
-import { stagingDirectory, type StagingRequest } from '../staging/staging-paths.ts'
+import { stagingDirectory, type StagingRequest } from '#main/storage/grants/work/staging-paths.ts'
 import { type CallbackName, type CarriedFailure, carryFailure, type GuardQuestion } from './guard-calls.ts'
 import { type ObservationLocator, observeRoot } from './observation-read.ts'
 

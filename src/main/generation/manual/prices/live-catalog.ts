@@ -9,10 +9,7 @@ import { withQuery } from '#main/account/cloud/cloud-request.ts'
 import type { ModelBinding } from '#main/account/cloud/model-http/model-binding.ts'
 import { createModelTurnHttp } from '#main/account/cloud/model-http/model-turn-http.ts'
 import type { MjActionCatalog } from '../../runs/v2/actions/action-catalog.ts'
-import {
-  freezeNegotiatedGenerationCatalogModel,
-  type FrozenCatalogModel,
-} from '../../runs/v2/records/catalog-freeze.ts'
+import { freezeNegotiatedGenerationCatalogModel, type FrozenCatalogModel } from '../../records/run-v2/catalog-freeze.ts'
 import type { AccountNeeds, ManualAccount } from '../account.ts'
 import { actionModelTitle, readMjActionCatalog } from '../actions/action-model.ts'
 import { fail } from '../failure.ts'

@@ -3,7 +3,8 @@ import type { RunInputProfile } from '#shared/models/protocols/run-v2/capability
 import { exact, id, points, utc } from '#shared/models/protocols/run-v2/core.ts'
 import { requestFor } from '#shared/models/protocols/run-v2/price-bound.ts'
 import { createPriceBoundHttp } from '../../runs/v2/run/price-bound-http.ts'
-import { clean, expiresAt, type PriceBoundObservation } from '../../runs/v2/records/price-observation.ts'
+import * as priceObservation from '../../records/run-v2/price-observation.ts'
+import { expiresAt, type PriceBoundObservation } from '../../records/run-v2/price-observation.ts'
 import type { ManualAccount } from '../account.ts'
 import { fail } from '../failure.ts'
 import { type ModelQuestion, SHARED_READ_TIMEOUT_MS } from './live-catalog.ts'
@@ -37,7 +38,7 @@ export function previewPolicy(value: PreviewPolicy, now: number): PreviewPolicy 
   if (policy.schema !== POLICY_SCHEMA || utc(policy.expiresAt) <= now) unavailable()
   id(policy.revision)
   points(policy.maxQuotePoints)
-  const bounded = policy.priceBound === undefined ? value : policyOf(clean(policy.priceBound, now))
+  const bounded = policy.priceBound === undefined ? value : policyOf(priceObservation.clean(policy.priceBound, now))
   const agrees = (['revision', 'maxQuotePoints', 'expiresAt'] as const).every((key) => bounded[key] === value[key])
   return agrees ? value : unavailable()
 }

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { capabilityOf, IMAGE_PROFILE } from '#shared/models/protocols/testing.ts'
-import type { RunRequest } from '../../runs/v2/input/types.ts'
+import type { RunRequest } from '../../records/references/types.ts'
 import { createReadonlyObservationCache } from './observation-cache.ts'
 import { createGenerationPriceCatalog } from './price-catalog.ts'
 import { estimatePrice, project } from '../../runs/prices/public-prices.ts'

@@ -1,12 +1,12 @@
 import { asRecord, type UnknownRecord } from '#shared/kit/values.ts'
-import type { ManualRecord } from '../../runs/v2/delivery/manual-record.ts'
-import { canStartNewAttempt } from '../../runs/v2/run/outcomes.ts'
-import type { ManualGenerationTarget, ManualSubmissionRecord } from '../../delivery/journal/section-types.ts'
+import type { ManualRecord } from '../../records/run-v2/manual-record.ts'
+import { canStartNewAttempt } from '../../records/run-v2/outcomes.ts'
+import type { ManualGenerationTarget, ManualSubmissionRecord } from '../../records/results/section-types.ts'
 import { recordsOf } from '../../delivery/results/saved-canvas.ts'
 import type { ManualContext } from '../context.ts'
 import { fail } from '../failure.ts'
 import { asManualRecord, readObservation, storeRequestOf } from '../records/record-access.ts'
-import { isOpen, isUnresolved } from '../records/record-states.ts'
+import { isOpen, isUnresolved } from '../../records/record-states.ts'
 import { assertIdle, type CanvasView } from '../saved-node.ts'
 
 const UNQUOTED_PREVIEW_LIFETIME_MS = 300_000

@@ -6,7 +6,7 @@ import {
   SCHEMA as OFFER_SCHEMA,
 } from '#shared/generation/manual/manual-quote.ts'
 import { canonical } from '#shared/models/protocols/run-v2/core.ts'
-import { APPROVAL_SCHEMA, type ManualRecord } from '../../runs/v2/delivery/manual-record.ts'
+import { APPROVAL_SCHEMA, type ManualRecord } from '../../records/run-v2/manual-record.ts'
 import { fail } from '../failure.ts'
 
 const ATTEMPT_ID = /^manual-v2-[0-9a-f-]{36}$/

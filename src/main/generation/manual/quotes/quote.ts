@@ -9,7 +9,7 @@ import type { CanvasStorageContext, SenderEvent } from '#main/storage/grants/typ
 import { createKeyedLock } from '#main/platform/files/keyed-lock.ts'
 import type { PreparedReferences } from '../../runs/v2/input/reference-uploads.ts'
 import { compileGenerationRunSelection, type SelectionInput } from '../../runs/v2/input/selection.ts'
-import type { ManualGenerationTarget } from '../../delivery/journal/section-types.ts'
+import type { ManualGenerationTarget } from '../../records/results/section-types.ts'
 import { identityTextsOf } from '../../delivery/runs/run-request.ts'
 import type { ManualContext } from '../context.ts'
 import { fail } from '../failure.ts'

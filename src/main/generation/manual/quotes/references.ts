@@ -1,16 +1,17 @@
 import type { RunInputProfile } from '#shared/models/protocols/run-v2/capability.ts'
 import { fail } from '#shared/models/protocols/run-v2/core.ts'
 import { createModelTurnHttp } from '#main/account/cloud/model-http/model-turn-http.ts'
-import { capture, preflight } from '../../runs/v2/input/reference-capture.ts'
-import { referenceHash } from '../../runs/v2/input/reference-manifest.ts'
-import { pinned } from '../../runs/v2/input/reference-record.ts'
-import { prepare, type PreparedReferences } from '../../runs/v2/input/reference-uploads.ts'
-import type { RunRequest } from '../../runs/v2/input/types.ts'
+import * as referenceCapture from '../../runs/v2/input/reference-capture.ts'
+import { referenceHash } from '../../records/references/reference-manifest.ts'
+import { pinned } from '../../records/references/reference-record.ts'
+import * as referenceUploads from '../../runs/v2/input/reference-uploads.ts'
+import type { PreparedReferences } from '../../runs/v2/input/reference-uploads.ts'
+import type { RunRequest } from '../../records/references/types.ts'
 import { createRemoteMediaReader } from '#main/media/inputs/remote-media-bytes.ts'
 import { createReferencePreparationStore } from '../../delivery/journal/reference-preparations.ts'
 import type { ManualContext } from '../context.ts'
 import { storeRequestOf } from '../records/record-access.ts'
-import { REFERENCE_RECORD_RULES } from '../records/record-states.ts'
+import { REFERENCE_RECORD_RULES } from '../../records/record-states.ts'
 import type { CanvasView } from '../saved-node.ts'
 
 export interface ReferenceOrder {
@@ -47,7 +48,7 @@ export function createManualGenerationReferences({ account, decoding: images, cl
     assertActive()
     if (!request.referenceAssets?.length) return existingId ? changed() : undefined
     if (profile.operation === 'audio.voice-clone') fail('VOICE_CONSENT_NOT_CONNECTED')
-    const captured = await capture({
+    const captured = await referenceCapture.capture({
       ...order,
       contextDigest: contextDigestOf(order),
       readRemote,
@@ -56,7 +57,7 @@ export function createManualGenerationReferences({ account, decoding: images, cl
     })
     const id = referenceHash(captured.manifest)
     if (id !== (existingId ?? id)) changed()
-    preflight(captured.manifest, request, profile)
+    referenceCapture.preflight(captured.manifest, request, profile)
 
     const store = createReferencePreparationStore(REFERENCE_RECORD_RULES, {
       request: storeRequestOf(view),
@@ -66,7 +67,7 @@ export function createManualGenerationReferences({ account, decoding: images, cl
     await view.lease(() =>
       existingId ? pinned(store.read() ?? changed(), minimumExpiry()) : store.renew(captured.manifest, minimumExpiry()),
     )
-    const prepared = await prepare({
+    const prepared = await referenceUploads.prepare({
       ...order,
       captured,
       port: {

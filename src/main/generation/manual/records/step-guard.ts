@@ -1,4 +1,4 @@
-import type { ManualRecord } from '../../runs/v2/delivery/manual-record.ts'
+import type { ManualRecord } from '../../records/run-v2/manual-record.ts'
 import { fail } from '../failure.ts'
 import type { CanvasView } from '../saved-node.ts'
 import type { AccessTerms } from './record-access.ts'

@@ -1,6 +1,6 @@
 import { errorCode } from '#shared/kit/errors.ts'
 import { asRecord, type UnknownRecord } from '#shared/kit/values.ts'
-import type { ManualRecord } from '../../runs/v2/delivery/manual-record.ts'
+import type { ManualRecord } from '../../records/run-v2/manual-record.ts'
 import type { PageEvent } from '#main/platform/requests/trusted-ipc.ts'
 import { commitBindingOf, contentKindOf, identityTextsOf } from '../../delivery/runs/run-request.ts'
 import type { ManualContext } from '../context.ts'

@@ -4,7 +4,7 @@ import { category, interruptionMessage } from '#shared/models/protocols/run-v2/f
 import type { GenerationRunV2Result } from '#shared/models/protocols/run-v2/replies.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
 import { type FileOperation, stageResult } from '../../runs/v2/delivery/result-staging.ts'
-import { runtimeStatus } from '../../runs/v2/records/status.ts'
+import { runtimeStatus } from '../../records/run-v2/status.ts'
 import type { Delivery } from '../../runs/v2/run/runner.ts'
 import { type ExecutionHooks, usableIdentityOf } from '../../delivery/runs/run-request.ts'
 import { createResultStaging, stagingCalls } from '../../delivery/worker/file-store.ts'

@@ -1,6 +1,6 @@
 import type { NodeExecutionFailure } from '#shared/generation/requests/answers.ts'
 import { withoutAbsent } from '#shared/kit/values.ts'
-import type { UnresolvedOutcome } from '../../runs/v2/run/outcomes.ts'
+import type { UnresolvedOutcome } from '../../records/run-v2/outcomes.ts'
 import { OUTCOME_UNKNOWN } from '../../delivery/runs/public-failures.ts'
 
 // A page forgets an attempt only for "terminal" or, before any recovery, for `upstreamCalled` false.

@@ -1,12 +1,18 @@
 import type { ProfileInputs } from '#shared/models/inputs/input-profile.ts'
+import {
+  type Decimal,
+  decimalText,
+  exactDecimal,
+  HUNDREDTH_OF_A_POINT,
+  pointsNumber,
+  pointsText,
+  roundPoints,
+  times,
+} from '#shared/kit/points.ts'
 import { codePointLength, isFiniteNumber } from '#shared/kit/values.ts'
-import type { RunRequest } from '../v2/input/types.ts'
+import type { RunRequest } from '../../records/references/types.ts'
 
-// Whole-number arithmetic on decimals, so that no binary rounding enters a price that is shown.
-
-const MICRO = 1_000_000n
-const HUNDREDTHS = 100n
-const MAX_POINTS = Number.MAX_SAFE_INTEGER / Number(MICRO)
+const MAX_POINTS = pointsNumber(BigInt(Number.MAX_SAFE_INTEGER))
 
 /** The public rate of a spec. */
 export interface DisplayPrice {
@@ -24,40 +30,15 @@ export interface PriceEstimate {
   readonly calculation: string
 }
 
-/** The denominator is a power of ten. */
-interface Decimal {
-  readonly numerator: bigint
-  readonly denominator: bigint
-}
-
 type Profile = Pick<ProfileInputs, 'operation' | 'parameterSchema'>
 
 export const isRate = (value: unknown): value is number => isFiniteNumber(value) && value >= 0 && value <= MAX_POINTS
 
-/** The exact value of a number's shortest text. */
-function decimalOf(value: unknown): Decimal | undefined {
-  if (!isRate(value)) return undefined
-  const [mantissa = '', exponent = '0'] = String(value).split('e')
-  const [whole, fraction = ''] = mantissa.split('.')
-  return { numerator: BigInt(`${whole}${fraction}`), denominator: 10n ** BigInt(fraction.length - Number(exponent)) }
-}
-
-function textOf({ numerator, denominator }: Decimal): string {
-  const fraction = String(denominator + (numerator % denominator)).slice(1)
-  return `${numerator / denominator}.${fraction}`.replace(/\.?0*$/, '')
-}
-
-/** Half up at the scale, in micro-points. What costs anything never costs nothing. */
-function rounded({ numerator, denominator }: Decimal, scale: bigint): bigint {
-  const units = (2n * numerator * scale + denominator) / (2n * denominator)
-  return (units === 0n && numerator > 0n ? 1n : units) * (MICRO / scale)
-}
-
-const pointsOf = (microPoints: bigint) => Number(microPoints) / Number(MICRO)
+const decimalOf = (value: unknown): Decimal | undefined => (isRate(value) ? exactDecimal(value) : undefined)
 
 export function roundFixed(value: number): number | undefined {
   const decimal = decimalOf(value)
-  return decimal && pointsOf(rounded(decimal, HUNDREDTHS))
+  return decimal && pointsNumber(roundPoints(decimal, HUNDREDTH_OF_A_POINT))
 }
 
 function secondsOf({ operation, parameterSchema }: Profile, { node, referenceAssets = [] }: RunRequest): unknown {
@@ -72,10 +53,12 @@ function charactersOf({ operation }: Profile, { node, source }: RunRequest): unk
   return typeof text === 'string' ? codePointLength(text.trim()) : undefined
 }
 
+const ONE = exactDecimal(1)
+const THOUSANDTH = exactDecimal(0.001)
 const UNITS = {
-  次: { label: '次', divisor: 1n, times: ' × ', quantityOf: () => 1 },
-  秒: { label: '秒', divisor: 1n, times: ' × ', quantityOf: secondsOf },
-  千字: { label: '字', divisor: 1000n, times: ' ÷ 1000 × ', quantityOf: charactersOf },
+  次: { label: '次', share: ONE, sign: ' × ', quantityOf: () => 1 },
+  秒: { label: '秒', share: ONE, sign: ' × ', quantityOf: secondsOf },
+  千字: { label: '字', share: THOUSANDTH, sign: ' ÷ 1000 × ', quantityOf: charactersOf },
 }
 
 /** Nothing where the price cannot be worked out exactly: never a guess. */
@@ -86,21 +69,20 @@ export function estimate(
   minimumPoints = 0,
 ): PriceEstimate | undefined {
   const unit = price?.unitLabel ?? '次'
-  const { label, divisor, times, quantityOf } = UNITS[unit]
+  const { label, share, sign, quantityOf } = UNITS[unit]
   const [cost, quantity, minimum] = [price?.costPoints, quantityOf(profile, request), minimumPoints].map(decimalOf)
   if (!price || !cost || !quantity || !minimum || (unit === '秒' && quantity.numerator === 0n)) return undefined
 
-  const scale = price.billingMode === 'character' ? MICRO : HUNDREDTHS
-  const numerator = cost.numerator * quantity.numerator
-  const computed = rounded({ numerator, denominator: cost.denominator * quantity.denominator * divisor }, scale)
-  const floor = rounded(minimum, scale)
+  const step = price.billingMode === 'character' ? 1n : HUNDREDTH_OF_A_POINT
+  const computed = roundPoints(times(times(cost, quantity), share), step)
+  const floor = roundPoints(minimum, step)
   const amount = floor > computed ? floor : computed
   if (amount > Number.MAX_SAFE_INTEGER) return undefined
-  const total = `${textOf({ numerator: amount, denominator: MICRO })}点${floor > computed ? '（最低费用）' : ''}`
+  const total = `${pointsText(amount)}点${floor > computed ? '（最低费用）' : ''}`
   return {
-    costPoints: pointsOf(amount),
+    costPoints: pointsNumber(amount),
     billingMode: price.billingMode,
     quoteKind: price.quoteKind === 'exact' ? 'exact' : 'estimated',
-    calculation: `${textOf(quantity)}${label}${times}${textOf(cost)}点/${unit} = ${total}`,
+    calculation: `${decimalText(quantity)}${label}${sign}${decimalText(cost)}点/${unit} = ${total}`,
   }
 }

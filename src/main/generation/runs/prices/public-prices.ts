@@ -2,8 +2,8 @@ import type { CatalogProtocols } from '#shared/models/cloud/model-catalog.ts'
 import type { PublicInputProfile } from '#shared/models/protocols/run-v2/profile.ts'
 import { orNull } from '#shared/kit/records.ts'
 import { asList, asRecord, asText } from '#shared/kit/values.ts'
-import type { RunRequest } from '../v2/input/types.ts'
-import { freezeNegotiatedGenerationCatalogModel, type FrozenCatalogModel } from '../v2/records/catalog-freeze.ts'
+import type { RunRequest } from '../../records/references/types.ts'
+import { freezeNegotiatedGenerationCatalogModel, type FrozenCatalogModel } from '../../records/run-v2/catalog-freeze.ts'
 import { type DisplayPrice, estimate, isRate, type PriceEstimate, roundFixed } from './price-estimate.ts'
 
 export const MAX_CATALOG_MODELS = 512

@@ -8,7 +8,7 @@ import type {
   NodeExecutionResult,
   NodeExecutionSuccess,
 } from '#shared/generation/requests/answers.ts'
-import { asRecord, asText, trimmedText, withoutAbsent, type UnknownRecord } from '#shared/kit/values.ts'
+import { firstText, asRecord, asText, trimmedText, withoutAbsent, type UnknownRecord } from '#shared/kit/values.ts'
 import { cloudRuntimeFailureResult } from './failure-results.ts'
 import { materializeCloudAssets } from './results/materialization.ts'
 import {
@@ -20,7 +20,6 @@ import {
 import { isUnusableResult } from './results/whole-media.ts'
 import {
   DEFAULT_RUN_ENDPOINT,
-  firstText,
   isBound,
   nodeOf,
   RUN_CONFIGURATION_MISSING,

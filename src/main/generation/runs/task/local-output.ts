@@ -1,5 +1,5 @@
-import { asList, asText, finiteOr, trimmedText } from '#shared/kit/values.ts'
-import { firstText, nodeOf, type RuntimeRequest } from './runtime-request.ts'
+import { firstText, asList, asText, finiteOr, trimmedText } from '#shared/kit/values.ts'
+import { nodeOf, type RuntimeRequest } from './runtime-request.ts'
 
 // The fixed text with which a node answers that no cloud model runs.
 

@@ -1,12 +1,19 @@
 import { CLOUD_APP_ID, type CloudSettings } from '#shared/models/cloud/cloud-settings.ts'
 import type { NodeExecutionSuccess } from '#shared/generation/requests/answers.ts'
-import { asRecord, isOneOf, isRecord, trimmedText, withoutAbsent, type UnknownRecord } from '#shared/kit/values.ts'
+import {
+  firstText,
+  asRecord,
+  isOneOf,
+  isRecord,
+  trimmedText,
+  withoutAbsent,
+  type UnknownRecord,
+} from '#shared/kit/values.ts'
 import { plainFailure, type PlainFailure } from './failure-results.ts'
 import { materializeCloudAssets } from './results/materialization.ts'
 import { runtimePayloadAssets } from './results/result-envelopes.ts'
 import { friendlyCloudRuntimeError } from '#main/account/cloud/runtime-error-texts.ts'
 import {
-  firstText,
   isWebAddress,
   lowerText,
   SIGN_IN_AT_MODEL_SQUARE,

@@ -47,7 +47,6 @@ export const referencesOf = (request: RuntimeRequest): UnknownRecord[] => asList
 export const promptOf = (request: RuntimeRequest): string => trimmedText(nodeOf(request).input || request.source)
 
 export const lowerText = (value: unknown): string => trimmedText(value).toLowerCase()
-export const firstText = (...values: unknown[]): string => values.map(trimmedText).find(Boolean) ?? ''
 export const isWebAddress = (value: unknown): boolean => /^https?:\/\//i.test(trimmedText(value))
 export const firstWebAddress = (...values: unknown[]): string => trimmedText(values.find(isWebAddress))
 

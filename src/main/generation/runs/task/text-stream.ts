@@ -1,7 +1,7 @@
 import type { CloudSettings } from '#shared/models/cloud/cloud-settings.ts'
 import { errorMessage } from '#shared/kit/errors.ts'
 import { orNull } from '#shared/kit/records.ts'
-import { asRecord, asText, type UnknownRecord } from '#shared/kit/values.ts'
+import { firstText, asRecord, asText, type UnknownRecord } from '#shared/kit/values.ts'
 import { bodyExcerpt, clampTimeout, cloudUrl, type CloudFetchOptions } from '#main/account/cloud/cloud-request.ts'
 import { assertNoCredentialRedirect } from '#main/account/cloud/credential-boundary.ts'
 import { sendHttp } from '#main/platform/http/transport.ts'
@@ -9,7 +9,6 @@ import { friendlyCloudRuntimeError } from '#main/account/cloud/runtime-error-tex
 import { cloudRuntimeErrorFromPayload } from '#main/account/cloud/runtime-errors.ts'
 import {
   DEFAULT_RUN_ENDPOINT,
-  firstText,
   isBound,
   nodeOf,
   promptOf,

@@ -14,12 +14,14 @@ import {
 } from '#shared/models/protocols/run-v2/replies.ts'
 import type { RequestBody } from '#shared/models/protocols/run-v2/request-body.ts'
 import { capabilityOf, HEX, IMAGE_BODY, IMAGE_PROFILE } from '#shared/models/protocols/testing.ts'
-import type { ManualGenerationTarget } from '../../delivery/journal/section-types.ts'
-import { APPROVAL_SCHEMA } from './delivery/manual-record.ts'
-import { type PreparedRequest, prepareRequest, profileOf, taskHandle } from './records/request.ts'
-import type { KnownTask } from './records/status.ts'
-import { advance, type SubmissionEvent } from './records/submission-events.ts'
-import { initial, type SubmissionState } from './records/submission-state.ts'
+import type { ManualGenerationTarget } from '../../records/results/section-types.ts'
+import { APPROVAL_SCHEMA } from '../../records/run-v2/manual-record.ts'
+import { type PreparedRequest, prepareRequest, profileOf, taskHandle } from '../../records/run-v2/request.ts'
+import type { KnownTask } from '../../records/run-v2/status.ts'
+import * as submissionEvents from '../../records/run-v2/submission-events.ts'
+import type { SubmissionEvent } from '../../records/run-v2/submission-events.ts'
+import * as submissionState from '../../records/run-v2/submission-state.ts'
+import type { SubmissionState } from '../../records/run-v2/submission-state.ts'
 import type { StatePort } from './run/run-context.ts'
 
 // One small valid run, record by record, for tests to change.
@@ -193,8 +195,11 @@ export const TO_TASK: readonly SubmissionEvent[] = [
   { type: 'task-ack', ack: ACK },
 ]
 
-export function stateAfter(events: readonly SubmissionEvent[], state = initial(PREPARED, HEX)): SubmissionState {
-  return events.reduce((held, event) => advance(held, event, { now: START, guard: () => true }), state)
+export function stateAfter(
+  events: readonly SubmissionEvent[],
+  state = submissionState.initial(PREPARED, HEX),
+): SubmissionState {
+  return events.reduce((held, event) => submissionEvents.advance(held, event, { now: START, guard: () => true }), state)
 }
 
 /** Keeps the state as text, so that every read is one from storage. */
@@ -203,7 +208,7 @@ export function memoryPort(first: SubmissionState, now: () => number = () => STA
   const read = (): SubmissionState => JSON.parse(stored)
   const append: StatePort['append'] = (version, event) => {
     if (version !== read().version) fail('MANUAL_JOURNAL_CONFLICT')
-    stored = JSON.stringify(advance(read(), event, { now: now(), guard: () => true }))
+    stored = JSON.stringify(submissionEvents.advance(read(), event, { now: now(), guard: () => true }))
     return read()
   }
   return { read, append }

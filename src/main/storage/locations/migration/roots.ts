@@ -1,4 +1,4 @@
-import { realpathSync, statfsSync } from 'node:fs'
+import { realpathSync } from 'node:fs'
 import { isAbsolute, resolve, sep } from 'node:path'
 import { sha256 } from '#primitives'
 import { codedError } from '#shared/kit/errors.ts'
@@ -51,9 +51,4 @@ export function rootsOverlap(left: string, right: string): boolean {
   const withSeparator = (path: string) => `${resolve(path).toLowerCase()}${sep}`
   const [first, second] = [withSeparator(left), withSeparator(right)]
   return first.startsWith(second) || second.startsWith(first)
-}
-
-export function availableBytesOf(folder: string): number {
-  const { bsize, bavail } = statfsSync(folder)
-  return Math.min(bsize * bavail, Number.MAX_SAFE_INTEGER)
 }

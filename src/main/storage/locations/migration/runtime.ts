@@ -15,7 +15,8 @@ import {
   writeCleanupRecord,
 } from './proof-files.ts'
 import { type ReleaseContext, releaseOldStorage } from './release.ts'
-import { availableBytesOf, ordinaryDirectory } from './roots.ts'
+import { availableBytesOf } from '#main/platform/files/free-space.ts'
+import { ordinaryDirectory } from './roots.ts'
 import { verifyReopened } from './verification.ts'
 
 type Context = CopyContext & ReleaseContext

@@ -4,7 +4,6 @@ import type { StorageSettings } from '#shared/settings/storage-settings.ts'
 import type { ManagedCanvasLifecycle } from '../../personal/lifecycle/lifecycle.ts'
 import type { AssistantDataPort } from '../../personal/relocation/assistant-business.ts'
 import type { SettingsStore } from '#main/account/settings/store-interface.ts'
-import type { CloseSave } from '#main/application/shell/close-save/close-save.ts'
 import type { PageEvent } from '#main/platform/requests/trusted-ipc.ts'
 import type { ReleaseRequest, ReleaseResult } from '../migration/release.ts'
 import type { StorageMigrationRuntime } from '../migration/runtime.ts'
@@ -25,7 +24,14 @@ export interface StorageRequestNeeds {
     readonly system: Pick<DesktopHost['system'], 'recycle' | 'openPath'>
   }
   readonly activeWindowForEvent: (event: PageEvent) => HostWindow | null
-  readonly closeSave: Pick<CloseSave, 'requestRendererSaveBeforeClose' | 'restartAppAfterRendererSave'>
+  /** Of the shell. */
+  readonly closeSave: {
+    readonly requestRendererSaveBeforeClose: (window: HostWindow) => Promise<{ readonly ok: boolean }>
+    readonly restartAppAfterRendererSave: (
+      window: HostWindow | null,
+      beforeRestart: () => Promise<boolean>,
+    ) => Promise<boolean>
+  }
   readonly settings: Pick<SettingsStore, 'persistStorage'> & {
     readonly readStoredSettingsFromDisk: () => { readonly storage: StorageSettings }
   }

@@ -4,17 +4,17 @@ import { createStore } from '#shared/kit/store.ts'
 import { unique } from '#shared/kit/values.ts'
 import { useStore } from '#pages/ui/use-store.ts'
 import { releaseAll } from '#pages/ui/listeners.ts'
-import { shallowEqual, useSelected, useWorkspace } from '../workspace-context.ts'
+import { shallowEqual, useSelected, useCore } from '../workspace-context.ts'
 
 const NO_DRAG = createStore(null)
 
 export function useConnectionDrag() {
-  return useStore(useWorkspace().engine)?.interactionController.connectionDrag ?? NO_DRAG
+  return useStore(useCore().engine)?.interactionController.connectionDrag ?? NO_DRAG
 }
 
 /** The nodes that show their controls: under the pointer or the keyboard, or selected alone; never one in a stack. */
 export function useAttendedNodeIds(): readonly string[] {
-  const { sceneStore, presentedFrames, engine: engines } = useWorkspace()
+  const { sceneStore, presentedFrames, engine: engines } = useCore()
   const engine = useStore(engines)
   const hover = engine?.interactionController.hover
   const changes = useMemo(

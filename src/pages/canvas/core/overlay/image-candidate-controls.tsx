@@ -8,7 +8,7 @@ import { IconButton } from '#pages/ui/button.tsx'
 import { IGNORE_CANVAS_GESTURE } from '#pages/ui/class-names.ts'
 import { keepInside } from '#pages/ui/events.ts'
 import { releaseAll } from '#pages/ui/listeners.ts'
-import { useScene, useWorkspace } from '../workspace-context.ts'
+import { useScene, useCore } from '../workspace-context.ts'
 import { useAttendedNodeIds } from './attended-nodes.ts'
 import type { NodeElementRegistry } from './node-element-registry.ts'
 import { WorldLayer } from './world-layer.tsx'
@@ -154,7 +154,7 @@ function CandidateBar(props: ImageCandidateControlsProps & { readonly candidateI
 }
 
 function ControlsOfNode({ nodeId }: { readonly nodeId: string }) {
-  const { sceneStore, nodeElements, slots, session, getController, canEditNode } = useWorkspace()
+  const { sceneStore, nodeElements, slots, session, getController, canEditNode } = useCore()
   // The content stays the same object while the node is dragged.
   const content = useScene(({ nodesById }) => nodesById.get(nodeId)?.content)
   const node = sceneStore.getSnapshot().nodesById.get(nodeId)

@@ -1,9 +1,9 @@
 import { type RefObject, useLayoutEffect, type WheelEvent } from 'react'
-import { useWorkspace } from '../workspace-context.ts'
+import { useCore } from '../workspace-context.ts'
 
 /** Gives an element in a world layer `--screen-pixel`, the length that shows as one pixel, and its number, `--unzoom`. */
 export function useScreenPixel(ref: RefObject<HTMLElement | null>): void {
-  const { nodeElements } = useWorkspace()
+  const { nodeElements } = useCore()
   useLayoutEffect(
     () =>
       nodeElements.subscribeViewportLod((zoom) => {
@@ -17,7 +17,7 @@ export function useScreenPixel(ref: RefObject<HTMLElement | null>): void {
 
 /** For an element that keeps presses to itself but has nothing to scroll: the wheel still moves the canvas. */
 export function useWheelToCanvas(): (event: WheelEvent) => void {
-  const { rootRef } = useWorkspace()
+  const { rootRef } = useCore()
   return ({ nativeEvent }) => {
     if (!nativeEvent.defaultPrevented) rootRef.current?.dispatchEvent(new window.WheelEvent('wheel', nativeEvent))
   }

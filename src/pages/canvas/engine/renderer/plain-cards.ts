@@ -1,5 +1,5 @@
 import { Container, Graphics } from 'pixi.js'
-import { MEDIA_KINDS } from '#shared/canvas/constants.ts'
+import { MEDIA_KINDS } from '#shared/media/media-kinds.ts'
 import { isOneOf } from '#shared/kit/values.ts'
 import type { DisplayHooks, NodeLayerInput } from './node-layer-input.ts'
 

@@ -5,7 +5,8 @@ import { unique } from '#shared/kit/values.ts'
 import { CANVAS_ATTRIBUTES } from '../../engine/constants.ts'
 import { projectConnectionPortState } from '../../engine/input/connection-projections.ts'
 import { useAttendedNodeIds, useConnectionDrag } from '../../core/overlay/attended-nodes.ts'
-import { shallowEqual, useScene, useSelected, useWorkspace } from '../../core/workspace-context.ts'
+import { useWorkspace } from '../use-workspace.ts'
+import { shallowEqual, useScene, useSelected } from '../../core/workspace-context.ts'
 import { portsOfNode, type PortDescriptor } from './node-ports.ts'
 import {
   createPortPresentationManager,

@@ -1,5 +1,5 @@
 import type { ComponentProps } from 'react'
-import { useWorkspace } from '../../core/workspace-context.ts'
+import { useWorkspace } from '../use-workspace.ts'
 import './dock.css'
 
 /** A click leaves the focus on the canvas, so that its keys go on working; by keyboard the focus stays on the button. */

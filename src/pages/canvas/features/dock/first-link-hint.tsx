@@ -4,7 +4,8 @@ import { productionNodeKind, resolveNodeKind } from '#shared/canvas/nodes/node-t
 import type { RuntimeNode, SceneSnapshot } from '#shared/canvas/scene/types.ts'
 import { Button } from '#pages/ui/button.tsx'
 import { IGNORE_CANVAS_GESTURE } from '#pages/ui/class-names.ts'
-import { useScene, useWorkspace } from '../../core/workspace-context.ts'
+import { useWorkspace } from '../use-workspace.ts'
+import { useScene } from '../../core/workspace-context.ts'
 import { useCanvasTool } from './viewport-dock.tsx'
 import './dock.css'
 

@@ -3,7 +3,8 @@ import { useEffect, useRef } from 'react'
 import { MAX_ZOOM, MIN_ZOOM } from '#shared/canvas/constants.ts'
 import { IconButton } from '#pages/ui/button.tsx'
 import { CanvasMinimap } from '../minimap/canvas-minimap.tsx'
-import { useScene, useSelected, useWorkspace } from '../../core/workspace-context.ts'
+import { useWorkspace } from '../use-workspace.ts'
+import { useScene, useSelected } from '../../core/workspace-context.ts'
 import { DockBar } from './dock-bar.tsx'
 
 const ZOOM_STEPS = [MIN_ZOOM, 0.1, 0.15, 0.25, 0.35, 0.5, 0.75, 1, 1.25, 1.5, 2, 3, MAX_ZOOM]

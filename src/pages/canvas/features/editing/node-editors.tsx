@@ -1,11 +1,12 @@
 import { WorldLayer } from '../../core/overlay/world-layer.tsx'
 import { TableEditorSurface } from '../table/editor/table-editor-surface.tsx'
 import { TextNodeEditorSurface } from '../text/text-editor-surface.tsx'
-import { useScene, useSelected, useWorkspace } from '../../core/workspace-context.ts'
+import { useWorkspace } from '../use-workspace.ts'
+import { useScene, useSelected } from '../../core/workspace-context.ts'
 import './node-editors.css'
 
 export function NodeEditors() {
-  const { creation, editing, openEditors } = useWorkspace()
+  const { creation, draftFlush, editing, openEditors } = useWorkspace()
   const textNodeId = useSelected(openEditors, ({ text }) => text)
   const textNode = useScene(({ nodesById }) => nodesById.get(textNodeId))
   const tableEditor = useSelected(editing.table, ({ editor }) => editor)
@@ -18,6 +19,7 @@ export function NodeEditors() {
           onCommit={editing.text.controller.commitTextEdit}
           onExit={editing.text.onEditorExit}
           onRegisterDraftFlush={editing.text.registerTextDraftFlush}
+          onTyping={draftFlush.noteTyping}
           onDraftContentPresence={creation.reportDraftContent}
         />
       )}

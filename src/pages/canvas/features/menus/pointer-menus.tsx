@@ -1,4 +1,4 @@
-import { useWorkspace } from '../../core/workspace-context.ts'
+import { useWorkspace } from '../use-workspace.ts'
 import { CanvasContextMenu } from './canvas-context-menu.tsx'
 import { QuickCreateMenu } from './quick-create-menu.tsx'
 

@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react'
-import { useWorkspace } from '../../core/workspace-context.ts'
+import { useWorkspace } from '../use-workspace.ts'
 import { MINIMAP_SIZE, mountMinimap } from './minimap-panel.ts'
 import './minimap.css'
 

@@ -4,7 +4,7 @@ import { formatFileSize, isAbsolutePath } from '#shared/canvas/draft/media-paths
 import { desktop } from '#pages/bridge/desktop.ts'
 import { Button, IconButton } from '#pages/ui/button.tsx'
 import { userSentence } from '#pages/ui/user-sentence.ts'
-import { useWorkspace } from '../../core/workspace-context.ts'
+import { useWorkspace } from '../use-workspace.ts'
 import { SOURCE_LABELS, TYPE_LABELS, type ResourceEntry } from './resource-entries.ts'
 import { ResourceMarksDialog } from './resource-marks-dialog.tsx'
 

@@ -4,7 +4,7 @@ import { Button } from '#pages/ui/button.tsx'
 import { Dialog } from '#pages/ui/dialog.tsx'
 import { Select, TextArea, TextField } from '#pages/ui/field.tsx'
 import { Notice } from '#pages/ui/notice.tsx'
-import { useWorkspace } from '../../core/workspace-context.ts'
+import { useWorkspace } from '../use-workspace.ts'
 import type { ResourceEntry } from './resource-entries.ts'
 
 const CATEGORIES = RESOURCE_CONTENT_CATEGORIES.map((value) => ({ value, label: resourceCategoryLabel(value) }))

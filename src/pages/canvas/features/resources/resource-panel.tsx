@@ -2,11 +2,12 @@ import { Images, SearchX } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { Button } from '#pages/ui/button.tsx'
 import { classNames } from '#pages/ui/class-names.ts'
-import { moveListFocus } from '#pages/ui/focus.ts'
+import { gridSteps, walkFocus } from '#pages/ui/focus.ts'
 import { EmptyState, Notice } from '#pages/ui/notice.tsx'
 import { useStore } from '#pages/ui/use-store.ts'
 import { listen } from '#pages/ui/listeners.ts'
-import { useScene, useWorkspace } from '../../core/workspace-context.ts'
+import { useWorkspace } from '../use-workspace.ts'
+import { useScene } from '../../core/workspace-context.ts'
 import { ResourceCard } from './resource-card.tsx'
 import { ResourceDetails, useResourceCommands } from './resource-details.tsx'
 import { filterResourceEntries, NO_FILTER, type ResourceEntry } from './resource-entries.ts'
@@ -14,7 +15,7 @@ import { ResourceFilters } from './resource-filters.tsx'
 import './resource-panel.css'
 
 const PAGE_SIZE = 60
-const COLUMNS = 2
+const CARD_WALK = { steps: gridSteps(2), items: '.artifact-card', stops: true }
 
 export function ResourcePanel() {
   const isOpen = useStore(useWorkspace().host.resourcePanelOpen)
@@ -92,7 +93,7 @@ function OpenPanel() {
             </Button>
           </EmptyState>
         )}
-        <ul onKeyDown={(event) => moveListFocus(event, '.artifact-card', COLUMNS)}>
+        <ul onKeyDown={(event) => void walkFocus(event, CARD_WALK)}>
           {shown.map((entry) => (
             <ResourceCard
               key={entry.id}

@@ -3,7 +3,8 @@ import { IGNORE_CANVAS_GESTURE } from '#pages/ui/class-names.ts'
 import { identityLayout } from '../../engine/painters/cards/identity-label.ts'
 import { useSurfaceOutsideExit } from '../editing/editor-exit.ts'
 import { WorldLayer } from '../../core/overlay/world-layer.tsx'
-import { useScene, useSelected, useWorkspace } from '../../core/workspace-context.ts'
+import { useWorkspace } from '../use-workspace.ts'
+import { useScene, useSelected } from '../../core/workspace-context.ts'
 
 const MAX_NAME_LENGTH = 160
 const WIDTH_ON_SCREEN = { least: 140, most: 280 }
@@ -25,6 +26,7 @@ function TitleInput({ id }: { readonly id: string }) {
     hasEnded.current = true
     if (keep) renaming.write(id, input.current!.value)
     renaming.end()
+    draftFlush.noteTyping()
     return true
   }
 
@@ -33,9 +35,15 @@ function TitleInput({ id }: { readonly id: string }) {
     const field = input.current
     field?.focus({ preventScroll: true })
     field?.select()
-    return draftFlush.register('rename', () => {
-      if (field && !hasEnded.current) renaming.write(id, field.value)
-    })
+    let written = field?.value
+    function flush(): void {
+      if (!field || hasEnded.current) return
+      written = field.value
+      renaming.write(id, written)
+    }
+    // Escape gives the name up, so nobody but the user may write it before that.
+    const hasNothingNew = () => hasEnded.current || field?.value === written
+    return draftFlush.register('rename', flush, hasNothingNew)
   }, [draftFlush, renaming, id])
 
   function onKeyDown({ key, nativeEvent }: KeyboardEvent): void {
@@ -63,6 +71,7 @@ function TitleInput({ id }: { readonly id: string }) {
       }}
       {...IGNORE_CANVAS_GESTURE}
       onKeyDown={onKeyDown}
+      onInput={draftFlush.noteTyping}
       onBlur={() => document.hasFocus() && end(true)}
     />
   )

@@ -4,7 +4,7 @@ import { IGNORE_CANVAS_GESTURE } from '#pages/ui/class-names.ts'
 import { Spinner } from '#pages/ui/progress.tsx'
 import { useStore } from '#pages/ui/use-store.ts'
 import { CanvasOperationDialog } from '../generation/editor/frame/canvas-operation-dialog.tsx'
-import { useWorkspace } from '../../core/workspace-context.ts'
+import { useWorkspace } from '../use-workspace.ts'
 import { UPLOAD_ACCEPT } from './import-upload-files.ts'
 import './upload.css'
 

@@ -15,6 +15,8 @@ export interface CommitOptions {
   readonly source?: TransactionSource
   /** Turned away during a gesture, instead of going on beside it. */
   readonly immediate?: boolean
+  /** Edits that name the same step are undone as one. */
+  readonly step?: string
   /** Runs after the commit, before the draft is synced. */
   readonly beforeSync?: () => void
 }
@@ -27,7 +29,7 @@ export function commitCommand(
   { sceneStore, syncDraft }: SessionServices,
   transactionId: string,
   command: SceneCommand,
-  { source = 'user', immediate = false, beforeSync }: CommitOptions = {},
+  { source = 'user', immediate = false, step, beforeSync }: CommitOptions = {},
 ): TransactionReceipt | null {
   const dispatch = immediate ? sceneStore.dispatchImmediate : sceneStore.dispatchTransaction
   const result = dispatch({
@@ -35,6 +37,7 @@ export function commitCommand(
     baseRevision: sceneStore.getSnapshot().sceneRevision,
     source,
     commands: [command],
+    ...(step !== undefined && { step }),
   })
   if (result.status !== 'committed') return null
   beforeSync?.()

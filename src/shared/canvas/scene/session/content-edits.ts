@@ -17,6 +17,8 @@ export interface EditOptions {
   /** A system change is saved but cannot be undone. */
   readonly persistence?: 'persistent-user' | 'persistent-system'
   readonly immediate?: boolean
+  /** Edits that name the same step are undone as one. */
+  readonly step?: string
 }
 
 export interface RunPresentationPatch {
@@ -147,7 +149,10 @@ export function createContentEdits(
       const node = findNode(nodeId)
       if (!node || !patch) return false
       return (
-        commitNodes('node-edit', [patchNode(node, patch, framePatch)], { persistence: options?.persistence }).length > 0
+        commitNodes('node-edit', [patchNode(node, patch, framePatch)], {
+          persistence: options?.persistence,
+          step: options?.step,
+        }).length > 0
       )
     },
     patchNodeRunPresentation(nodeId, patch) {

@@ -42,8 +42,9 @@ export interface GraphEdits {
   readonly disconnectReference: (targetNodeId: string, sourceNodeId: string) => boolean
   readonly buildReferenceGraphCommand: (nodes: Nodes, edges: Edges, base?: SceneSource) => SceneCommand | null
   /** Takes the whole new lists, as the reference rules answer them. */
-  readonly applyReferenceGraph: (nodes: Nodes, edges: Edges, base?: SceneSource) => boolean
-  readonly dispatchSingleCommand: (command: SceneCommand, purpose: string) => boolean
+  readonly applyReferenceGraph: (nodes: Nodes, edges: Edges, base?: SceneSource, step?: string) => boolean
+  /** Edits that name the same `step` are undone as one. */
+  readonly dispatchSingleCommand: (command: SceneCommand, purpose: string, step?: string) => boolean
 }
 
 export interface GraphEditNeeds extends SessionServices, Pick<DraftAdapter, 'keepSourceRecords'> {
@@ -115,8 +116,8 @@ export function createGraphEdits(needs: GraphEditNeeds): GraphEdits {
     return edit !== null && commitEdit(needs, purpose, edit, { beforeSync }) !== null
   }
 
-  const dispatchSingleCommand: GraphEdits['dispatchSingleCommand'] = (command, purpose) =>
-    commitCommand(needs, nextTransactionId(purpose), command) !== null
+  const dispatchSingleCommand: GraphEdits['dispatchSingleCommand'] = (command, purpose, step) =>
+    commitCommand(needs, nextTransactionId(purpose), command, { step }) !== null
 
   const buildConnectPortsCommand: GraphEdits['buildConnectPortsCommand'] = (
     source,
@@ -197,10 +198,10 @@ export function createGraphEdits(needs: GraphEditNeeds): GraphEdits {
       return edgeRemovals.length > 0 && commitEdit(needs, 'disconnect-reference', edit) !== null
     },
     buildReferenceGraphCommand,
-    applyReferenceGraph(nodes, edges, base) {
+    applyReferenceGraph(nodes, edges, base, step) {
       if (base && base.snapshot.sceneRevision !== getSnapshot().sceneRevision) return false
       const command = buildReferenceGraphCommand(nodes, edges, base)
-      return command !== null && dispatchSingleCommand(command, 'reference-graph')
+      return command !== null && dispatchSingleCommand(command, 'reference-graph', step)
     },
     dispatchSingleCommand,
   })

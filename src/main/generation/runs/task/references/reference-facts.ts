@@ -1,4 +1,4 @@
-import { asText, trimmedText, type UnknownRecord } from '#shared/kit/values.ts'
+import { firstText, asText, trimmedText, type UnknownRecord } from '#shared/kit/values.ts'
 import { cleanMimeType } from '#main/media/types/generated-media-validation.ts'
 import {
   inferMimeTypeFromUrl,
@@ -6,7 +6,7 @@ import {
   measureDataUrl,
   preferredMimeType,
 } from '#main/media/types/mime-types.ts'
-import { firstText, firstWebAddress, isWebAddress, lowerText } from '../runtime-request.ts'
+import { firstWebAddress, isWebAddress, lowerText } from '../runtime-request.ts'
 
 /** A reference of a run, with one source: a public address, a data URL, or bytes that the main process read. */
 export type RuntimeReferenceAsset = UnknownRecord

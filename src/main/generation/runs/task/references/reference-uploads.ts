@@ -6,11 +6,10 @@ import {
   RUNTIME_REFERENCE_MATERIALIZE_TOTAL_MAX_BYTES,
   RUNTIME_REFERENCE_MAX_COUNT,
 } from '#shared/models/references/reference-limits.ts'
-import { trimmedText } from '#shared/kit/values.ts'
+import { firstText, trimmedText } from '#shared/kit/values.ts'
 import { cloudFailure } from '#main/account/cloud/failures.ts'
 import { measureDataUrl, parseDataUrl, UNKNOWN_MIME_TYPE, type MediaBytes } from '#main/media/types/mime-types.ts'
 import {
-  firstText,
   firstWebAddress,
   isWebAddress,
   referencesOf,

@@ -5,11 +5,11 @@ import type { MediaKind } from '#shared/canvas/types.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { isMidjourneyGridImageItem } from '#shared/models/midjourney/image-semantics.ts'
 import type { GeneratedAsset } from '#shared/generation/requests/answers.ts'
-import { asRecord, trimmedText, unique, withoutAbsent } from '#shared/kit/values.ts'
+import { firstText, asRecord, trimmedText, unique, withoutAbsent } from '#shared/kit/values.ts'
 import { cloudFailure } from '#main/account/cloud/failures.ts'
 import { readInTurns } from '#main/platform/files/large-bytes.ts'
 import { extensionFromMimeType } from '#main/media/types/file-extension.ts'
-import { isMediaResult } from '#main/generation/delivery/results/result-policy.ts'
+import { isMediaResult } from '#main/generation/records/results/result-policy.ts'
 import { stageGeneratedImage } from '#main/generation/delivery/staging/staged-files.ts'
 import { writeGeneratedArtifact } from '#main/storage/projects/artifacts/artifact-writes.ts'
 import {
@@ -21,7 +21,6 @@ import {
 } from '#main/media/types/mime-types.ts'
 import type { ImageCodec } from '../references/image-compaction.ts'
 import {
-  firstText,
   nodeOf,
   settingsOf,
   type Cancellable,

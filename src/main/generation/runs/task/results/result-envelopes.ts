@@ -1,5 +1,4 @@
-import { asList, asRecord, isRecord, trimmedText, type UnknownRecord } from '#shared/kit/values.ts'
-import { firstText } from '../runtime-request.ts'
+import { firstText, asList, asRecord, isRecord, trimmedText, type UnknownRecord } from '#shared/kit/values.ts'
 import {
   agreedValue,
   ambiguousRuntimeResultEnvelopeError,

@@ -1,8 +1,8 @@
 import { errorMessage } from '#shared/kit/errors.ts'
-import { asRecord, finiteOr, isFiniteNumber, isRecord } from '#shared/kit/values.ts'
+import { firstText, asRecord, finiteOr, isFiniteNumber, isRecord } from '#shared/kit/values.ts'
 import { requestCancelled } from '#main/account/cloud/failures.ts'
 import { publicRuntimeConcurrencySnapshot } from '#main/account/cloud/runtime-errors.ts'
-import { firstText, type Cancellable } from '../runtime-request.ts'
+import { type Cancellable } from '../runtime-request.ts'
 
 // A run costs points, and nothing guarantees that the service merges two identical requests: it is sent at most once.
 

@@ -1,10 +1,9 @@
 import { errorCode, errorMessage } from '#shared/kit/errors.ts'
 import { generationFailureMessage } from '#shared/models/failure-copy.ts'
-import { asRecord, isOneOf } from '#shared/kit/values.ts'
+import { firstText, asRecord, isOneOf } from '#shared/kit/values.ts'
 import { cloudFailure, statusCodeOf } from '#main/account/cloud/failures.ts'
 import { CODE_OF_TERMINAL_STATUS } from '../failure-results.ts'
 import { cloudRuntimeErrorFromPayload } from '#main/account/cloud/runtime-errors.ts'
-import { firstText } from '../runtime-request.ts'
 import { runtimeTerminalTaskStatus } from './task-answers.ts'
 
 /** The task's id stays valid: it is read back later and never submitted again. */

@@ -3,12 +3,16 @@ import {
   type MjActionDescriptor,
   sourceSnapshotDigest,
 } from '#shared/models/midjourney/action-discovery.ts'
-import { clean as cleanDraft, LABELS, type MjActionDraft } from '#shared/models/midjourney/action-draft.ts'
+import * as actionDraft from '#shared/models/midjourney/action-draft.ts'
+import { LABELS, type MjActionDraft } from '#shared/models/midjourney/action-draft.ts'
 import { isCandidateOnlyActionProtocol, type MjActionContext } from '#shared/models/midjourney/image-actions.ts'
 import { clone, exact, fail } from '#shared/models/protocols/run-v2/core.ts'
 import { text } from '#shared/kit/records.ts'
-import { freezeGenerationCatalogModel, type FrozenCatalogModel } from '../records/catalog-freeze.ts'
-import { type PreparedRequest, sameJson } from '../records/request.ts'
+import {
+  freezeGenerationCatalogModel,
+  type FrozenCatalogModel,
+} from '#main/generation/records/run-v2/catalog-freeze.ts'
+import { type PreparedRequest, sameJson } from '#main/generation/records/run-v2/request.ts'
 import { capabilityFor } from './descriptor.ts'
 import { bindRequest, cleanDiscovery, isSameSource, offerFor } from './discovery.ts'
 
@@ -82,13 +86,13 @@ export function cleanCatalog(value: unknown): MjActionCatalog {
   const model = exact(clone(value), [...FIXED_KEYS, ...DERIVED_KEYS, 'title', 'actionIntent', 'actionDiscovery'])
   if (!FIXED_KEYS.every((key) => sameJson(model[key], FIXED_MEMBERS[key]))) badCatalog()
   text(model.title, { maxLength: 160, noControls: true }, badCatalog)
-  const derived = derivedMembers(cleanDraft(model.actionIntent), model.actionDiscovery)
+  const derived = derivedMembers(actionDraft.clean(model.actionIntent), model.actionDiscovery)
   exact(model.runtime, ['appId', 'modelId', 'defaultSpecId'])
   return DERIVED_KEYS.every((key) => sameJson(model[key], derived[key])) ? (model as MjActionCatalog) : badCatalog()
 }
 
 export function catalogFor({ intent, discovery, title }: ActionCatalogInput): MjActionCatalog {
-  const derived = derivedMembers(cleanDraft(intent), discovery)
+  const derived = derivedMembers(actionDraft.clean(intent), discovery)
   return cleanCatalog({ ...FIXED_MEMBERS, ...derived, title, actionIntent: intent, actionDiscovery: discovery })
 }
 

@@ -22,7 +22,7 @@ import { clone, exact, fail, id, integer, oneOf, PROTOCOL, sha, utc } from '#sha
 import { RUN_ROOT } from '#shared/models/protocols/run-v2/replies.ts'
 import { withQuery } from '#main/account/cloud/cloud-request.ts'
 import type { AccountAccess } from '#main/account/cloud/model-http/model-account.ts'
-import { assertAsset } from '../input/media-origin.ts'
+import { assertAsset } from '#main/generation/records/references/media-origin.ts'
 import { type ActionReply, createActionRequests } from './action-requests.ts'
 import { cleanDiscovery, MAX_DISCOVERY_BYTES } from './discovery.ts'
 import { actionProtocol } from './source-snapshot.ts'

@@ -11,7 +11,7 @@ import { cleanCapability, type GenerationRunCapability } from '#shared/models/pr
 import { exact, fail, id, integer, oneOf, points, PROTOCOL } from '#shared/models/protocols/run-v2/core.ts'
 import { list } from '#shared/kit/records.ts'
 import { asRecord } from '#shared/kit/values.ts'
-import { sameJson } from '../records/request.ts'
+import { sameJson } from '#main/generation/records/run-v2/request.ts'
 
 const KEYS = [
   'action',

@@ -19,7 +19,7 @@ import {
 } from '#shared/models/midjourney/image-actions.ts'
 import { canonical, clone, exact, fail, id, oneOf, points, sha, utc } from '#shared/models/protocols/run-v2/core.ts'
 import { namesProfile, type RequestBody } from '#shared/models/protocols/run-v2/request-body.ts'
-import { type PreparedRequest, prepareRequest, sameJson } from '../records/request.ts'
+import { type PreparedRequest, prepareRequest, sameJson } from '#main/generation/records/run-v2/request.ts'
 import { capabilityFor, descriptor } from './descriptor.ts'
 import { cleanSourceSnapshot } from './source-snapshot.ts'
 

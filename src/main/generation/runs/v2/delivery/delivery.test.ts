@@ -5,10 +5,10 @@ import { codedError } from '#shared/kit/errors.ts'
 import { stableResult } from '#shared/models/protocols/run-v2/replies.ts'
 import { changed, HEX, IMAGINE_PROFILE } from '#shared/models/protocols/testing.ts'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
-import type { PaidEntry } from '#main/generation/delivery/journal/types.ts'
-import { sealedOutcomeDigest } from '#main/generation/delivery/results/sealed-outcome.ts'
-import { stagingDirectory } from '#main/generation/delivery/staging/staging-paths.ts'
-import { initial } from '../records/submission-state.ts'
+import type { PaidEntry } from '#main/generation/records/results/journal-types.ts'
+import { sealedOutcomeDigest } from '#main/generation/records/results/sealed-outcome.ts'
+import { stagingDirectory } from '#main/storage/grants/work/staging-paths.ts'
+import * as submissionState from '#main/generation/records/run-v2/submission-state.ts'
 import {
   ACK,
   API_ORIGIN,
@@ -22,8 +22,8 @@ import {
   success,
   TARGET,
 } from '../testing.ts'
-import { AUTHORIZED_SCHEMA, complete } from './manual-record.ts'
-import { assertMaterialized } from './materialized.ts'
+import { AUTHORIZED_SCHEMA, complete } from '#main/generation/records/run-v2/manual-record.ts'
+import { assertMaterialized } from '#main/generation/records/run-v2/materialized.ts'
 import { inDecodeTurn } from './result-download.ts'
 import { type StagedAsset, stageResult } from './result-staging.ts'
 
@@ -58,7 +58,7 @@ const state = stateAfter(
     { type: 'result', result: stableResult(result) },
     { type: 'delivery-claimed' },
   ],
-  initial(prepared, HEX),
+  submissionState.initial(prepared, HEX),
 )
 
 /** Stages four candidates of equal bytes; `failures` names the reads that fail, counted from 1. */

@@ -8,9 +8,9 @@ import {
 } from '#shared/models/protocols/run-v2/replies.ts'
 import { createKeyedLock } from '#main/platform/files/keyed-lock.ts'
 import { guard } from '#main/platform/http/guarded-request.ts'
-import { assertProfileDeliverable } from '../records/delivery-limits.ts'
-import type { PreparedRequest } from '../records/request.ts'
-import { cleanResult } from '../records/result.ts'
+import { assertProfileDeliverable } from '#main/generation/records/run-v2/delivery-limits.ts'
+import type { PreparedRequest } from '#main/generation/records/run-v2/request.ts'
+import { cleanResult } from '#main/generation/records/run-v2/result.ts'
 import { type Observer, readWithRetry, type Wait, waitOnTimer } from '../run/read-retry.ts'
 
 const MAX_DOWNLOAD_WINDOW_MS = 3_600_000

@@ -4,11 +4,12 @@ import { clone, fail } from '#shared/models/protocols/run-v2/core.ts'
 import type { GenerationRunStatus, GenerationRunV2Result } from '#shared/models/protocols/run-v2/replies.ts'
 import { withoutAbsent } from '#shared/kit/values.ts'
 import { discardStagedImage, stageGeneratedImage } from '#main/generation/delivery/staging/staged-files.ts'
-import { stagingDirectory, type StagingRequest } from '#main/generation/delivery/staging/staging-paths.ts'
-import { type PreparedRequest, profileOf } from '../records/request.ts'
-import { assertProfile as assertTextProfile, read as readTranscript } from '../records/text-output.ts'
-import { fields } from './image-semantics.ts'
-import { assetId, type DeliveryBinding, originOf } from './materialized.ts'
+import { stagingDirectory, type StagingRequest } from '#main/storage/grants/work/staging-paths.ts'
+import { type PreparedRequest, profileOf } from '#main/generation/records/run-v2/request.ts'
+import * as textOutput from '#main/generation/records/run-v2/text-output.ts'
+import { assertProfile as assertTextProfile } from '#main/generation/records/run-v2/text-output.ts'
+import { fields } from '#main/generation/records/run-v2/image-semantics.ts'
+import { assetId, type DeliveryBinding, originOf } from '#main/generation/records/run-v2/materialized.ts'
 import { type DownloadedOutput, type DownloadOptions, downloadResultOutputs } from './result-download.ts'
 
 const STAGING_METHODS = { stagingDirectory, stageGeneratedImage, discardStagedImage }
@@ -61,7 +62,7 @@ async function stageText(options: StageOptions): Promise<StagedText> {
   for await (const output of downloadResultOutputs(result, status, prepared, { ...options, cacheDirectory: '' }))
     outputs.push(output)
   await options.assertDelivery()
-  return { assets: [], output: readTranscript({ ...result, outputs }, prepared) }
+  return { assets: [], output: textOutput.read({ ...result, outputs }, prepared) }
 }
 
 async function stageOutput(options: StageOptions, output: DownloadedOutput, ordinal: number): Promise<StagedAsset> {

@@ -7,9 +7,9 @@ import type { RequestReference } from '#shared/models/protocols/run-v2/request-b
 import { list, text } from '#shared/kit/records.ts'
 import { isOneOf, type UnknownRecord } from '#shared/kit/values.ts'
 import { FILE_FACT_KEYS } from '#main/media/inputs/media-metadata.ts'
-import { checkImageFacts, cleanImageFacts } from './image-facts.ts'
+import { checkImageFacts, cleanImageFacts } from '#main/generation/records/references/image-facts.ts'
 import { areFrames, ruleOfSource, usesFrames } from './reference-roles.ts'
-import type { PinnedReference, ResolvedReference, RunRequest } from './types.ts'
+import type { PinnedReference, ResolvedReference, RunRequest } from '#main/generation/records/references/types.ts'
 
 /** The reference image that fixes the ratio of the result, at its displayed size. */
 export interface SourceAspect {

@@ -15,16 +15,21 @@ import {
 } from '#main/media/types/generated-media-validation.ts'
 import { originalMediaBytes } from '#main/media/inputs/original-media-bytes.ts'
 import { MAX_REMOTE_MEDIA_BYTES, type RemoteMediaReader } from '#main/media/inputs/remote-media-bytes.ts'
-import { captureImageFacts, checkImageFacts, type ImageReader, refuseStopped } from './image-facts.ts'
+import {
+  captureImageFacts,
+  checkImageFacts,
+  type ImageReader,
+  refuseStopped,
+} from '#main/generation/records/references/image-facts.ts'
 import {
   claimedOrigin,
   cleanManifest,
   cleanSource,
   type ReferenceManifest,
   type ReferenceSource,
-} from './reference-manifest.ts'
+} from '#main/generation/records/references/reference-manifest.ts'
 import { admitsKinds, ruleOfSource } from './reference-roles.ts'
-import type { ResolvedReference, RunRequest } from './types.ts'
+import type { ResolvedReference, RunRequest } from '#main/generation/records/references/types.ts'
 import { proveConsentForCapture, type VoiceAccess } from './voice-consent-proof.ts'
 
 export interface Liveness {

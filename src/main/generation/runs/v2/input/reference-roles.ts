@@ -1,6 +1,6 @@
 import type { ProfileInputs, ReferenceRule } from '#shared/models/inputs/input-profile.ts'
 import { profileAcceptsRoles } from '#shared/models/inputs/profile-matching.ts'
-import type { RunRequest } from './types.ts'
+import type { RunRequest } from '#main/generation/records/references/types.ts'
 
 // A reference has no role of its own: it takes one from its place in the run.
 

@@ -2,9 +2,13 @@ import { fail } from '#shared/models/protocols/run-v2/core.ts'
 import type { ModelTurnHttp } from '#main/account/cloud/model-http/model-turn-http.ts'
 import { MEDIA_INPUT_PROTOCOL } from '#main/media/inputs/media-metadata.ts'
 import { assertLive, type CapturedReferences, type Liveness } from './reference-capture.ts'
-import { originOf, type ReferenceManifest } from './reference-manifest.ts'
-import { pinned, type PreparationEvent, type ReferencePreparation } from './reference-record.ts'
-import type { PinnedReference } from './types.ts'
+import { originOf, type ReferenceManifest } from '#main/generation/records/references/reference-manifest.ts'
+import {
+  pinned,
+  type PreparationEvent,
+  type ReferencePreparation,
+} from '#main/generation/records/references/reference-record.ts'
+import type { PinnedReference } from '#main/generation/records/references/types.ts'
 
 const MAX_METADATA_BYTES = 16_384
 

@@ -1,12 +1,15 @@
 import { createHash } from 'node:crypto'
 import { describe, expect, test } from 'vitest'
 import { changed, HEX, IMAGE_PROFILE, IMAGE_REFERENCE } from '#shared/models/protocols/testing.ts'
-import { assertAsset, fromOutput } from './media-origin.ts'
-import { capture, type CaptureNeeds, preflight } from './reference-capture.ts'
-import { referenceHash, sameSources } from './reference-manifest.ts'
-import { advance, initial, type ReferencePreparation } from './reference-record.ts'
-import { prepare, type PreparationNeeds } from './reference-uploads.ts'
-import type { ResolvedReference, RunRequest } from './types.ts'
+import { assertAsset, fromOutput } from '#main/generation/records/references/media-origin.ts'
+import * as referenceCapture from './reference-capture.ts'
+import type { CaptureNeeds } from './reference-capture.ts'
+import { referenceHash, sameSources } from '#main/generation/records/references/reference-manifest.ts'
+import * as referenceRecord from '#main/generation/records/references/reference-record.ts'
+import type { ReferencePreparation } from '#main/generation/records/references/reference-record.ts'
+import * as referenceUploads from './reference-uploads.ts'
+import type { PreparationNeeds } from './reference-uploads.ts'
+import type { ResolvedReference, RunRequest } from '#main/generation/records/references/types.ts'
 
 const PNG = Buffer.from('\x89PNG\r\n\x1a\n\0\0\0\0IEND\0\0\0\0', 'latin1')
 const FILE = { sha256: createHash('sha256').update(PNG).digest('hex'), mimeType: 'image/png', sizeBytes: PNG.length }
@@ -31,7 +34,7 @@ const requestOf = (...assets: Partial<ResolvedReference>[]): RunRequest => ({
 })
 
 const captureOf = (request: RunRequest, needs: Partial<CaptureNeeds> = {}) =>
-  capture({
+  referenceCapture.capture({
     ...OWNER,
     contextDigest: HEX,
     request,
@@ -52,8 +55,8 @@ async function preparing(asset: Partial<ResolvedReference> = {}) {
     minimumExpiresAt: Date.parse(EXPIRY) - 1,
     assertActive: () => {},
     port: {
-      capture: async (manifest) => (record ??= initial(manifest)),
-      append: async (_version, event) => (record = advance(record, event)),
+      capture: async (manifest) => (record ??= referenceRecord.initial(manifest)),
+      append: async (_version, event) => (record = referenceRecord.advance(record, event)),
     },
     http: {
       async uploadMedia() {
@@ -71,7 +74,7 @@ async function preparing(asset: Partial<ResolvedReference> = {}) {
       },
     },
   }
-  return { service, run: (change: Partial<PreparationNeeds> = {}) => prepare({ ...needs, ...change }) }
+  return { service, run: (change: Partial<PreparationNeeds> = {}) => referenceUploads.prepare({ ...needs, ...change }) }
 }
 
 describe('capture', () => {
@@ -91,10 +94,10 @@ describe('capture', () => {
     const request = requestOf({})
     const { manifest } = await captureOf(request, { profile: WITH_GEOMETRY })
     expect(manifest.sources[0]!.imageFacts).toEqual({ ...SIZE, orientation: 1 })
-    preflight(manifest, request, WITH_GEOMETRY)
-    expect(() => preflight(manifest, request, IMAGE_PROFILE)).toThrow('REFERENCE_GEOMETRY')
+    referenceCapture.preflight(manifest, request, WITH_GEOMETRY)
+    expect(() => referenceCapture.preflight(manifest, request, IMAGE_PROFILE)).toThrow('REFERENCE_GEOMETRY')
     const wider = changed(WITH_GEOMETRY, 'referenceRules.0.imageGeometry.minWidth', 5)
-    expect(() => preflight(manifest, request, wider)).toThrow('REFERENCE_GEOMETRY')
+    expect(() => referenceCapture.preflight(manifest, request, wider)).toThrow('REFERENCE_GEOMETRY')
     const images = { headerSize: () => SIZE, decodeImage: async () => ({ width: 3, height: 4 }) }
     await expect(captureOf(request, { profile: WITH_GEOMETRY, images })).rejects.toThrow('REFERENCE_IMAGE_DECODE')
   })
@@ -102,7 +105,7 @@ describe('capture', () => {
   test('a manifest is held against the profile before an upload, and against the request afterwards', async () => {
     const request = requestOf({}, {}, {})
     const { manifest } = await captureOf(request)
-    expect(() => preflight(manifest, request, IMAGE_PROFILE)).toThrow('REFERENCE_LIMIT')
+    expect(() => referenceCapture.preflight(manifest, request, IMAGE_PROFILE)).toThrow('REFERENCE_LIMIT')
     sameSources(manifest, request)
     expect(() => sameSources(manifest, requestOf({}, {}, { id: 'other' }))).toThrow('REFERENCE_CHANGED')
   })

@@ -4,7 +4,7 @@ import { capabilityOf, changed, HEX, IMAGE_PROFILE } from '#shared/models/protoc
 import { compileParameters } from './compile-parameters.ts'
 import { sourceAspect } from './compile-references.ts'
 import { type CompilationInput, compileGenerationRunSelection } from './selection.ts'
-import type { PinnedReference } from './types.ts'
+import type { PinnedReference } from '#main/generation/records/references/types.ts'
 
 const SETTINGS = 'request.node.generationSettings'
 

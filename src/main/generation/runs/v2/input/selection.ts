@@ -10,13 +10,16 @@ import type { FundingContext } from '#shared/models/protocols/run-v2/request-bod
 import { asRecord, isRecord, type UnknownRecord } from '#shared/kit/values.ts'
 import type { ModelBinding } from '#main/account/cloud/model-http/model-binding.ts'
 import { compile as compileAction, select as selectAction } from '../actions/action-selection.ts'
-import { freezeGenerationCatalogModel, type FrozenCatalogModel } from '../records/catalog-freeze.ts'
-import { assertProfileDeliverable } from '../records/delivery-limits.ts'
-import { type PreparedRequest, prepareRequest, sameJson } from '../records/request.ts'
+import {
+  freezeGenerationCatalogModel,
+  type FrozenCatalogModel,
+} from '#main/generation/records/run-v2/catalog-freeze.ts'
+import { assertProfileDeliverable } from '#main/generation/records/run-v2/delivery-limits.ts'
+import { type PreparedRequest, prepareRequest, sameJson } from '#main/generation/records/run-v2/request.ts'
 import { compileParameters, supplied } from './compile-parameters.ts'
 import { compileReferences, type SourceAspect } from './compile-references.ts'
 import { referencesMatch } from './reference-roles.ts'
-import type { PinnedReference, RunIdentity, RunRequest } from './types.ts'
+import type { PinnedReference, RunIdentity, RunRequest } from '#main/generation/records/references/types.ts'
 import { proveConsentForSelection } from './voice-consent-proof.ts'
 import type { VoiceConsent } from './voice-consent.ts'
 

@@ -1,9 +1,8 @@
 import { exact, fail } from '#shared/models/protocols/run-v2/core.ts'
-import { sameJson } from '../records/request.ts'
+import { sameJson } from '#main/generation/records/run-v2/request.ts'
+import * as voiceConsent from './voice-consent.ts'
 import {
-  advance,
   assertApproved,
-  clean,
   cleanBinding,
   type ConsentBinding,
   type ConsentEvent,
@@ -66,12 +65,12 @@ export function createAuthority<Actor>(ports: ConsentPorts<Actor>) {
   }
 
   function ofBinding(stored: unknown, binding: ConsentBinding): VoiceConsent {
-    const record = clean(stored)
+    const record = voiceConsent.clean(stored)
     return sameJson(record.binding, binding) ? record : changed()
   }
 
   async function write(change: ConsentWrite, expected: VoiceConsent): Promise<VoiceConsent> {
-    const stored = clean(await append(change))
+    const stored = voiceConsent.clean(await append(change))
     await current(expected.binding)
     return sameJson(stored, expected) ? stored : fail('VOICE_CONSENT_UNCONFIRMED')
   }
@@ -106,7 +105,7 @@ export function createAuthority<Actor>(ports: ConsentPorts<Actor>) {
       if ((await authorizeUser({ actor, record, decision })) !== true) fail('VOICE_CONSENT_USER_REQUIRED')
       await current(binding)
       const event: ConsentEvent = { type: decision, consentId, source: 'user', at: clock() }
-      return write({ type: 'decided', binding, event }, advance(record, event))
+      return write({ type: 'decided', binding, event }, voiceConsent.advance(record, event))
     },
 
     async permit(binding: ConsentBinding): Promise<VoicePermit> {

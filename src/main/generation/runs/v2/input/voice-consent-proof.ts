@@ -1,7 +1,7 @@
 import { canonical, fail } from '#shared/models/protocols/run-v2/core.ts'
 import type { PublicInputProfile } from '#shared/models/protocols/run-v2/profile.ts'
-import type { ReferenceManifest } from './reference-manifest.ts'
-import type { PinnedReference, RunIdentity, RunRequest } from './types.ts'
+import type { ReferenceManifest } from '#main/generation/records/references/reference-manifest.ts'
+import type { PinnedReference, RunIdentity, RunRequest } from '#main/generation/records/references/types.ts'
 import { assertPermit, type VoicePermit } from './voice-consent-authority.ts'
 import { assertApproved, type ConsentBinding, sampleOf, type VoiceConsent, type VoiceSample } from './voice-consent.ts'
 

@@ -1,19 +1,12 @@
 import { expect, test } from 'vitest'
 import { changed, HEX, IMAGE_PROFILE } from '#shared/models/protocols/testing.ts'
-import { preflight } from './reference-capture.ts'
-import type { ReferenceManifest } from './reference-manifest.ts'
-import type { RunRequest } from './types.ts'
+import * as referenceCapture from './reference-capture.ts'
+import type { ReferenceManifest } from '#main/generation/records/references/reference-manifest.ts'
+import type { RunRequest } from '#main/generation/records/references/types.ts'
 import { createAuthority } from './voice-consent-authority.ts'
 import { proveConsentForCapture } from './voice-consent-proof.ts'
-import {
-  advance,
-  assertApproved,
-  clean,
-  type ConsentEvent,
-  fromCaptured,
-  offer,
-  type VoiceConsent,
-} from './voice-consent.ts'
+import * as voiceConsent from './voice-consent.ts'
+import { assertApproved, type ConsentEvent, fromCaptured, offer, type VoiceConsent } from './voice-consent.ts'
 
 const MODEL = { modelId: 'tessary-torvaline-s1', specId: 'voice-clone' }
 const SAMPLE = { sourceAssetId: 'sample', sha256: HEX, mimeType: 'audio/wav', sizeBytes: 9 }
@@ -38,7 +31,7 @@ const OFFERED = offer({ binding: BINDING, ...TITLES, now: 1000 })
 function after(types: readonly string[], elapsed = 0): VoiceConsent {
   const eventOf = (type: string) =>
     ({ type, consentId: OFFERED.id, source: 'user', at: 1000 + elapsed }) as ConsentEvent
-  return types.reduce((record, type) => advance(record, eventOf(type)), OFFERED)
+  return types.reduce((record, type) => voiceConsent.advance(record, eventOf(type)), OFFERED)
 }
 
 test.each([
@@ -57,14 +50,14 @@ test('an approval in time holds for its own run only, and its deadline cannot be
   const approved = after(['approve', 'approve'], 299_999)
   expect(assertApproved(approved, BINDING).decision?.at).toBe(300_999)
   expect(() => assertApproved(approved, { ...BINDING, generationAttemptId: 'next' })).toThrow('CONSENT_CHANGED')
-  expect(() => clean({ ...OFFERED, expiresAt: 2000 })).toThrow('CONSENT_INVALID')
+  expect(() => voiceConsent.clean({ ...OFFERED, expiresAt: 2000 })).toThrow('CONSENT_INVALID')
 })
 
 test('a sample leaves the machine only with a live permit of the user for this very sample', async () => {
   let stored: VoiceConsent | undefined
   const authority = createAuthority<string>({
     read: () => stored,
-    append: (write) => (stored = write.type === 'offered' ? write.record : advance(stored!, write.event)),
+    append: (write) => (stored = write.type === 'offered' ? write.record : voiceConsent.advance(stored!, write.event)),
     assertCurrent: () => true,
     authorizeUser: ({ actor }) => actor === 'page',
   })
@@ -79,10 +72,12 @@ test('a sample leaves the machine only with a live permit of the user for this v
   const profile = { ...IMAGE_PROFILE, ...MODEL, operation: 'audio.voice-clone' } as const
   const request = { node: { id: 'node' } } as RunRequest
   proveConsentForCapture({ record, permit }, MANIFEST, request, profile)
-  expect(() => preflight(MANIFEST, request, profile)).toThrow('NOT_CONNECTED')
-  expect(() => preflight(MANIFEST, request, profile, { record, permit: { ...permit } })).toThrow('CONSENT_REQUIRED')
+  expect(() => referenceCapture.preflight(MANIFEST, request, profile)).toThrow('NOT_CONNECTED')
+  expect(() => referenceCapture.preflight(MANIFEST, request, profile, { record, permit: { ...permit } })).toThrow(
+    'CONSENT_REQUIRED',
+  )
   const otherSample = changed(MANIFEST, 'sources.0.sizeBytes', 10)
-  expect(() => preflight(otherSample, request, profile, { record, permit })).toThrow('CONSENT_CHANGED')
+  expect(() => referenceCapture.preflight(otherSample, request, profile, { record, permit })).toThrow('CONSENT_CHANGED')
   await decide('revoke')
   await expect(authority.assertPermit(permit, BINDING)).rejects.toThrow('CONSENT_REQUIRED')
 })

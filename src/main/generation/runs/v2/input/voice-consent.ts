@@ -4,8 +4,13 @@ import { canonical, clone, exact, fail, id, integer, oneOf, sha } from '#shared/
 import { VOICE_CONSENT_TERMS as TERMS } from '#shared/generation/voice-terms.ts'
 import { text } from '#shared/kit/records.ts'
 import { isMimeTypeOf } from '#main/media/inputs/media-metadata.ts'
-import { cleanManifest, MAX_SOURCE_BYTES, type ReferenceManifest, type ReferenceSource } from './reference-manifest.ts'
-import type { RunIdentity } from './types.ts'
+import {
+  cleanManifest,
+  MAX_SOURCE_BYTES,
+  type ReferenceManifest,
+  type ReferenceSource,
+} from '#main/generation/records/references/reference-manifest.ts'
+import type { RunIdentity } from '#main/generation/records/references/types.ts'
 
 // The user's recorded statement that they hold the rights to one voice sample, for one generation.
 

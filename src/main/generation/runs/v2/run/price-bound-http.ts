@@ -12,7 +12,8 @@ import {
 import { withTimeLimit } from '#main/platform/http/time-limit.ts'
 import { type AccountAccess, type ModelConnection, sendOnce } from '#main/account/cloud/model-http/model-account.ts'
 import { checkOrigin, guard } from '#main/platform/http/guarded-request.ts'
-import { clean, type PriceBoundObservation } from '../records/price-observation.ts'
+import * as priceObservation from '#main/generation/records/run-v2/price-observation.ts'
+import type { PriceBoundObservation } from '#main/generation/records/run-v2/price-observation.ts'
 import { exchangeJson, isOwnConnection, type JsonReply } from './json-exchange.ts'
 
 const MAX_REPLY_BYTES = 8192
@@ -63,7 +64,7 @@ export function createPriceBoundHttp(options: PriceBoundHttpOptions): PriceBound
     const reply = await readHttpQuery(connection, PATH, 'POST', send, signal)
     const receivedAt = now()
     originOf(await guard(signal, readConnection))
-    return clean(
+    return priceObservation.clean(
       { request, response: successOf(reply), timing: { startedAt, receivedAt, serverDate: reply.date } },
       now(),
     )

@@ -1,7 +1,8 @@
 import { canonical, fail } from '#shared/models/protocols/run-v2/core.ts'
 import type { ExecutionObservation } from '#shared/models/protocols/run-v2/replies.ts'
-import type { SubmissionEvent } from '../records/submission-events.ts'
-import { clean, type SubmissionState } from '../records/submission-state.ts'
+import type { SubmissionEvent } from '#main/generation/records/run-v2/submission-events.ts'
+import * as submissionState from '#main/generation/records/run-v2/submission-state.ts'
+import type { SubmissionState } from '#main/generation/records/run-v2/submission-state.ts'
 import { type Wait, waitOnTimer } from './read-retry.ts'
 import type { GenerationRunV2Http } from './run-http.ts'
 
@@ -33,7 +34,7 @@ export interface RunContext extends Required<Pick<SubmissionRunnerOptions, 'stat
 }
 
 export function createRunContext(options: SubmissionRunnerOptions): RunContext {
-  const { statePort, http, now = Date.now, wait = waitOnTimer, stateCore = { clean } } = options
+  const { statePort, http, now = Date.now, wait = waitOnTimer, stateCore = { clean: submissionState.clean } } = options
   const needed = [statePort?.read, statePort?.append, http?.createOwned, now, wait, stateCore.clean]
   if (!needed.every((need) => typeof need === 'function')) fail('SUBMISSION_OWNER')
   let owner: string | undefined

@@ -13,8 +13,8 @@ import {
   type TaskAcknowledgement,
 } from '#shared/models/protocols/run-v2/replies.ts'
 import { isOneOf, type UnknownRecord } from '#shared/kit/values.ts'
-import { assertProfileDeliverable } from '../records/delivery-limits.ts'
-import * as observations from '../records/observation.ts'
+import { assertProfileDeliverable } from '#main/generation/records/run-v2/delivery-limits.ts'
+import * as observations from '#main/generation/records/run-v2/observation.ts'
 import {
   assertPrepared,
   cleanAck,
@@ -22,9 +22,9 @@ import {
   cleanQuote,
   cleanStop,
   type PreparedRequest,
-} from '../records/request.ts'
-import { cleanResult } from '../records/result.ts'
-import { cleanStatus, type KnownTask } from '../records/status.ts'
+} from '#main/generation/records/run-v2/request.ts'
+import { cleanResult } from '#main/generation/records/run-v2/result.ts'
+import { cleanStatus, type KnownTask } from '#main/generation/records/run-v2/status.ts'
 import { createRunRequests, type RunHttpOptions, type SubmitHook } from './run-request.ts'
 
 const CAPABILITY_PATH = '/runtime/v2/generation-observation-capability'

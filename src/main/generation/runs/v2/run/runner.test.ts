@@ -2,7 +2,7 @@ import { describe, expect, it, vi } from 'vitest'
 import { codedError } from '#shared/kit/errors.ts'
 import { generationFailureMessage } from '#shared/models/failure-copy.ts'
 import type { ErrorReply, ServiceErrorCode } from '#shared/models/protocols/run-v2/error-replies.ts'
-import type { SubmissionEvent } from '../records/submission-events.ts'
+import type { SubmissionEvent } from '#main/generation/records/run-v2/submission-events.ts'
 import {
   ACK,
   FAILED,

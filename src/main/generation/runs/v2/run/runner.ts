@@ -11,12 +11,17 @@ import type {
 } from '#shared/models/protocols/run-v2/replies.ts'
 import { isOneOf, withoutAbsent } from '#shared/kit/values.ts'
 import { withTimeLimit } from '#main/platform/http/time-limit.ts'
-import type { CandidatesOnlyValidation } from '../records/candidates-only.ts'
-import type { ObservationRefusal } from '../records/observation.ts'
-import { cleanQuote, type PreparedRequest, taskHandle } from '../records/request.ts'
-import { mayDeliver } from '../records/submission-events.ts'
-import { cancelId, MAX_QUOTE_CLAIMS, type SubmissionState } from '../records/submission-state.ts'
-import { isClosedWithoutTask, rejectionMessage, type RunOutcome, unresolvedOutcome } from './outcomes.ts'
+import type { CandidatesOnlyValidation } from '#main/generation/records/run-v2/candidates-only.ts'
+import type { ObservationRefusal } from '#main/generation/records/run-v2/observation.ts'
+import { cleanQuote, type PreparedRequest, taskHandle } from '#main/generation/records/run-v2/request.ts'
+import { mayDeliver } from '#main/generation/records/run-v2/submission-events.ts'
+import { cancelId, MAX_QUOTE_CLAIMS, type SubmissionState } from '#main/generation/records/run-v2/submission-state.ts'
+import {
+  isClosedWithoutTask,
+  rejectionMessage,
+  type RunOutcome,
+  unresolvedOutcome,
+} from '#main/generation/records/run-v2/outcomes.ts'
 import type { Observer } from './read-retry.ts'
 import { createRunContext, type RunContext, type SubmissionRunnerOptions } from './run-context.ts'
 import { createTask, recoverTask, type TaskHooks } from './task-identity.ts'

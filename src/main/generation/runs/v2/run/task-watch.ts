@@ -6,9 +6,9 @@ import {
   stableResult,
 } from '#shared/models/protocols/run-v2/replies.ts'
 import { isOneOf } from '#shared/kit/values.ts'
-import { profileOf, sameJson } from '../records/request.ts'
-import { knownTask } from '../records/submission-events.ts'
-import { RESULT_UNAVAILABLE_CODES, type SubmissionState } from '../records/submission-state.ts'
+import { profileOf, sameJson } from '#main/generation/records/run-v2/request.ts'
+import { knownTask } from '#main/generation/records/run-v2/submission-events.ts'
+import { RESULT_UNAVAILABLE_CODES, type SubmissionState } from '#main/generation/records/run-v2/submission-state.ts'
 import { type Observer, readWithRetry } from './read-retry.ts'
 import type { RunContext } from './run-context.ts'
 

@@ -7,7 +7,7 @@ import { resolveModelRouteSelection } from '#shared/models/cloud/model-route-sel
 import type { ProfileInputs } from '#shared/models/inputs/input-profile.ts'
 import type { ModelPickerOption, SelectionOption } from '#shared/generation/selection/options.ts'
 import { useStore } from '#pages/ui/use-store.ts'
-import { useWorkspace } from '#pages/canvas/core/workspace-context.ts'
+import { useWorkspace } from '../../use-workspace.ts'
 import { ProductionFooterAction } from '../quotes/quote-footer.tsx'
 import type { MentionItem } from '../references/mention-items.ts'
 import { ReferenceStrip, type StripLayout } from '../references/views/reference-strip.tsx'

@@ -3,7 +3,8 @@ import { equalValues } from '#shared/canvas/scene/freeze.ts'
 import type { MediaKind, NodeDataByKind } from '#shared/canvas/types.ts'
 import type { PageCatalogModel } from '#shared/generation/catalog/page-catalog.ts'
 import { captureManualNodeSelection } from '#shared/settings/manual-node-preferences.ts'
-import { useScene, useSelected, useWorkspace } from '#pages/canvas/core/workspace-context.ts'
+import { useWorkspace } from '../../use-workspace.ts'
+import { useScene, useSelected } from '#pages/canvas/core/workspace-context.ts'
 import type { NodeController } from '../controllers/node-controller.ts'
 import { listLinkedReferences } from '../references/composer/reference-context.ts'
 import type { ReferenceComposer, ReferenceIntake } from '../references/composer/types.ts'
@@ -110,6 +111,7 @@ export function useNodeEditor<Kind extends MediaKind>(kind: Kind, nodeId: string
     edit(patch) {
       unwritten.current = { ...unwritten.current, ...patch }
       setTouched(unwritten.current)
+      draftFlush.noteTyping()
       clearTimeout(timer.current)
       timer.current = setTimeout(write, WRITE_DELAY_MS)
     },

@@ -1,6 +1,7 @@
 import { useLayoutEffect } from 'react'
 import { useStore } from '#pages/ui/use-store.ts'
-import { useSelected, useWorkspace } from '#pages/canvas/core/workspace-context.ts'
+import { useWorkspace } from '../../use-workspace.ts'
+import { useSelected } from '#pages/canvas/core/workspace-context.ts'
 import type { QuoteDisplayState } from './quote-display.ts'
 import type { QuoteConfiguration, QuoteOwner } from './quote-owner.ts'
 

@@ -6,7 +6,7 @@ import { press, render } from '#pages/ui/testing.tsx'
 import { testEditing } from '../../editing/testing.ts'
 import { testViewport } from '#pages/canvas/testing.ts'
 import { WorkspaceContext } from '#pages/canvas/core/workspace-context.ts'
-import type { Workspace } from '#pages/canvas/workspace.ts'
+import type { Workspace } from '../../use-workspace.ts'
 import { AssistantAttentionLayer } from './attention-layer.tsx'
 import type { AssistantAttentionState, AttentionTarget } from './attention.ts'
 

@@ -7,7 +7,8 @@ import { listen } from '#pages/ui/listeners.ts'
 import type { WorkspaceCore } from '#pages/canvas/core/workspace-core.ts'
 import { useScreenPixel } from '#pages/canvas/core/overlay/world-hooks.ts'
 import { WorldLayer } from '#pages/canvas/core/overlay/world-layer.tsx'
-import { shallowEqual, useNodeElement, useSelected, useWorkspace } from '#pages/canvas/core/workspace-context.ts'
+import { useWorkspace } from '../../use-workspace.ts'
+import { shallowEqual, useNodeElement, useSelected } from '#pages/canvas/core/workspace-context.ts'
 import {
   createAttentionInterruptions,
   createAttentionSource,

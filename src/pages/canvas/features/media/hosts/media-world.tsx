@@ -4,7 +4,8 @@ import type { MediaPresentation } from '#shared/canvas/presentation/media-presen
 import { useStore } from '#pages/ui/use-store.ts'
 import { WorldLayer } from '#pages/canvas/core/overlay/world-layer.tsx'
 import { useScreenPixel } from '#pages/canvas/core/overlay/world-hooks.ts'
-import { useNodeElement, useWorkspace } from '#pages/canvas/core/workspace-context.ts'
+import { useWorkspace } from '../../use-workspace.ts'
+import { useNodeElement } from '#pages/canvas/core/workspace-context.ts'
 import './media-world.css'
 
 const BADGE_ICONS = { video: Video, audio: AudioLines, image: Image }

@@ -3,7 +3,7 @@ import type { MediaPresentation } from '#shared/canvas/presentation/media-presen
 import { clamp } from '#shared/kit/values.ts'
 import { useStore } from '#pages/ui/use-store.ts'
 import { resamplePeaks } from '#pages/canvas/engine/painters/audio/audio-overview.ts'
-import { useWorkspace } from '#pages/canvas/core/workspace-context.ts'
+import { useWorkspace } from '../../use-workspace.ts'
 import type { PlaybackState } from '../sessions/media-session-store.ts'
 import { formatPlaybackTime, MEDIA_CONTROL } from './control-basics.ts'
 

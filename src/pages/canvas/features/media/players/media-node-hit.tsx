@@ -3,13 +3,8 @@ import { CONTENT_KIND_LABELS } from '#shared/canvas/nodes/display-names.ts'
 import type { MediaPresentation } from '#shared/canvas/presentation/media-presentations.ts'
 import { isExcludedOverlay } from '#pages/canvas/engine/interaction/pointer.ts'
 import { useWheelToCanvas } from '#pages/canvas/core/overlay/world-hooks.ts'
-import {
-  shallowEqual,
-  useNodeElement,
-  useScene,
-  useSelected,
-  useWorkspace,
-} from '#pages/canvas/core/workspace-context.ts'
+import { useWorkspace } from '../../use-workspace.ts'
+import { shallowEqual, useNodeElement, useScene, useSelected } from '#pages/canvas/core/workspace-context.ts'
 import { AudioPlayer } from './audio-player.tsx'
 import { MEDIA_CONTROL } from './control-basics.ts'
 import { PlaybackGlyph } from './playback-glyph.tsx'

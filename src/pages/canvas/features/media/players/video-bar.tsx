@@ -1,7 +1,7 @@
 import { Maximize, Volume2, VolumeX } from 'lucide-react'
 import { type CSSProperties, useLayoutEffect, useRef } from 'react'
 import { clamp } from '#shared/kit/values.ts'
-import { useWorkspace } from '#pages/canvas/core/workspace-context.ts'
+import { useWorkspace } from '../../use-workspace.ts'
 import type { PlaybackState } from '../sessions/media-session-store.ts'
 import { formatPlaybackTime, MEDIA_CONTROL } from './control-basics.ts'
 import { PlaybackGlyph } from './playback-glyph.tsx'

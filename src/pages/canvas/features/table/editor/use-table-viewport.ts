@@ -3,7 +3,7 @@ import { measureTableBody } from '#shared/canvas/connections/table-ports.ts'
 import { TABLE_BODY_TOP, TABLE_INSET, TABLE_ROW_NUMBER_WIDTH } from '#shared/canvas/constants.ts'
 import type { Size } from '#shared/canvas/types.ts'
 import { listen, releaseAll } from '#pages/ui/listeners.ts'
-import { useWorkspace } from '#pages/canvas/core/workspace-context.ts'
+import { useWorkspace } from '../../use-workspace.ts'
 import type { TableEditor } from '../model/table-editor.ts'
 import { showsSameCells, viewportOverCanvas, type GridMetrics, type TableViewport } from './virtual-window.ts'
 

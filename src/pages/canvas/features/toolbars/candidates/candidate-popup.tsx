@@ -3,10 +3,11 @@ import { type ReactNode, useState } from 'react'
 import type { ImageCandidate } from '#shared/canvas/presentation/generation-presentations.ts'
 import { clamp } from '#shared/kit/values.ts'
 import { desktop } from '#pages/bridge/desktop.ts'
+import { LEFT_AND_RIGHT, UP_AND_DOWN } from '#pages/ui/focus.ts'
 import type { MenuBounds } from '#pages/ui/menu-placement.ts'
 import type { ToolbarAnchor } from '../../menus/popup-anchor.ts'
-import { useWorkspace } from '#pages/canvas/core/workspace-context.ts'
-import { LEFT_AND_RIGHT, stepFocus, ToolbarPopup, UP_AND_DOWN } from '../frame/toolbar-popup.tsx'
+import { useWorkspace } from '../../use-workspace.ts'
+import { ToolbarPopup } from '../frame/toolbar-popup.tsx'
 import type { NodeToolbarModel } from '../node/node-toolbar-model.ts'
 import { MidjourneyActionPanel } from './midjourney-action-panel.tsx'
 import './candidate-popup.css'
@@ -22,8 +23,13 @@ export interface MidjourneyCandidateMenuProps {
 }
 
 const MODES = {
-  actions: { label: '图片创作操作', preferredWidth: 228, steps: UP_AND_DOWN },
-  compare: { label: '图片对比', preferredWidth: 880, steps: LEFT_AND_RIGHT },
+  actions: { label: '图片创作操作', preferredWidth: 228, steps: UP_AND_DOWN, firstFocus: [] },
+  compare: {
+    label: '图片对比',
+    preferredWidth: 880,
+    steps: LEFT_AND_RIGHT,
+    firstFocus: ["[aria-checked='true']", 'button'],
+  },
 }
 const PREFERRED_MAX_HEIGHT = 520
 
@@ -31,8 +37,7 @@ const limitPictures = (popup: HTMLElement, { maxHeight }: MenuBounds) =>
   popup.style.setProperty('--candidate-compare-height', `${clamp(maxHeight - 72, 60, 360)}px`)
 
 export function MidjourneyCandidateMenu({ anchor, mode, children, ...comparison }: MidjourneyCandidateMenuProps) {
-  const { label, preferredWidth, steps } = MODES[mode]
-  const hasSelection = comparison.options.some(({ id }) => id === comparison.selectedId)
+  const { label, preferredWidth, steps, firstFocus } = MODES[mode]
   return (
     <ToolbarPopup
       key={mode}
@@ -44,8 +49,8 @@ export function MidjourneyCandidateMenu({ anchor, mode, children, ...comparison 
       dismissOn={['pointerdown', 'wheel']}
       size={{ preferredWidth, preferredMaxHeight: PREFERRED_MAX_HEIGHT }}
       onSized={limitPictures}
-      firstFocus={mode === 'actions' ? undefined : hasSelection ? "[aria-checked='true']" : 'button'}
-      onKeyDown={(event) => stepFocus(event, steps)}
+      firstFocus={firstFocus}
+      walk={{ steps }}
     >
       {mode === 'actions' ? children : <Comparison {...comparison} />}
     </ToolbarPopup>

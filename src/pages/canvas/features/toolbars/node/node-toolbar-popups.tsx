@@ -6,9 +6,8 @@ import { TableToolbarMenu, type TableMenuSection } from '../../editing/popups/ta
 import { TextTableMenu, type TextMenuSection } from '../../editing/popups/text-table-menu.tsx'
 import type { ToolbarAnchor } from '../../menus/popup-anchor.ts'
 import { useVideoFrameCapture } from '../../tools/frames/use-video-frame-capture.ts'
-import { useWorkspace } from '#pages/canvas/core/workspace-context.ts'
+import { useWorkspace } from '../../use-workspace.ts'
 import { CandidatePopup } from '../candidates/candidate-popup.tsx'
-import { useDismissal } from '../frame/toolbar-popup.tsx'
 import type { NodeToolbarModel } from './node-toolbar-model.ts'
 import type { NodeToolbarActionId } from './toolbar-actions.ts'
 import { VideoFrameMenu } from './video-frame-menu.tsx'
@@ -47,9 +46,8 @@ export function NodeToolbarPopup({ actionId, ...props }: PopupProps & { readonly
 }
 
 /** Each request of a popup starts from the revision that the one before it left. */
-function useEditingRevision({ anchor, revision: atOpening }: PopupProps) {
+function useEditingRevision(atOpening: number) {
   const [revision, setRevision] = useState(atOpening)
-  useDismissal(anchor, ['pointerdown', 'wheel', 'resize'])
   function follow(result: EditResult): EditResult {
     if (result.status === 'success' && result.revision !== undefined) setRevision(result.revision)
     return result
@@ -60,7 +58,7 @@ function useEditingRevision({ anchor, revision: atOpening }: PopupProps) {
 function TextPopup(props: PopupProps & { readonly section: TextMenuSection }) {
   const { editing, toolbars } = useWorkspace()
   const { nodeId, textTableMode, textLayout, textTableModeSwitchDisabledReason } = props.model
-  const { revision, follow } = useEditingRevision(props)
+  const { revision, follow } = useEditingRevision(props.revision)
   return (
     <TextTableMenu
       {...props.anchor}
@@ -81,7 +79,7 @@ function TextPopup(props: PopupProps & { readonly section: TextMenuSection }) {
 function TablePopup(props: PopupProps & { readonly section: TableMenuSection }) {
   const { commandStore } = useWorkspace().editing.table
   const { nodeId, tableEditorSession: session } = props.model
-  const { revision, follow } = useEditingRevision(props)
+  const { revision, follow } = useEditingRevision(props.revision)
   if (!session) return null
   const { generation } = session
   return (

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import type { FrameMode } from '#shared/media/decoding/jobs.ts'
-import { useWorkspace } from '#pages/canvas/core/workspace-context.ts'
+import { useWorkspace } from '../../use-workspace.ts'
 
 export type FrameChoice = FrameMode | 'recover' | 'stop'
 

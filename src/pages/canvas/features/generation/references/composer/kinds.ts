@@ -8,7 +8,7 @@ import {
 } from '#shared/canvas/connections/reference-graph.ts'
 import { judgeAudioReference, type ImageReferenceResolver } from '#shared/canvas/connections/reference-resolvers.ts'
 import type { ReferenceConnection, ReferenceRequest } from '#shared/canvas/connections/reference-rules.ts'
-import { MEDIA_KINDS } from '#shared/canvas/constants.ts'
+import { MEDIA_KINDS } from '#shared/media/media-kinds.ts'
 import {
   createDefaultAudioNode,
   createDefaultImageNode,

@@ -6,13 +6,14 @@ import type {
   ManualGenerationTarget,
   ManualRecordRules,
   ManualSubmissionRecord,
-} from '#main/generation/delivery/journal/section-types.ts'
-import type { GenerationPendingEntry } from '#main/generation/delivery/journal/types.ts'
-import { sealedOutcomeDigest } from '#main/generation/delivery/results/sealed-outcome.ts'
-import type { RecoveryLease } from '#main/generation/delivery/results/types.ts'
-import { sameJson } from '../records/request.ts'
-import { advance } from '../records/submission-events.ts'
-import { clean as cleanState, initial, type SubmissionState } from '../records/submission-state.ts'
+} from '../results/section-types.ts'
+import type { GenerationPendingEntry } from '../results/journal-types.ts'
+import { sealedOutcomeDigest } from '../results/sealed-outcome.ts'
+import type { RecoveryLease } from '../results/types.ts'
+import { sameJson } from './request.ts'
+import * as submissionEvents from './submission-events.ts'
+import * as submissionState from './submission-state.ts'
+import type { SubmissionState } from './submission-state.ts'
 import { assertMaterialized } from './materialized.ts'
 
 // A user-started run as the pending journal keeps it: its node, what the user saw and approved, and its submission state.
@@ -127,7 +128,8 @@ export function clean(value: unknown): ManualRecord {
     isAuthorized ? exact(copy, [...RECORD_KEYS, 'preview', 'approval'], ['notSubmitted']) : exact(copy, RECORD_KEYS)
   ) as ManualRecord
   integer(record.createdAt)
-  if (cleanTarget(record.target).generationAttemptId !== cleanState(record.state).prepared.body.clientRunId) invalid()
+  if (cleanTarget(record.target).generationAttemptId !== submissionState.clean(record.state).prepared.body.clientRunId)
+    invalid()
   if (isAuthorized) checkAuthorization(record)
   return record
 }
@@ -169,7 +171,7 @@ export function complete(value: unknown, { phase, recoveryEnvelope: envelope }: 
     return state.savedOutcomeDigest === outcomeDigest ? record : fail('MANUAL_COMPLETION')
   return clean({
     ...record,
-    state: advance(state, { type: 'saved', outcomeDigest }, { now: Date.now(), guard: () => true }),
+    state: submissionEvents.advance(state, { type: 'saved', outcomeDigest }, { now: Date.now(), guard: () => true }),
   })
 }
 
@@ -180,8 +182,8 @@ export const MANUAL_RECORD_RULES = Object.freeze<ManualRecordRules>({
   cleanList,
   cleanTarget,
   cleanApproval,
-  initial,
-  advance: (state, event, now, guard) => advance(state, event, { now, guard }),
+  initial: submissionState.initial,
+  advance: (state, event, now, guard) => submissionEvents.advance(state, event, { now, guard }),
   complete,
   isDispatchedOrInRecovery: ({ dispatched, recovery }: SubmissionState) => dispatched || recovery !== null,
   hasSavedOutcome: ({ savedOutcomeDigest }: SubmissionState) => savedOutcomeDigest !== null,

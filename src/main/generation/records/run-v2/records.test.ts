@@ -22,15 +22,16 @@ import {
   TO_APPROVAL,
   TO_TASK,
   UNDER_REVIEW,
-} from '../testing.ts'
+} from '../../runs/v2/testing.ts'
 import { freezeGenerationCatalogModel, freezeNegotiatedGenerationCatalogModel } from './catalog-freeze.ts'
 import * as observations from './observation.ts'
-import { binding, open } from './observation-file.ts'
+import * as observationFile from './observation-file.ts'
 import * as priceObservations from './price-observation.ts'
 import { assertPrepared, cleanQuote } from './request.ts'
 import { assertStatusAdvance, cleanObservationStatus, cleanStatus } from './status.ts'
-import { advance, type SubmissionEvent } from './submission-events.ts'
-import { clean } from './submission-state.ts'
+import * as submissionEvents from './submission-events.ts'
+import type { SubmissionEvent } from './submission-events.ts'
+import * as submissionState from './submission-state.ts'
 
 const failing = (reason: string) => new RegExp(`^GENERATION_(?:RUN_V2|PRICE_BOUND)_${reason}$`)
 
@@ -142,14 +143,14 @@ describe('an execution observation', () => {
       state: stateAfter([...TO_TASK, { type: 'status', status: FAILED }]),
     }
     function readWith(...stored: unknown[]) {
-      const entries = stored.map((observation) => ({ binding: binding(row), observation }))
+      const entries = stored.map((observation) => ({ binding: observationFile.binding(row), observation }))
       putFile(join(root, '.tessary', 'generation-execution-observations-v1.json'), {
         schema: 'generation-execution-observations-v1',
         entries,
       })
-      return open(root, () => true).get(row)
+      return observationFile.open(root, () => true).get(row)
     }
-    expect(open(root, () => true).get(row)).toBeNull()
+    expect(observationFile.open(root, () => true).get(row)).toBeNull()
     expect(readWith(changed(FAILURE_OBSERVATION, 'status.observedAt', at(30)))).toEqual(FAILURE_OBSERVATION)
     expect(readWith(changed(FAILURE_OBSERVATION, 'status.revision', 2))).toBeNull()
     expect(() => readWith(changed(FAILURE_OBSERVATION, 'status.stopRequested', true))).toThrow('OBSERVATION_STALE')
@@ -166,7 +167,7 @@ describe('a submission state', () => {
     ['STOP', 'stop', { clientCancelId: 'other', ack: null }],
     ['RECOVERY_OWNER', 'recovery', { id: 'recovery', active: true, source: 'assistant' }],
   ])('is refused as %s for its %s', (reason, path, member) => {
-    expect(() => clean(changed(stateAfter(TO_TASK), path, member))).toThrow(failing(reason))
+    expect(() => submissionState.clean(changed(stateAfter(TO_TASK), path, member))).toThrow(failing(reason))
   })
 
   it.each<[string, readonly SubmissionEvent[], SubmissionEvent]>([
@@ -183,7 +184,7 @@ describe('a submission state', () => {
 
   it('is not dispatched with an expired quote, or unless its guard admits it at once', () => {
     const dispatch = (now: number, answer: unknown) => () =>
-      advance(stateAfter(TO_APPROVAL), { type: 'dispatch-requested' }, { now, guard: () => answer })
+      submissionEvents.advance(stateAfter(TO_APPROVAL), { type: 'dispatch-requested' }, { now, guard: () => answer })
     expect(dispatch(START + 60_000, true)).toThrow(failing('QUOTE'))
     expect(dispatch(START, false)).toThrow(failing('SUBMISSION_OWNER'))
     expect(dispatch(START, Promise.resolve(true))).toThrow(failing('SUBMISSION_OWNER'))

@@ -1,7 +1,7 @@
 import { generationFailureMessage, knownGenerationFailureCopy } from '#shared/models/failure-copy.ts'
 import type { RunState } from '#shared/models/protocols/run-v2/core.ts'
 import type { ExecutionObservation } from '#shared/models/protocols/run-v2/replies.ts'
-import type { SubmissionState } from '../records/submission-state.ts'
+import type { SubmissionState } from './submission-state.ts'
 
 // What a submission state says about its run.
 

@@ -1,14 +1,9 @@
 import type { ExecutionObservation } from '#shared/models/protocols/run-v2/replies.ts'
-import type { ManualRecord } from '../../runs/v2/delivery/manual-record.ts'
-import {
-  advance,
-  cleanList,
-  hasExpired,
-  initial,
-  type ReferencePreparation,
-} from '../../runs/v2/input/reference-record.ts'
-import { canStartNewAttempt } from '../../runs/v2/run/outcomes.ts'
-import type { ReferenceRecordRules } from '../../delivery/journal/section-types.ts'
+import type { ManualRecord } from './run-v2/manual-record.ts'
+import * as referenceRecord from './references/reference-record.ts'
+import { cleanList, hasExpired, type ReferencePreparation } from './references/reference-record.ts'
+import { canStartNewAttempt } from './run-v2/outcomes.ts'
+import type { ReferenceRecordRules } from './results/section-types.ts'
 
 /** Approved or sent, and neither closed without a task nor saved. */
 export function isOpen({ approval, notSubmitted, state }: ManualRecord): boolean {
@@ -32,8 +27,8 @@ function isUsedByUnfinishedRun({ entries }: ReferencePreparation, submissions: r
 }
 
 export const REFERENCE_RECORD_RULES: ReferenceRecordRules<ReferencePreparation> = Object.freeze({
-  initial,
-  advance,
+  initial: referenceRecord.initial,
+  advance: referenceRecord.advance,
   cleanList,
   hasExpired,
   isUsedByUnfinishedRun,

@@ -11,12 +11,13 @@ import type {
 import { asRecord, asText, withoutAbsent } from '#shared/kit/values.ts'
 import { isPending } from '#main/storage/grants/saved-publication.ts'
 import type { CandidatesOnlyValidation } from './candidates-only.ts'
-import { assertAdvance, clean as cleanObservation, fromState } from './observation.ts'
+import * as observation from './observation.ts'
+import { assertAdvance } from './observation.ts'
 import { cleanAck, cleanQuote, sameJson, taskHandle } from './request.ts'
 import { assertStatusAdvance, type KnownTask } from './status.ts'
+import * as submissionState from './submission-state.ts'
 import {
   cancelId,
-  clean,
   MAX_QUOTE_CLAIMS,
   maxDownloadClaims,
   OBSERVED_SCHEMA,
@@ -82,9 +83,9 @@ function acknowledged({ prepared, ack: held, stop }: SubmissionState, given: Tas
 
 function observed(state: SubmissionState, given: ExecutionObservation): Partial<SubmissionState> {
   const task = knownTask(state)
-  const next = cleanObservation(given, ...task)
+  const next = observation.clean(given, ...task)
   const { protocol, status, execution, recovery } = next
-  assertAdvance(fromState(state), next)
+  assertAdvance(observation.fromState(state), next)
   assertStatusAdvance(state.status, status, ...task, { previous: state.observation?.protocol, next: protocol })
   return { schema: OBSERVED_SCHEMA, status, observation: { protocol, execution, recovery } }
 }
@@ -209,7 +210,7 @@ const STEPS: { readonly [Event in SubmissionEvent as Event['type']]: Step<Event>
 }
 
 export function advance(held: unknown, given: unknown, { now, guard }: AdvanceContext): SubmissionState {
-  const state = clean(held)
+  const state = submissionState.clean(held)
   const type = asText(asRecord(given).type)
   if (!Object.hasOwn(STEPS, type)) fail('SUBMISSION_EVENT')
   const step = STEPS[type as SubmissionEvent['type']] as Step<SubmissionEvent>
@@ -217,5 +218,7 @@ export function advance(held: unknown, given: unknown, { now, guard }: AdvanceCo
   const answer = typeof guard === 'function' && guard(step.kind, state, event)
   if (answer === false || isPending(answer)) fail('SUBMISSION_OWNER')
   if (!step.applies(state, event)) fail('SUBMISSION_EVENT')
-  return clean(withoutAbsent({ ...state, ...step.changes(state, event, integer(now)), version: state.version + 1 }))
+  return submissionState.clean(
+    withoutAbsent({ ...state, ...step.changes(state, event, integer(now)), version: state.version + 1 }),
+  )
 }

@@ -1,7 +1,7 @@
 import type { RunInputProfile } from '#shared/models/protocols/run-v2/capability.ts'
 import { fail } from '#shared/models/protocols/run-v2/core.ts'
 import type { GenerationRunV2Result } from '#shared/models/protocols/run-v2/replies.ts'
-import { assertTextOutput, MAX_TEXT_OUTPUT_BYTES } from '#main/generation/delivery/results/result-policy.ts'
+import { assertTextOutput, MAX_TEXT_OUTPUT_BYTES } from '../results/result-policy.ts'
 import { assertPrepared, type PreparedRequest, profileOf } from './request.ts'
 
 // The one text result that a canvas can own: the transcript of a recording.

@@ -3,10 +3,10 @@ import type { MediaKind } from '#shared/canvas/types.ts'
 import type { GeneratedAsset } from '#shared/generation/requests/answers.ts'
 import { fail } from '#shared/models/protocols/run-v2/core.ts'
 import type { ResultOutput, StableAsset, StableResult, StoredAsset } from '#shared/models/protocols/run-v2/replies.ts'
-import { assertAsset, fromOutput } from '../input/media-origin.ts'
-import { type PreparedRequest, profileOf } from '../records/request.ts'
-import type { SubmissionState } from '../records/submission-state.ts'
-import { read as readTranscript } from '../records/text-output.ts'
+import { assertAsset, fromOutput } from '../references/media-origin.ts'
+import { type PreparedRequest, profileOf } from './request.ts'
+import type { SubmissionState } from './submission-state.ts'
+import * as textOutput from './text-output.ts'
 import { fields } from './image-semantics.ts'
 
 // What a delivered output is called on the canvas, and the proof that what an owner keeps is the recorded result.
@@ -104,6 +104,6 @@ export function assertMaterialized(binding: Attempt, kept: KeptResult, state: Su
   if (!result || downloadClaims === 0 || kept.taskId !== ack?.taskId) return differs()
   const isText = result.outputKind === 'text'
   if (!Array.isArray(kept.assets) || kept.assets.length !== (isText ? 0 : result.outputs.length)) differs()
-  if (isText && kept.output !== readTranscript(result, prepared)) differs()
+  if (isText && kept.output !== textOutput.read(result, prepared)) differs()
   kept.assets.forEach((asset, ordinal) => assertKeptAsset(binding, asset, ordinal, result, state))
 }

@@ -10,7 +10,8 @@ import type {
 import { isOneOf, isRecord } from '#shared/kit/values.ts'
 import { type CandidatesOnlyValidation, profileFor } from './candidates-only.ts'
 import { assertProfileDeliverable } from './delivery-limits.ts'
-import { fromState, type KeptObservation, PROTOCOL as FIRST_OVERVIEW } from './observation.ts'
+import * as observations from './observation.ts'
+import { type KeptObservation, PROTOCOL as FIRST_OVERVIEW } from './observation.ts'
 import { assertPrepared, cleanAcceptedQuote, cleanAck, cleanStop, type PreparedRequest, taskHandle } from './request.ts'
 import { cleanStableResult } from './result.ts'
 import { cleanStatus } from './status.ts'
@@ -106,7 +107,7 @@ function checkSubmission(state: SubmissionState): void {
 
 function checkTask(state: SubmissionState): void {
   const { prepared, quote, ack, status, result, resultValidation, resultReadFailure } = state
-  const observation = fromState(state)
+  const observation = observations.fromState(state)
   if ('taskLost' in state) demand(state.taskLost === true && state.dispatched)
   if (resultReadFailure !== undefined) {
     demand(

@@ -7,7 +7,7 @@ import { list } from '#shared/kit/records.ts'
 import { asRecord } from '#shared/kit/values.ts'
 import { openStableOwnedFile } from '#main/platform/files/owned-files.ts'
 import { METADATA_FOLDER } from '#main/storage/projects/layout.ts'
-import { clean, fromState } from './observation.ts'
+import * as observations from './observation.ts'
 import { sameJson } from './request.ts'
 import { knownTask } from './submission-events.ts'
 import type { SubmissionState } from './submission-state.ts'
@@ -68,14 +68,14 @@ export function open(rootPath: string, guard: (kind: 'read') => unknown) {
     const { status } = state
     if (!row.approval || !state.ack || !status) return null
     guard('read')
-    if (state.observation) return fromState(state)
+    if (state.observation) return observations.fromState(state)
     const stored = asRecord(readEntries(rootPath).get(binding(row)))
     guard('read')
     const storedStatus = asRecord(stored.status)
     if (storedStatus.revision !== status.revision) return null
     if (!state.dispatched || !state.approvedQuoteDigest) fail('EXECUTION_OBSERVATION_OWNER')
     // A later read of the same revision carries a later time.
-    const observation = clean(
+    const observation = observations.clean(
       { ...stored, status: { ...storedStatus, observedAt: status.observedAt } },
       ...knownTask(state),
     )

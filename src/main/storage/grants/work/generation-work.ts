@@ -1,8 +1,23 @@
 import { asRecord, isRecord } from '#shared/kit/values.ts'
-import { MAX_DOCUMENT_BYTES, readJournalBytes } from './pending-document.ts'
+import { errorCode } from '#shared/kit/errors.ts'
+import { openStableOwnedFile, readAndClose } from '#main/platform/files/owned-files.ts'
+import { journalFilePath, projectRoot, type StagingRequest } from './staging-paths.ts'
+
+// What a canvas root's journal of pending results says about running work. Its full reader belongs to the delivery.
+
+export const MAX_DOCUMENT_BYTES = 16_777_216
 
 /** "damaged": no ordinary file, too large or not JSON. "malformed": JSON without a list of entries. */
 export type GenerationWork = 'settled' | 'active' | 'damaged' | 'malformed'
+
+export function readJournalBytes(request: StagingRequest, maxBytes?: number): Buffer | null {
+  try {
+    return readAndClose(openStableOwnedFile(projectRoot(request), journalFilePath(request), { maxBytes }))
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return null
+    throw error
+  }
+}
 
 /** Nothing will ever happen to it again: it only keeps a paid result findable. */
 function isRetainedResult(entry: unknown): boolean {

@@ -1,7 +1,8 @@
-import { clean as cleanManualRecord, MANUAL_RECORD_RULES } from '../runs/v2/delivery/manual-record.ts'
-import { open as openObservations } from '../runs/v2/records/observation-file.ts'
-import { cleanList as cleanFrameRecords } from '../video-frames/operation-record.ts'
-import { REFERENCE_RECORD_RULES } from '../manual/records/record-states.ts'
+import * as manualRecord from './run-v2/manual-record.ts'
+import { MANUAL_RECORD_RULES } from './run-v2/manual-record.ts'
+import * as observationFile from './run-v2/observation-file.ts'
+import { cleanList as cleanFrameRecords } from './video-frames/operation-record.ts'
+import { REFERENCE_RECORD_RULES } from './record-states.ts'
 
 // The forms of the records that other capabilities keep in the pending journal. The file worker reads
 // the journal too, so their owners are imported here instead of being handed in.
@@ -14,5 +15,5 @@ export const RECORD_RULES = Object.freeze({
 
 /** What the service last said about a manual run, from the file kept beside the journal. */
 export function readExecutionObservation(rootPath: string, row: unknown, guard: (kind: string) => unknown): unknown {
-  return openObservations(rootPath, guard).get(cleanManualRecord(row))
+  return observationFile.open(rootPath, guard).get(manualRecord.clean(row))
 }

@@ -16,7 +16,7 @@ import {
   readSealedMediaOutcome,
 } from './recovery/sealed-reads.ts'
 import { addSummaries, NOTHING_PENDING } from './recovery/summary.ts'
-import { createGenerationResultRuntime, PRESENTATION_UNAVAILABLE } from './runs/result-runtime.ts'
+import { createGenerationResultRuntime, PRESENTATION_UNAVAILABLE } from './runs/leased-runs.ts'
 import type { GenerationFileJobs } from './worker/file-jobs.ts'
 import { stagingCalls } from './worker/file-store.ts'
 

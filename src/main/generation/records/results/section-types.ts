@@ -1,7 +1,7 @@
 import type { MediaKind } from '#shared/canvas/types.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
 import type { StorageKind } from '#main/storage/grants/types.ts'
-import type { GenerationPendingEntry } from './types.ts'
+import type { GenerationPendingEntry } from './journal-types.ts'
 
 // As much of the sections' records as their stores look at, and what the stores ask of the records' owners.
 

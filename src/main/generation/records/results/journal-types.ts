@@ -1,5 +1,5 @@
 import type { ResultPolicy } from '#shared/canvas/types.ts'
-import type { MaterializedAssetRecord, RecoveryLease, SealedGenerationOutcome } from '../results/types.ts'
+import type { MaterializedAssetRecord, RecoveryLease, SealedGenerationOutcome } from './types.ts'
 
 export const PENDING_PHASES = ['prepared-promoting', 'sealed-recoverable', 'released-pending'] as const
 

@@ -2,7 +2,17 @@ import { describe, expect, it } from 'vitest'
 import type { RunInputProfile } from '#shared/models/protocols/run-v2/capability.ts'
 import { type ResultAsset, type ResultOutput, stableResult } from '#shared/models/protocols/run-v2/replies.ts'
 import { changed, HEX, IMAGE_PROFILE, imageResult, IMAGINE_PROFILE } from '#shared/models/protocols/testing.ts'
-import { API_ORIGIN, at, picture, PREPARED, preparedFor, RESULT, START, SUCCEEDED, success } from '../testing.ts'
+import {
+  API_ORIGIN,
+  at,
+  picture,
+  PREPARED,
+  preparedFor,
+  RESULT,
+  START,
+  SUCCEEDED,
+  success,
+} from '../../runs/v2/testing.ts'
 import { assertProfileDeliverable } from './delivery-limits.ts'
 import { resultProfileDigest } from './request.ts'
 import { cleanResult, cleanStableResult } from './result.ts'

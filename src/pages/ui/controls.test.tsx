@@ -2,6 +2,7 @@ import { expect, it, vi } from 'vitest'
 import { Button } from './button.tsx'
 import { Dialog } from './dialog.tsx'
 import { Menu } from './menu.tsx'
+import { Popup } from './popup.tsx'
 import { button, press, render } from './testing.tsx'
 import { userSentence } from './user-sentence.ts'
 
@@ -48,6 +49,22 @@ it('the arrow keys of a menu wrap around and skip what is disabled', () => {
     return document.activeElement?.textContent
   })
   expect(visited).toEqual(['删除', '重命名', '删除', '重命名'])
+})
+
+it('a popup stays on a press inside it or on its trigger, and closes on any other and where it has no room', () => {
+  render(<Button>打开</Button>)
+  const onClose = vi.fn()
+  const popup = (place: () => boolean) => (
+    <Popup trigger={button('打开')} dismissOn={['pointerdown']} place={place} onClose={onClose}>
+      <Button>选项</Button>
+    </Popup>
+  )
+  const { rerender } = render(popup(() => true))
+  for (const target of [button('选项'), button('打开')]) target.dispatchEvent(new Event('pointerdown'))
+  expect(onClose).not.toHaveBeenCalled()
+  document.body.dispatchEvent(new Event('pointerdown'))
+  rerender(popup(() => false))
+  expect(onClose.mock.calls).toEqual([[false], [false]])
 })
 
 it.each([

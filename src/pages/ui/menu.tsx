@@ -1,10 +1,10 @@
 import type { LucideIcon } from 'lucide-react'
-import { Fragment, type KeyboardEvent, useLayoutEffect, useRef } from 'react'
+import { Fragment } from 'react'
 import { createPortal } from 'react-dom'
 import { clamp } from '#shared/kit/values.ts'
 import { IGNORE_CANVAS_GESTURE } from './class-names.ts'
-import { useFocusWhileOpen } from './focus.ts'
-import './menu.css'
+import { UP_AND_DOWN } from './focus.ts'
+import { Popup } from './popup.tsx'
 
 export interface MenuItem {
   readonly label: string
@@ -24,22 +24,12 @@ export interface MenuProps {
 }
 
 const WINDOW_MARGIN = 8
+const CLOSING_KEYS = ['Escape', 'Tab']
 
 export function Menu({ label, at, items, onClose }: MenuProps) {
-  const menu = useRef<HTMLDivElement>(null)
-  useFocusWhileOpen(menu)
-
-  useLayoutEffect(() => {
-    const element = menu.current!
-    element.style.left = `${clamp(at.x, WINDOW_MARGIN, innerWidth - element.offsetWidth - WINDOW_MARGIN)}px`
-    element.style.top = `${clamp(at.y, WINDOW_MARGIN, innerHeight - element.offsetHeight - WINDOW_MARGIN)}px`
-  }, [at.x, at.y])
-
-  function onKeyDown(event: KeyboardEvent<HTMLElement>) {
-    event.stopPropagation()
-    if (event.key !== 'Escape' && event.key !== 'Tab') return moveMenuFocus(event)
-    event.preventDefault()
-    onClose()
+  function place(menu: HTMLElement): void {
+    menu.style.left = `${clamp(at.x, WINDOW_MARGIN, innerWidth - menu.offsetWidth - WINDOW_MARGIN)}px`
+    menu.style.top = `${clamp(at.y, WINDOW_MARGIN, innerHeight - menu.offsetHeight - WINDOW_MARGIN)}px`
   }
 
   function select(item: MenuItem) {
@@ -53,7 +43,16 @@ export function Menu({ label, at, items, onClose }: MenuProps) {
       {...IGNORE_CANVAS_GESTURE}
       onPointerDown={(event) => event.target === event.currentTarget && onClose()}
     >
-      <div ref={menu} className="ui-menu" role="menu" aria-label={label} tabIndex={-1} onKeyDown={onKeyDown}>
+      <Popup
+        inParent
+        role="menu"
+        aria-label={label}
+        place={place}
+        closesOn={CLOSING_KEYS}
+        onClose={onClose}
+        returnsFocus
+        walk={{ steps: UP_AND_DOWN }}
+      >
         {items.map((item) => (
           <Fragment key={item.label}>
             {item.startsSection && <hr />}
@@ -70,24 +69,8 @@ export function Menu({ label, at, items, onClose }: MenuProps) {
             </button>
           </Fragment>
         ))}
-      </div>
+      </Popup>
     </div>,
     document.body,
   )
-}
-
-/** Arrow keys, Home and End for any element that holds menu items. */
-export function moveMenuFocus(event: KeyboardEvent<HTMLElement>): void {
-  const items = [...event.currentTarget.querySelectorAll<HTMLElement>('[role^="menuitem"]:not(:disabled)')]
-  const current = items.indexOf(event.target as HTMLElement)
-  const targets: Record<string, number> = {
-    ArrowDown: (current + 1) % items.length,
-    ArrowUp: Math.max(current, 0) - 1,
-    Home: 0,
-    End: -1,
-  }
-  const target = targets[event.key]
-  if (target === undefined) return
-  event.preventDefault()
-  items.at(target)?.focus()
 }

@@ -1,11 +1,11 @@
 import { ChevronDown, ChevronRight, type LucideIcon } from 'lucide-react'
-import { Fragment, type KeyboardEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import { Fragment, useState } from 'react'
 import type { Point, Size } from '#shared/canvas/types.ts'
-import { classNames, IGNORE_CANVAS_GESTURE } from './class-names.ts'
-import { moveMenuFocus } from './menu.tsx'
-import { Spinner } from './progress.tsx'
-import { listen, releaseAll } from './listeners.ts'
+import { classNames } from './class-names.ts'
+import { UP_AND_DOWN } from './focus.ts'
 import { placePointerMenu } from './menu-placement.ts'
+import { Popup } from './popup.tsx'
+import { Spinner } from './progress.tsx'
 import './pointer-menu.css'
 
 export interface PointerMenuAction {
@@ -35,46 +35,32 @@ export interface PointerMenuProps {
   readonly onDismiss: (reason: 'escape' | 'outside') => void
 }
 
+const CLOSING_KEYS = ['Escape', 'Tab']
+
 /** Give it the store's revision as its `key`, so that each opening starts afresh. */
 export function PointerMenu(props: PointerMenuProps) {
   const { actions, anchor, boundary, errorMessage, onAction, onDismiss } = props
-  const menu = useRef<HTMLDivElement>(null)
   const [openId, setOpenId] = useState('')
-  const dismiss = useEffectEvent(() => onDismiss('outside'))
 
-  // After every render: a sub-list or the error line changes the menu's size.
-  useLayoutEffect(() => {
-    const element = menu.current!
-    const measured = { width: element.offsetWidth, height: element.scrollHeight }
+  function place(menu: HTMLElement): void {
+    const measured = { width: menu.offsetWidth, height: menu.scrollHeight }
     const { left, top, maxHeight } = placePointerMenu({ ...boundary, left: 0, top: 0 }, anchor, measured)
-    Object.assign(element.style, { left: `${left}px`, top: `${top}px`, maxHeight: `${maxHeight}px` })
-  })
-
-  useEffect(() => {
-    const element = menu.current!
-    element.focus({ preventScroll: true })
-    const pointerdown = ({ target }: Event) => element.contains(target as Node) || dismiss()
-    return releaseAll(listen(window, { pointerdown }, { capture: true }), listen(window, { resize: () => dismiss() }))
-  }, [])
-
-  function onKeyDown(event: KeyboardEvent<HTMLElement>) {
-    event.stopPropagation()
-    if (event.key !== 'Escape' && event.key !== 'Tab') return moveMenuFocus(event)
-    event.preventDefault()
-    onDismiss('escape')
+    Object.assign(menu.style, { left: `${left}px`, top: `${top}px`, maxHeight: `${maxHeight}px` })
   }
 
   return (
-    <div
-      ref={menu}
-      className={classNames('ui-menu canvas-v3-pointer-menu', props.className)}
+    <Popup
+      inParent
+      className={classNames('canvas-v3-pointer-menu', props.className)}
       role="menu"
       aria-label={props.ariaLabel}
-      tabIndex={-1}
       data-canvas-v3-pointer-menu="true"
-      {...IGNORE_CANVAS_GESTURE}
       {...props.dataAttributes}
-      onKeyDown={onKeyDown}
+      place={place}
+      closesOn={CLOSING_KEYS}
+      dismissOn={['pointerdown', 'resize']}
+      onClose={(byKey) => onDismiss(byKey ? 'escape' : 'outside')}
+      walk={{ steps: UP_AND_DOWN }}
       onContextMenu={(event) => event.preventDefault()}
     >
       {actions.map((action, index) => (
@@ -88,7 +74,7 @@ export function PointerMenu(props: PointerMenuProps) {
         </Fragment>
       ))}
       {errorMessage && <p role="alert">{errorMessage}</p>}
-    </div>
+    </Popup>
   )
 }
 

@@ -1,7 +1,7 @@
 import { FolderOpen, Frame, PencilLine, Trash2 } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { Button } from '#pages/ui/button.tsx'
-import { moveListFocus } from '#pages/ui/focus.ts'
+import { UP_AND_DOWN, walkFocus } from '#pages/ui/focus.ts'
 import type { MenuItem } from '#pages/ui/menu.tsx'
 import { Waiting } from '#pages/ui/progress.tsx'
 import { useStore } from '#pages/ui/use-store.ts'
@@ -10,6 +10,8 @@ import { type CanvasEntry, describeTime } from '../library/entries.ts'
 import type { Project } from '../library/library.ts'
 import { useWork } from '../state/use-work.ts'
 import { RowWithMenu } from './row-menu.tsx'
+
+const ROW_WALK = { steps: UP_AND_DOWN, items: '.workflow-item', stops: true }
 
 interface CanvasListProps {
   readonly status: Project['status']
@@ -26,7 +28,7 @@ export function CanvasList({ status, entries, tellsEmpty = true }: CanvasListPro
   const entryOf = (key?: string) => entries.find(({ scopeKey }) => scopeKey === key)
   const tabStop = entryOf(focusedKey) ?? entryOf(shown?.scopeKey) ?? entries[0]
   return (
-    <ul onKeyDown={(event) => moveListFocus(event, '.workflow-item')}>
+    <ul onKeyDown={(event) => void walkFocus(event, ROW_WALK)}>
       {entries.map((entry) => (
         <li key={entry.scopeKey} onFocus={() => setFocusedKey(entry.scopeKey)}>
           <CanvasRow entry={entry} isShown={entry.scopeKey === shown?.scopeKey} tabIndex={entry === tabStop ? 0 : -1} />

@@ -1,14 +1,13 @@
 // What the table popup and the text popup of the node toolbar share: place, keys and one request at a time.
 
-import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react'
-import { createPortal } from 'react-dom'
-import { IGNORE_CANVAS_GESTURE } from '#pages/ui/class-names.ts'
+import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react'
 import { keepInside } from '#pages/ui/events.ts'
+import { UP_AND_DOWN } from '#pages/ui/focus.ts'
 import { userSentence } from '#pages/ui/user-sentence.ts'
 import { fitMenuBounds } from '#pages/ui/menu-placement.ts'
+import { Popup } from '#pages/ui/popup.tsx'
 import { placeAtAnchor, type ToolbarAnchor } from '../../menus/popup-anchor.ts'
 import { ownedByEditorOf } from '../editor-exit.ts'
-import '#pages/ui/menu.css'
 import './editing-popup.css'
 
 export interface PopupAnchor extends ToolbarAnchor {
@@ -31,13 +30,6 @@ function placePopup(menu: HTMLElement, anchor: PopupAnchor, preferredWidth: numb
     menu.dataset.singleColumn = String(bounds.singleColumn)
     return true
   })
-}
-
-/** The ends wrap around. */
-function nextControlIndex(current: number, count: number, key: string, shift: boolean): number | null {
-  const [next, previous] = [(current + 1) % count, (Math.max(current, 0) + count - 1) % count]
-  const targets: Record<string, number> = { ArrowDown: next, ArrowUp: previous, Home: 0, End: count - 1 }
-  return count === 0 ? null : key === 'Tab' ? (shift ? previous : next) : (targets[key] ?? null)
 }
 
 export interface RequestOutcome {
@@ -78,49 +70,36 @@ export interface EditingPopupProps {
   readonly children: ReactNode
 }
 
+/** Enter and the space bar act on a control; a drop-down keeps all keys but the two that leave it. */
+function leaveToControl(event: KeyboardEvent<HTMLElement>): void {
+  const { key, target } = event
+  const isForSelect = target instanceof HTMLSelectElement && key !== 'Tab' && key !== 'Escape'
+  if (isForSelect || key === 'Enter' || key === ' ') event.stopPropagation()
+}
+
 export function EditingPopup({ anchor, label, width, busy, message, children }: EditingPopupProps) {
-  const ref = useRef<HTMLDivElement>(null)
-  useLayoutEffect(() => {
-    if (!placePopup(ref.current!, anchor, width)) anchor.onClose(false)
-  })
-  useLayoutEffect(() => {
-    const menu = ref.current!
-    const first =
-      menu.querySelector<HTMLElement>('[aria-checked="true"]:not(:disabled)') ?? menu.querySelector(CONTROLS)
-    ;(first ?? menu).focus({ preventScroll: true })
-  }, [label])
-
-  function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
-    const { key, shiftKey, target, currentTarget } = event
-    if (target instanceof HTMLSelectElement && key !== 'Tab' && key !== 'Escape') return event.stopPropagation()
-    if (key === 'Enter' || key === ' ') return event.stopPropagation()
-    const controls = [...currentTarget.querySelectorAll<HTMLElement>(CONTROLS)]
-    const next = nextControlIndex(controls.indexOf(target as HTMLElement), controls.length, key, shiftKey)
-    if (next === null && key !== 'Escape') return
-    event.preventDefault()
-    event.stopPropagation()
-    if (next === null) anchor.onClose(true)
-    else controls[next]?.focus()
-  }
-
-  return createPortal(
-    <div
-      ref={ref}
-      className="ui-menu canvas-v3-editing-popup"
+  return (
+    <Popup
+      key={label}
+      className="canvas-v3-editing-popup"
       role="dialog"
       aria-label={label}
       aria-busy={busy}
-      tabIndex={-1}
-      {...IGNORE_CANVAS_GESTURE}
       {...ownedByEditorOf(anchor.nodeId)}
-      onKeyDown={onKeyDown}
+      place={(popup) => placePopup(popup, anchor, width)}
+      trigger={anchor.trigger}
+      dismissOn={['pointerdown', 'wheel', 'resize']}
+      onClose={anchor.onClose}
+      firstFocus={['[aria-checked="true"]:not(:disabled)', CONTROLS]}
+      walk={{ steps: { ...UP_AND_DOWN, Tab: 1 }, items: CONTROLS }}
+      passesKeys
+      onKeyDown={leaveToControl}
       onClick={keepInside}
       onDoubleClick={keepInside}
     >
       {children}
       {message && <p role="status">{message}</p>}
-    </div>,
-    document.body,
+    </Popup>
   )
 }
 

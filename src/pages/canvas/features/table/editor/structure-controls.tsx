@@ -1,10 +1,8 @@
 import { Columns3, PanelRightClose, PanelTopClose, Rows3, type LucideIcon } from 'lucide-react'
-import { useLayoutEffect, useRef } from 'react'
-import { createPortal } from 'react-dom'
-import { IGNORE_CANVAS_GESTURE } from '#pages/ui/class-names.ts'
-import { moveMenuFocus } from '#pages/ui/menu.tsx'
-import { ownedByEditorOf } from '../../editing/editor-exit.ts'
+import { UP_AND_DOWN } from '#pages/ui/focus.ts'
 import { placePointerMenu } from '#pages/ui/menu-placement.ts'
+import { Popup } from '#pages/ui/popup.tsx'
+import { ownedByEditorOf } from '../../editing/editor-exit.ts'
 import type { TableCommandState, TableEditorCommand } from '../model/table-commands.ts'
 import type { TablePopover } from '../model/table-editor.ts'
 import { EDITOR_CONTROL, POPOVER_ATTRIBUTE } from './table-editor-handlers.ts'
@@ -54,24 +52,24 @@ export function CellMenu({
   state,
   onCommand,
 }: StructureControlProps & { readonly nodeId: string; readonly popover: TablePopover }) {
-  const ref = useRef<HTMLDivElement>(null)
-  useLayoutEffect(() => {
-    const menu = ref.current!
+  const { x, y } = popover.at
+
+  function place(menu: HTMLElement): void {
     const window = { left: 0, top: 0, width: innerWidth, height: innerHeight }
     const { left, top } = placePointerMenu(window, popover.at, { width: menu.offsetWidth, height: menu.offsetHeight })
     Object.assign(menu.style, { left: `${left}px`, top: `${top}px` })
-    menu.focus({ preventScroll: true })
-  }, [popover])
+  }
 
-  return createPortal(
-    <div
-      ref={ref}
-      className="ui-menu canvas-v3-table-cell-menu"
+  return (
+    <Popup
+      key={`${x} ${y}`}
+      className="canvas-v3-table-cell-menu"
       role="menu"
       aria-label="行列操作"
-      tabIndex={-1}
-      {...{ ...IGNORE_CANVAS_GESTURE, ...ownedByEditorOf(nodeId), [POPOVER_ATTRIBUTE]: popover.name }}
-      onKeyDown={moveMenuFocus}
+      {...{ ...ownedByEditorOf(nodeId), [POPOVER_ATTRIBUTE]: popover.name }}
+      place={place}
+      walk={{ steps: UP_AND_DOWN }}
+      passesKeys
     >
       {STRUCTURE_COMMANDS.map(({ kind, label, icon: Icon, enabledBy }) => (
         <button
@@ -86,7 +84,6 @@ export function CellMenu({
           {label}
         </button>
       ))}
-    </div>,
-    document.body,
+    </Popup>
   )
 }

@@ -1,7 +1,8 @@
 import { ArchiveRestore, ArrowLeftToLine, ArrowRightToLine, CircleStop, MoveHorizontal } from 'lucide-react'
+import { UP_AND_DOWN } from '#pages/ui/focus.ts'
 import type { ToolbarAnchor } from '../../menus/popup-anchor.ts'
 import type { FrameChoice, NodeFrameCapture } from '../../tools/frames/use-video-frame-capture.ts'
-import { stepFocus, ToolbarPopup, UP_AND_DOWN } from '../frame/toolbar-popup.tsx'
+import { ToolbarPopup } from '../frame/toolbar-popup.tsx'
 
 const ENTRIES = {
   first: { label: '提取首帧', Icon: ArrowLeftToLine },
@@ -26,7 +27,7 @@ export function VideoFrameMenu({ anchor, busy, hasPending, onSelect }: VideoFram
       name="frame"
       aria-label="视频抽帧"
       dismissOn={['pointerdown', 'focusin', 'wheel', 'resize', 'blur']}
-      onKeyDown={(event) => stepFocus(event, UP_AND_DOWN)}
+      walk={{ steps: UP_AND_DOWN }}
     >
       {entries.map((entry) => {
         const { label, Icon } = ENTRIES[entry]

@@ -2,9 +2,11 @@ import { Check, Columns3, LayoutGrid, Rows3 } from 'lucide-react'
 import { type KeyboardEvent, useState } from 'react'
 import { DEFAULT_GROUP_SURFACE, GROUP_SURFACE_PALETTE, groupSurfaceColor } from '#shared/canvas/group-palette.ts'
 import { ARRANGE_MODES } from '#shared/canvas/layout/selected-layout.ts'
+import { consume } from '#pages/ui/events.ts'
+import { type FocusSteps, gridSteps, UP_AND_DOWN } from '#pages/ui/focus.ts'
 import type { ToolbarAnchor } from '../../menus/popup-anchor.ts'
 import { mapPopupCanvasShortcut, type MenuShortcut } from '../../menus/popup-shortcuts.ts'
-import { LEFT_AND_RIGHT, stepFocus, ToolbarPopup, UP_AND_DOWN } from '../frame/toolbar-popup.tsx'
+import { ToolbarPopup } from '../frame/toolbar-popup.tsx'
 import { ARRANGE_NAMES } from './selection-actions.ts'
 
 export interface GroupMenuProps {
@@ -15,18 +17,17 @@ export interface GroupMenuProps {
 
 const PALETTE = [DEFAULT_GROUP_SURFACE, ...GROUP_SURFACE_PALETTE]
 const PALETTE_COLUMNS = 5
-const PALETTE_STEPS = { ...LEFT_AND_RIGHT, ArrowDown: PALETTE_COLUMNS, ArrowUp: -PALETTE_COLUMNS }
 const ARRANGE_ICONS = { grid: LayoutGrid, horizontal: Columns3, vertical: Rows3 }
 
-function groupPopup({ anchor, onCanvasShortcut }: GroupMenuProps, steps: Readonly<Record<string, number>>) {
+function groupPopup({ anchor, onCanvasShortcut }: GroupMenuProps, steps: FocusSteps) {
   function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
     const shortcut = mapPopupCanvasShortcut(event)
-    if (!shortcut) return stepFocus(event, steps)
-    event.preventDefault()
+    if (!shortcut) return
+    consume(event)
     anchor.onClose(shortcut === 'dismiss-and-restore')
     if (shortcut !== 'dismiss-and-restore') onCanvasShortcut(shortcut)
   }
-  return { anchor, onKeyDown, dismissOn: ['pointerdown', 'blur', 'resize', 'wheel'] as const }
+  return { anchor, onKeyDown, walk: { steps }, dismissOn: ['pointerdown', 'blur', 'resize', 'wheel'] as const }
 }
 
 export function GroupColorMenu(props: GroupMenuProps & { readonly colorId: string | undefined }) {
@@ -35,10 +36,10 @@ export function GroupColorMenu(props: GroupMenuProps & { readonly colorId: strin
   const [focused, setFocused] = useState('')
   return (
     <ToolbarPopup
-      {...groupPopup(props, PALETTE_STEPS)}
+      {...groupPopup(props, gridSteps(PALETTE_COLUMNS))}
       name="group-color"
       aria-label="选择编组颜色"
-      firstFocus="[aria-checked='true']"
+      firstFocus={["[aria-checked='true']"]}
     >
       <div role="group" style={{ gridTemplateColumns: `repeat(${PALETTE_COLUMNS}, auto)` }}>
         {PALETTE.map((color) => (
@@ -70,7 +71,7 @@ export function GroupArrangeMenu(props: GroupMenuProps) {
       {...groupPopup(props, UP_AND_DOWN)}
       name="group-arrange"
       aria-label="组内排列方式"
-      firstFocus="button"
+      firstFocus={['button']}
     >
       {ARRANGE_MODES.map((mode) => {
         const Icon = ARRANGE_ICONS[mode]

@@ -1,14 +1,7 @@
 import { ChevronDown } from 'lucide-react'
-import {
-  useEffect,
-  useEffectEvent,
-  useId,
-  useLayoutEffect,
-  useRef,
-  type FocusEvent,
-  type KeyboardEvent,
-  type ReactNode,
-} from 'react'
+import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useId, useRef, useState } from 'react'
+import { UP_AND_DOWN } from '#pages/ui/focus.ts'
+import { Popup } from '#pages/ui/popup.tsx'
 import { useDropdownPlacement } from './use-dropdown-placement.ts'
 import './controls.css'
 
@@ -28,57 +21,46 @@ export interface DropdownProps extends OpenState {
   readonly children: ReactNode
 }
 
+const OPTION_WALK = { steps: UP_AND_DOWN, items: '[role="option"]:not(:disabled)', stops: true }
+const CURRENT_CHOICE = '[tabindex="0"], [aria-pressed="true"], input'
+
 /** A button of the footer with the list or panel that it opens. */
 export function Dropdown({ active, open, onOpenChange, label, text, icon, popup, children }: DropdownProps) {
   const triggerRef = useRef<HTMLButtonElement>(null)
   const floatingRef = useRef<HTMLDivElement>(null)
-  const wantsFocus = useRef(false)
+  const [wrapper, setWrapper] = useState<HTMLElement | null>(null)
+  const [openedByKey, setOpenedByKey] = useState(false)
   const popupId = useId()
   const isShown = active && open
   const direction = useDropdownPlacement({ open: isShown, triggerRef, floatingRef, limitHeight: true })
   const dismiss = useEffectEvent(() => onOpenChange(false))
 
-  function focusPopup() {
-    floatingRef.current?.querySelector<HTMLElement>('[tabindex="0"], [aria-pressed="true"], input')?.focus()
-  }
-
-  function close() {
-    onOpenChange(false)
-    triggerRef.current?.focus({ preventScroll: true })
-  }
-
-  function onKeyDown(event: KeyboardEvent) {
-    if (event.key === 'Escape' && !isShown) return
-    event.stopPropagation()
-    if (event.key === 'Escape') close()
-    if (event.key !== 'ArrowDown' || event.target !== triggerRef.current) return
-    event.preventDefault()
-    wantsFocus.current = !isShown
-    if (isShown) focusPopup()
-    else onOpenChange(true)
-  }
-
-  function onBlur({ currentTarget, relatedTarget }: FocusEvent) {
-    if (relatedTarget && !currentTarget.contains(relatedTarget)) onOpenChange(false)
-  }
-
-  useLayoutEffect(() => {
-    if (isShown && wantsFocus.current) focusPopup()
-    wantsFocus.current = false
-  }, [isShown])
-
   useEffect(() => {
     if (open && !active) dismiss()
-    if (!isShown) return undefined
-    const onPress = ({ target }: PointerEvent) => {
-      if (!triggerRef.current?.parentElement?.contains(target as Node)) dismiss()
-    }
-    document.addEventListener('pointerdown', onPress, true)
-    return () => document.removeEventListener('pointerdown', onPress, true)
-  }, [open, active, isShown])
+  }, [open, active])
+
+  function show(byKey: boolean) {
+    setOpenedByKey(byKey)
+    onOpenChange(true)
+  }
+
+  function close(restoreFocus: boolean) {
+    onOpenChange(false)
+    if (restoreFocus) triggerRef.current?.focus({ preventScroll: true })
+  }
+
+  function onTriggerKey(event: KeyboardEvent) {
+    if (event.key === 'Escape' && !isShown) return
+    event.stopPropagation()
+    if (event.key === 'Escape') close(true)
+    if (event.key !== 'ArrowDown') return
+    event.preventDefault()
+    if (isShown) floatingRef.current?.querySelector<HTMLElement>(CURRENT_CHOICE)?.focus()
+    else show(true)
+  }
 
   return (
-    <div className="canvas-v3-production-dropdown" onKeyDown={onKeyDown} onBlur={onBlur}>
+    <div ref={setWrapper} className="canvas-v3-production-dropdown">
       <button
         ref={triggerRef}
         type="button"
@@ -88,24 +70,30 @@ export function Dropdown({ active, open, onOpenChange, label, text, icon, popup,
         aria-expanded={isShown}
         aria-controls={isShown ? popupId : undefined}
         disabled={!active}
-        onClick={() => onOpenChange(!isShown)}
+        onKeyDown={onTriggerKey}
+        onClick={() => (isShown ? close(false) : show(false))}
       >
         {icon}
         <span className="ui-ellipsis">{text}</span>
         <ChevronDown aria-hidden />
       </button>
       {isShown && (
-        <div
+        <Popup
           ref={floatingRef}
+          inParent
           id={popupId}
           role={popup}
           aria-label={label}
-          tabIndex={-1}
           data-direction={direction}
-          onClick={({ target }) => (target as Element).closest('[role="option"]') && close()}
+          trigger={wrapper}
+          dismissOn={['pointerdown', 'focusin']}
+          onClose={close}
+          firstFocus={openedByKey ? [CURRENT_CHOICE] : null}
+          walk={popup === 'listbox' ? OPTION_WALK : undefined}
+          onClick={({ target }) => (target as Element).closest('[role="option"]') && close(true)}
         >
           {children}
-        </div>
+        </Popup>
       )}
     </div>
   )

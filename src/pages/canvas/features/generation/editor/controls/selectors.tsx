@@ -1,7 +1,5 @@
 import { Box, Check, Route } from 'lucide-react'
-import type { KeyboardEvent } from 'react'
 import type { ModelPickerOption, SelectionOption } from '#shared/generation/selection/options.ts'
-import { clamp } from '#shared/kit/values.ts'
 import type { CapabilityCard } from '../frame/capability-texts.ts'
 import { Dropdown, type OpenState } from './dropdown.tsx'
 import { useCapabilityCard } from './use-capability-card.tsx'
@@ -16,16 +14,6 @@ interface Choice {
 export interface SelectorProps extends Choice, OpenState {
   /** 图片, 视频 or 音频. */
   readonly mediaLabel: string
-}
-
-const KEY_STEPS: Readonly<Record<string, number>> = { ArrowDown: 1, ArrowUp: -1, Home: -Infinity, End: Infinity }
-
-function moveFocus(event: KeyboardEvent<HTMLElement>): void {
-  const step = KEY_STEPS[event.key]
-  if (step === undefined) return
-  event.preventDefault()
-  const rows = [...event.currentTarget.parentElement!.querySelectorAll<HTMLElement>('[role="option"]:not(:disabled)')]
-  rows[clamp(rows.indexOf(event.currentTarget) + step, 0, rows.length - 1)]?.focus()
 }
 
 function OptionList({ options, selected, onSelect, describe }: Choice) {
@@ -46,7 +34,6 @@ function OptionList({ options, selected, onSelect, describe }: Choice) {
           tabIndex={option === tabStop ? 0 : -1}
           disabled={option.disabled}
           {...(describe && cards.bind(option.value))}
-          onKeyDown={moveFocus}
           onClick={() => onSelect(option.value)}
         >
           <span className="ui-ellipsis">{option.label}</span>

@@ -1,5 +1,4 @@
 import { Check } from 'lucide-react'
-import type { KeyboardEvent } from 'react'
 import { kindLabel, type PickerItem } from '../reference-views.ts'
 import { ReferenceKindIcon, ReferencePreviewMedia, ReferenceThumbnail } from './reference-media.tsx'
 import { PreviewCard } from './hover-preview.tsx'
@@ -14,15 +13,12 @@ export interface PickerOptionProps {
   readonly onToggle: (item: PickerItem) => void
   readonly onActiveItemChange: (id: string) => void
   readonly onPreviewChange: (item: PickerItem | null, row?: DOMRect) => void
-  readonly onKeyDown: (event: KeyboardEvent, item: PickerItem) => void
-  readonly onOptionRef: (id: string, row: HTMLButtonElement | null) => void
 }
 
 export function ReferencePickerOption(props: PickerOptionProps) {
   const { item, isSelected, active, selectionBlocked, disabled, onPreviewChange } = props
   return (
     <button
-      ref={(row) => props.onOptionRef(item.id, row)}
       type="button"
       role="option"
       className="reference-row"
@@ -38,7 +34,6 @@ export function ReferencePickerOption(props: PickerOptionProps) {
       onPointerEnter={({ currentTarget }) => onPreviewChange(item, currentTarget.getBoundingClientRect())}
       onBlur={() => onPreviewChange(null)}
       onPointerLeave={() => onPreviewChange(null)}
-      onKeyDown={(event) => props.onKeyDown(event, item)}
     >
       <ReferenceThumbnail item={item} />
       <span className="reference-row-text">

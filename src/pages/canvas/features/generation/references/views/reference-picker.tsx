@@ -1,8 +1,8 @@
 import { Upload } from 'lucide-react'
-import { useMemo, useRef, useState, type KeyboardEvent } from 'react'
-import { clamp } from '#shared/kit/values.ts'
+import { useMemo, useRef, useState } from 'react'
 import { Button } from '#pages/ui/button.tsx'
 import { Dialog } from '#pages/ui/dialog.tsx'
+import { UP_AND_DOWN, walkFocus } from '#pages/ui/focus.ts'
 import { Segmented, TextInput } from '#pages/ui/field.tsx'
 import { clientArea, placeAnchoredPreview } from '../../editor/frame/placements.ts'
 import type { ReferenceContext } from '../composer/types.ts'
@@ -36,7 +36,7 @@ const SOURCES = [
 ] as const
 const PAGE_SIZE = 80
 const DETAIL_PANE_MIN_WINDOW = 720
-const KEY_STEPS: Readonly<Record<string, number>> = { ArrowDown: 1, ArrowUp: -1, Home: -Infinity, End: Infinity }
+const OPTION_WALK = { steps: UP_AND_DOWN, items: '[role="option"]', stops: true }
 
 const identitiesOf = (items: readonly PickerItem[]) => new Set(items.flatMap((item) => item.referenceIdentityIds))
 
@@ -68,7 +68,6 @@ export function ReferencePicker({
   const [hovered, setHovered] = useState<{ readonly item: PickerItem; readonly row: DOMRect } | null>(null)
   const [detail, setDetail] = useState<PickerItem>()
   const [refusal, setRefusal] = useState('')
-  const rows = useRef(new Map<string, HTMLElement | null>())
   const fileInput = useRef<HTMLInputElement>(null)
 
   const { referenceCapacity: capacity } = context
@@ -93,13 +92,6 @@ export function ReferencePicker({
     setRefusal(obstacle)
     if (isChosen(item)) setChosen(chosen.filter(({ id }) => id !== item.id))
     else if (!obstacle) setChosen(replaces ? [item] : [...chosen, item])
-  }
-
-  function moveFocus(event: KeyboardEvent, item: PickerItem) {
-    const step = KEY_STEPS[event.key]
-    if (step === undefined) return
-    event.preventDefault()
-    rows.current.get(listed[clamp(listed.indexOf(item) + step, 0, listed.length - 1)]!.id)?.focus()
   }
 
   function confirm() {
@@ -153,6 +145,7 @@ export function ReferencePicker({
           role="listbox"
           aria-label="可选素材"
           aria-multiselectable={!replaces}
+          onKeyDown={(event) => void walkFocus(event, OPTION_WALK)}
           onScroll={({ currentTarget: list }) => {
             if (list.scrollHeight - list.scrollTop < 2 * list.clientHeight) setShownCount(listed.length + PAGE_SIZE)
           }}
@@ -171,8 +164,6 @@ export function ReferencePicker({
                 setHovered(shown && row ? { item: shown, row } : null)
                 if (shown) setDetail(shown)
               }}
-              onKeyDown={moveFocus}
-              onOptionRef={(id, row) => rows.current.set(id, row)}
             />
           ))}
           {listed.length === 0 && (

@@ -2,15 +2,17 @@ import { randomBytes } from 'node:crypto'
 import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { type FileHandle, open, rename, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { canonicalJson } from '#shared/kit/canonical-json.ts'
 import { errorCode } from '#shared/kit/errors.ts'
 import { isOneOf } from '#shared/kit/values.ts'
+import { withRetries } from '#shared/kit/waiting.ts'
 import { ignoringFailure } from './failures.ts'
 import { fsyncDirectory } from './scoped-directories.ts'
 import { temporaryPathBeside } from './scoped-files.ts'
 
 // Each operation exists twice, blocking and waiting, with the same steps in the same order.
+
+export type FileContent = string | Uint8Array
 
 const WINDOWS_ATOMIC_RENAME_DELAYS_MS = [10, 25, 50, 100, 200]
 const WINDOWS_TRANSIENT_RENAME_CODES = ['EACCES', 'EBUSY', 'EPERM']
@@ -36,9 +38,7 @@ export async function withOpenFile<Result>(
   }
 }
 
-/** Writes and flushes in place; "wx" refuses an existing file. */
-export function writeFileDurable(filePath: string, content: string | Uint8Array, flags: 'w' | 'wx' = 'w'): void {
-  const descriptor = openSync(filePath, flags)
+function fill(descriptor: number, content: FileContent): void {
   try {
     writeFileSync(descriptor, content)
     fsyncSync(descriptor)
@@ -47,11 +47,18 @@ export function writeFileDurable(filePath: string, content: string | Uint8Array,
   }
 }
 
-export function writeFileDurableAsync(filePath: string, text: string, flags: 'w' | 'wx' = 'w'): Promise<void> {
-  return withOpenFile(filePath, flags, async (file) => {
-    await file.writeFile(text)
-    await file.sync()
-  })
+/** Writes and flushes in place; "wx" refuses an existing file. */
+export function writeFileDurable(filePath: string, content: FileContent, flags: 'w' | 'wx' = 'w'): void {
+  fill(openSync(filePath, flags), content)
+}
+
+async function fillAsync(file: FileHandle, content: FileContent): Promise<void> {
+  await file.writeFile(content)
+  await file.sync()
+}
+
+export function writeFileDurableAsync(filePath: string, content: FileContent, flags: 'w' | 'wx' = 'w'): Promise<void> {
+  return withOpenFile(filePath, flags, (file) => fillAsync(file, content))
 }
 
 export function renameAtomicSync(source: string, destination: string): void {
@@ -64,14 +71,12 @@ export function renameAtomicSync(source: string, destination: string): void {
   }
 }
 
-export async function renameAtomicAsync(source: string, destination: string): Promise<void> {
-  for (let attempt = 0; ; attempt += 1) {
-    try {
-      return await rename(source, destination)
-    } catch (error) {
-      await sleep(renameRetryDelay(error, attempt))
-    }
-  }
+export function renameAtomicAsync(source: string, destination: string): Promise<void> {
+  return withRetries({
+    attempt: () => rename(source, destination),
+    pauseAfter: (outcome, count) =>
+      outcome.status === 'rejected' ? renameRetryDelay(outcome.reason, count - 1) : undefined,
+  })
 }
 
 /** Never fails: the file itself is flushed already, and Windows does not promise handles on folders. */
@@ -79,31 +84,72 @@ export function fsyncDirectoryAsync(directory: string): Promise<void> {
   return withOpenFile(directory, 'r', (folder) => folder.sync()).catch(() => {})
 }
 
-const publicationPath = (target: string) => temporaryPathBeside(target, randomBytes(8).toString('hex'))
-
-/** A reader sees the previous complete file or the new one. The target's folder must exist. */
-export function publishJsonAtomic(target: string, value: unknown): void {
-  const text = `${canonicalJson(value)}\n`
-  const tempPath = publicationPath(target)
-  try {
-    writeFileDurable(tempPath, text)
-    renameAtomicSync(tempPath, target)
-  } catch (error) {
-    ignoringFailure(() => rmSync(tempPath))
-    throw error
-  }
-  ignoringFailure(() => fsyncDirectory(dirname(target)))
+export interface ReplaceOptions {
+  /** Beside the target. Some folders know by its name what a crash has left. */
+  readonly tempPath?: string
+  /** Runs when the new bytes are on the disk, right before they take the target's name. */
+  readonly beforeRename?: (tempPath: string) => unknown
 }
 
-export async function publishJsonAtomicAsync(target: string, value: unknown): Promise<void> {
-  const text = `${canonicalJson(value)}\n`
-  const tempPath = publicationPath(target)
+export interface BlockingReplaceOptions extends ReplaceOptions {
+  /** Of the new file, where its folder is open to others. */
+  readonly mode?: number
+  /** Gives the new bytes the target's name. By default a rename that Windows may need several times. */
+  readonly publish?: (tempPath: string, target: string) => void
+  /** Removes the temporary file after a failure. By default quietly: the failure itself is what is thrown. */
+  readonly discard?: (tempPath: string, failure: unknown) => void
+  readonly flushFolder?: (folder: string) => void
+}
+
+const discardQuietly = (tempPath: string): void => ignoringFailure(() => rmSync(tempPath))
+
+/**
+ * Write beside, flush, rename, flush the folder: a crash leaves the old content or the new, whole. The target's folder
+ * must exist. A failure before the rename leaves the target as it was.
+ */
+export function replaceFileDurable(target: string, content: FileContent, options: BlockingReplaceOptions = {}): void {
+  const { tempPath = temporaryPathBeside(target), mode, beforeRename } = options
+  const { publish = renameAtomicSync, discard = discardQuietly, flushFolder = fsyncDirectory } = options
+  // Outside the clean-up: a file that is there already is somebody else's.
+  const descriptor = openSync(tempPath, 'wx', mode)
   try {
-    await writeFileDurableAsync(tempPath, text)
+    fill(descriptor, content)
+    beforeRename?.(tempPath)
+    publish(tempPath, target)
+  } catch (error) {
+    discard(tempPath, error)
+    throw error
+  }
+  flushFolder(dirname(target))
+}
+
+export async function replaceFileDurableAsync(
+  target: string,
+  content: FileContent,
+  { tempPath = temporaryPathBeside(target), beforeRename }: ReplaceOptions = {},
+): Promise<void> {
+  const file = await open(tempPath, 'wx')
+  try {
+    await fillAsync(file, content).finally(() => file.close())
+    beforeRename?.(tempPath)
     await renameAtomicAsync(tempPath, target)
   } catch (error) {
     await rm(tempPath).catch(() => {})
     throw error
   }
   await fsyncDirectoryAsync(dirname(target))
+}
+
+const publicationPath = (target: string) => temporaryPathBeside(target, randomBytes(8).toString('hex'))
+
+/** A reader sees the previous complete file or the new one. The target's folder must exist. */
+export function publishJsonAtomic(target: string, value: unknown): void {
+  replaceFileDurable(target, `${canonicalJson(value)}\n`, {
+    tempPath: publicationPath(target),
+    flushFolder: (folder) => ignoringFailure(() => fsyncDirectory(folder)),
+  })
+}
+
+export async function publishJsonAtomicAsync(target: string, value: unknown): Promise<void> {
+  await replaceFileDurableAsync(target, `${canonicalJson(value)}\n`, { tempPath: publicationPath(target) })
 }

@@ -1,11 +1,11 @@
 import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync } from 'node:fs'
-import { rename, rm, writeFile } from 'node:fs/promises'
 import { isAbsolute, join } from 'node:path'
 import type { HostImages } from '#desktop/images.ts'
 import { HEX64_PATTERN } from '#shared/kit/records.ts'
 import { trimmedText } from '#shared/kit/values.ts'
-import { createKeyedLock } from '#main/platform/files/keyed-lock.ts'
+import { createQueue } from '#shared/kit/waiting.ts'
+import { replaceFileDurableAsync } from '#main/platform/files/atomic-publish.ts'
 import type { StableFileHandle } from '#main/platform/files/owned-files.ts'
 import { assertOrdinaryAbsolutePath } from '#main/platform/files/owned-paths.ts'
 import type { MaterialRequest } from './canvas-root.ts'
@@ -61,20 +61,20 @@ async function encodeThumbnail(images: ThumbnailNeeds['images'], bytes: Uint8Arr
 }
 
 async function publishEntry(entry: string, png: Buffer): Promise<void> {
-  const temporary = `${entry}.${process.pid}.${Date.now()}.tmp`
-  await writeFile(temporary, png, { flag: 'wx', flush: true })
   try {
-    assertOrdinaryAbsolutePath(temporary, { expectFile: true })
-    await rename(temporary, entry)
+    await replaceFileDurableAsync(entry, png, {
+      tempPath: `${entry}.${process.pid}.${Date.now()}.tmp`,
+      beforeRename: (tempPath) => assertOrdinaryAbsolutePath(tempPath, { expectFile: true }),
+    })
   } catch (error) {
-    await rm(temporary, { force: true })
+    // Another writer's entry serves as well.
     if (!existsSync(entry)) throw error
   }
 }
 
 /** The root's gate is held for the read only: a canvas that opens with a hundred pictures can still be saved. */
 export function createImageThumbnails({ images, userDataPath, thumbnailCacheRoot }: ThumbnailNeeds) {
-  const inTurn = createKeyedLock()
+  const inTurn = createQueue()
 
   async function ensureCanvasImageThumbnailFromOwnedBytes(entry: string, bytes: Uint8Array): Promise<string> {
     if (!existsSync(entry)) await publishEntry(entry, await encodeThumbnail(images, bytes))
@@ -94,5 +94,5 @@ export function createImageThumbnails({ images, userDataPath, thumbnailCacheRoot
     return { contentSha256, thumbnailPath: await ensureCanvasImageThumbnailFromOwnedBytes(entry, bytes) }
   }
 
-  return (request: MaterialRequest) => inTurn('thumbnail', () => ensureThumbnail(request))
+  return (request: MaterialRequest) => inTurn(() => ensureThumbnail(request))
 }

@@ -4,8 +4,8 @@ import { errorCode } from '#shared/kit/errors.ts'
 import { orNull } from '#shared/kit/records.ts'
 import { asList, asRecord, isRecord, trimmedText, type UnknownRecord } from '#shared/kit/values.ts'
 import { UNTITLED_CANVAS, WORKFLOW_FILE_SUFFIX } from '#shared/bridge/workflow-payload.ts'
+import { createJsonIfMissing, replaceJsonDurable } from '#main/platform/files/text-files.ts'
 import type { ProjectMemoryLayout } from './layout.ts'
-import { createJsonIfMissing, replaceJsonDurable } from './text-files.ts'
 
 // The memory files that come and go with a project and its canvases.
 

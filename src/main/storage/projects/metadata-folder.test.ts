@@ -2,11 +2,11 @@ import { mkdirSync, readdirSync, renameSync, statSync, symlinkSync } from 'node:
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
+import { writeTextExclusive } from '#main/platform/files/text-files.ts'
 import { assertFreshManagedLayout, assertLifecycleManagedLayout, assertManagedProjectPath } from './managed-paths.ts'
 import { safeMemoryId } from './memory-files.ts'
 import { ensureProjectMemory, updateProjectFile } from './metadata-folder.ts'
 import { jsonOf, putFile, textOf } from './testing.ts'
-import { writeTextExclusive } from './text-files.ts'
 
 it('lists canvas files by code unit and keeps an edited project name', () => {
   const root = temporaryFolder()

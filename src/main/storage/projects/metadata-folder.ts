@@ -2,10 +2,10 @@ import { existsSync, mkdirSync, readdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { asRecord, asText } from '#shared/kit/values.ts'
 import { WORKFLOW_FILE_SUFFIX } from '#shared/bridge/workflow-payload.ts'
+import { createJsonIfMissing, readJsonOrNull, replaceJsonDurable } from '#main/platform/files/text-files.ts'
 import { ensureArtifactDirectories } from './artifacts/artifact-folders.ts'
 import { getProjectMemoryLayout, type ProjectMemoryLayout } from './layout.ts'
 import { ensureProjectMemorySchema, MEMORY_FILE_SUFFIX } from './memory-files.ts'
-import { createJsonIfMissing, readJsonOrNull, replaceJsonDurable } from './text-files.ts'
 
 // Everything here runs inside the file gate of the project, held by the caller.
 

@@ -1,13 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { sha256, utf8Length } from '#primitives'
 import { orNull } from '#shared/kit/records.ts'
 import { isOneOf } from '#shared/kit/values.ts'
-import { renameAtomicSync } from '#main/platform/files/atomic-publish.ts'
-import { ignoringFailure } from '#main/platform/files/failures.ts'
+import { replaceFileDurable } from '#main/platform/files/atomic-publish.ts'
 import { isSingleLinkFile, linkStatusIfPresent } from '#main/platform/files/paths.ts'
-import { fsyncDirectory } from '#main/platform/files/scoped-directories.ts'
 import { prettyJson } from '#main/platform/files/scoped-files.ts'
 import { bytesOf, type Inventory, inventoryDigest, safeInventory } from './inventory.ts'
 import {
@@ -42,16 +40,8 @@ export interface NewProof extends Pick<MoveFacts, 'kind' | 'transactionId' | 'so
 }
 
 export function replaceRecordFile(path: string, text: string): void {
-  const temporary = `${path}.${randomUUID()}.tmp`
   mkdirSync(dirname(path), { recursive: true })
-  try {
-    writeFileSync(temporary, text, { flag: 'wx', mode: OWNER_ONLY, flush: true })
-    renameAtomicSync(temporary, path)
-  } catch (error) {
-    ignoringFailure(() => rmSync(temporary))
-    throw error
-  }
-  fsyncDirectory(dirname(path))
+  replaceFileDurable(path, text, { tempPath: `${path}.${randomUUID()}.tmp`, mode: OWNER_ONLY })
 }
 
 export function transactionIdsIn(folder: string): string[] {

@@ -1,8 +1,7 @@
-import { type BigIntStats, mkdirSync, renameSync, rmSync, unlinkSync } from 'node:fs'
+import { type BigIntStats, mkdirSync, renameSync, unlinkSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { errorCode } from '#shared/kit/errors.ts'
-import { writeFileDurable } from '#main/platform/files/atomic-publish.ts'
-import { ignoringFailure } from '#main/platform/files/failures.ts'
+import { replaceFileDurable } from '#main/platform/files/atomic-publish.ts'
 import { assertOrdinaryAbsolutePath } from '#main/platform/files/owned-paths.ts'
 import { linkStatusIfPresent, sameObject } from '#main/platform/files/paths.ts'
 import { fsyncDirectory } from '#main/platform/files/scoped-directories.ts'
@@ -24,14 +23,7 @@ export function writeJsonDurable(filePath: string, value: unknown): string {
   const folder = dirname(filePath)
   const tempPath = join(folder, `.${basename(filePath)}.${process.pid}.${Date.now()}.tmp`)
   mkdirSync(folder, { recursive: true })
-  try {
-    writeFileDurable(tempPath, prettyJson(value), 'wx')
-    renameSync(tempPath, filePath)
-  } catch (error) {
-    if (errorCode(error) !== 'EEXIST') ignoringFailure(() => rmSync(tempPath))
-    throw error
-  }
-  fsyncDirectory(folder)
+  replaceFileDurable(filePath, prettyJson(value), { tempPath, publish: renameSync })
   return filePath
 }
 

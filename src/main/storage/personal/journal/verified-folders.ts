@@ -13,7 +13,7 @@ import {
 } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { errorCode } from '#shared/kit/errors.ts'
-import { writeFileDurable } from '#main/platform/files/atomic-publish.ts'
+import { replaceFileDurable } from '#main/platform/files/atomic-publish.ts'
 import {
   descriptorStatus,
   isInsideOrSame,
@@ -148,23 +148,25 @@ export function writeJsonDurableInVerifiedDirectory(
   const verifyFolder = () => demand(first && sameDirectory(verifyDirectory(), first), '删除生命周期目录身份已变化。')
   const unique = `${process.pid}.${Date.now()}.${Math.random().toString(16).slice(2)}`
   const tempPath = join(dirname(target), `.${basename(target)}.${unique}.tmp`)
-  try {
-    writeFileDurable(tempPath, prettyJson(value), 'wx')
-    verifyFolder()
-    strictFileIdentity(tempPath, '删除墓碑临时文件')
-    verifyTarget?.()
-    if (createOnly) {
-      linkSync(tempPath, target)
-      unlinkSync(tempPath)
-    } else renameSync(tempPath, target)
-    verifyFolder()
-    strictFileIdentity(target, '删除墓碑')
-    fsyncDirectory(dirname(target))
-    verifyFolder()
-    return target
-  } finally {
-    if (isPresent(tempPath)) rmSync(tempPath, { force: true })
-  }
+  replaceFileDurable(target, prettyJson(value), {
+    tempPath,
+    beforeRename() {
+      verifyFolder()
+      strictFileIdentity(tempPath, '删除墓碑临时文件')
+      verifyTarget?.()
+    },
+    publish() {
+      if (createOnly) {
+        linkSync(tempPath, target)
+        unlinkSync(tempPath)
+      } else renameSync(tempPath, target)
+      verifyFolder()
+      strictFileIdentity(target, '删除墓碑')
+    },
+    discard: () => rmSync(tempPath, { force: true }),
+  })
+  verifyFolder()
+  return target
 }
 
 export function writePersonalLifecycleJsonDurable(parent: string, fileName: string, value: unknown): string {

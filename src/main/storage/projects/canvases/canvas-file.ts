@@ -7,10 +7,10 @@ import { openStableOrdinaryFile, type StableFileHandle } from '#main/platform/fi
 import type { FileIdentity } from '#main/platform/files/owned-paths.ts'
 import { isSingleName, linkStatus } from '#main/platform/files/paths.ts'
 import { prettyJson } from '#main/platform/files/scoped-files.ts'
+import { readJsonOrNull } from '#main/platform/files/text-files.ts'
 import { getProjectMemoryLayout, type ProjectMemoryLayout } from '../layout.ts'
 import { assertManagedProjectPath } from '../managed-paths.ts'
 import { workflowMemoryId } from '../memory-files.ts'
-import { readJsonOrNull } from '../text-files.ts'
 
 export const MAX_WORKFLOW_FILE_BYTES = 1_073_741_824
 

@@ -11,10 +11,11 @@ import {
 } from '#shared/bridge/workflow-payload.ts'
 import type { FileIdentity } from '#main/platform/files/owned-paths.ts'
 import { prettyJson } from '#main/platform/files/scoped-files.ts'
+import type { FileContent } from '#main/platform/files/atomic-publish.ts'
+import { replaceTextDurable } from '#main/platform/files/text-files.ts'
 import { getProjectMemoryLayout } from '../layout.ts'
 import { ensureWorkflowMemory } from '../memory-files.ts'
 import { ensureProjectMemory, refreshProjectRecord } from '../metadata-folder.ts'
-import { type FileContent, replaceTextDurable } from '../text-files.ts'
 import { assertWorkflowShape, readWorkflowPayload, strictReadWorkflowFile } from './canvas-file.ts'
 
 // The work whose cost grows with a canvas, or that waits for the disk. It runs the same in either thread, and no

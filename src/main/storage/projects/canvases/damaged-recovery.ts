@@ -11,9 +11,9 @@ import { openOrdinaryRenameWitness, openStableOrdinaryFile, readAndClose } from 
 import { type FileIdentity, sameIdentity } from '#main/platform/files/owned-paths.ts'
 import { samePath } from '#main/platform/files/paths.ts'
 import { fsyncDirectory } from '#main/platform/files/scoped-directories.ts'
+import { createTextDurable } from '#main/platform/files/text-files.ts'
 import { getProjectMemoryLayout } from '../layout.ts'
 import { assertManagedProjectPath, pathEntryExists } from '../managed-paths.ts'
-import { createTextDurable } from '../text-files.ts'
 import {
   backupVerificationPath,
   getWorkflowFilePath,

@@ -1,8 +1,8 @@
 import { appendFileSync, existsSync, renameSync, rmSync } from 'node:fs'
 import { describe, expect, it } from 'vitest'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
+import { replaceTextDurable } from '#main/platform/files/text-files.ts'
 import { putFile, testCanvas, textOf } from '../testing.ts'
-import { replaceTextDurable } from '../text-files.ts'
 import { strictReadWorkflowFile } from './canvas-file.ts'
 import { saveProjectWorkflowPayload } from './canvas-save.ts'
 import {

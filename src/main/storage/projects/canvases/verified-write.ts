@@ -1,9 +1,10 @@
 import { mkdirSync } from 'node:fs'
 import type { WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
 import { prettyJson } from '#main/platform/files/scoped-files.ts'
+import type { FileContent } from '#main/platform/files/atomic-publish.ts'
+import { createTextDurable, replaceTextDurable } from '#main/platform/files/text-files.ts'
 import { getProjectMemoryLayout, type ProjectMemoryLayout } from '../layout.ts'
 import { pathEntryExists } from '../managed-paths.ts'
-import { createTextDurable, type FileContent, replaceTextDurable } from '../text-files.ts'
 import {
   backupVerificationPath,
   getWorkflowFilePath,

@@ -5,6 +5,7 @@ import { asRecord } from '#shared/kit/values.ts'
 import type { WorkflowSummary } from '#shared/bridge/workflow-payload.ts'
 import { ignoringFailure } from '#main/platform/files/failures.ts'
 import { prettyJson } from '#main/platform/files/scoped-files.ts'
+import { readJsonOrNull, writeTextExclusive } from '#main/platform/files/text-files.ts'
 import {
   assertWorkflowShape,
   getWorkflowFilePath,
@@ -21,7 +22,6 @@ import {
 import { createWorkflowMemoryDefaults, getWorkflowMemoryFilePath, MEMORY_FILE_SUFFIX } from '../memory-files.ts'
 import { ensureProjectMemory, updateProjectFile, workflowFileNames } from '../metadata-folder.ts'
 import { PROJECT_BUSY, sentenceOf } from '../sentences.ts'
-import { readJsonOrNull, writeTextExclusive } from '../text-files.ts'
 import { restoredFileName, restoredMemoryId, restoredTitle } from './archive-names.ts'
 import { type MigrationTrail, type RecordedFile, rollBackMigration, stillMatches } from './archive-rollback.ts'
 import { type ProjectScopeNeeds, runInProjectScope } from './project-scope.ts'

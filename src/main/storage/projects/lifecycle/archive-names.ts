@@ -2,12 +2,12 @@ import { existsSync, readdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { trimmedText } from '#shared/kit/values.ts'
 import { UNTITLED_CANVAS, WORKFLOW_FILE_SUFFIX } from '#shared/bridge/workflow-payload.ts'
+import { readJsonOrNull } from '#main/platform/files/text-files.ts'
 import { getWorkflowFilePath, workflowBackupFilePath, workflowIdFromPayload } from '../canvases/canvas-file.ts'
 import { getProjectMemoryLayout } from '../layout.ts'
 import { pathEntryExists } from '../managed-paths.ts'
 import { MAX_MEMORY_ID_LENGTH, MEMORY_FILE_SUFFIX, safeMemoryId } from '../memory-files.ts'
 import { workflowFileNames } from '../metadata-folder.ts'
-import { readJsonOrNull } from '../text-files.ts'
 
 // The title, file name and id under which an archived canvas collides with nothing in its project.
 

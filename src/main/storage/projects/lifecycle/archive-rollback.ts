@@ -1,8 +1,8 @@
 import { readFileSync, unlinkSync } from 'node:fs'
 import { errorMessage } from '#shared/kit/errors.ts'
 import { orNull } from '#shared/kit/records.ts'
+import { writeTextExclusive } from '#main/platform/files/text-files.ts'
 import { assertManagedProjectPath, pathEntryExists } from '../managed-paths.ts'
-import { writeTextExclusive } from '../text-files.ts'
 
 export interface RecordedFile {
   readonly path: string

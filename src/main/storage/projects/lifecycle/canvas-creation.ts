@@ -3,14 +3,14 @@ import type { CanvasCreation, CreatedCanvas, CreationFailureStatus } from '#shar
 import type { Result } from '#shared/bridge/channel.ts'
 import { asRecord, isRecord, trimmedText } from '#shared/kit/values.ts'
 import type { WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
-import { getWorkflowFilePath, isWorkflowDraft, readPrimaryWorkflowPayload } from '../canvases/canvas-file.ts'
 import { runLockedProjectFileOperation } from '#main/platform/files/file-gate.ts'
+import { writeJsonExclusive } from '#main/platform/files/text-files.ts'
+import { getWorkflowFilePath, isWorkflowDraft, readPrimaryWorkflowPayload } from '../canvases/canvas-file.ts'
 import { assertLifecycleManagedLayout, pathEntryExists } from '../managed-paths.ts'
 import { ensureWorkflowMemory } from '../memory-files.ts'
 import { updateProjectFile } from '../metadata-folder.ts'
 import { IDENTITY_UNCONFIRMED, type SafePathGuard } from '../roots/safe-path-guard.ts'
 import { PROJECT_BUSY, sentenceOf } from '../sentences.ts'
-import { writeJsonExclusive } from '../text-files.ts'
 
 // No step overwrites or deletes a file, and the same request again answers "reused": a page may simply retry.
 

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { CanvasDeletion } from '#shared/bridge/projects.ts'
 import { errorMessage } from '#shared/kit/errors.ts'
 import { asRecord, compareTexts, type UnknownRecord } from '#shared/kit/values.ts'
+import { readJsonOrNull } from '#main/platform/files/text-files.ts'
 import {
   assertWorkflowFileName,
   getWorkflowFilePath,
@@ -20,7 +21,6 @@ import {
 import { getWorkflowMemoryFilePath } from '../memory-files.ts'
 import { ensureProjectMemory, updateProjectFile, workflowFileNames } from '../metadata-folder.ts'
 import { PROJECT_BUSY, sentenceOf } from '../sentences.ts'
-import { readJsonOrNull } from '../text-files.ts'
 import { workflowPayloadHasPersistedActivity } from './canvas-activity.ts'
 import { type ProjectScopeNeeds, runInProjectScope } from './project-scope.ts'
 

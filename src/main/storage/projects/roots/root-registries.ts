@@ -5,7 +5,7 @@ import { asList, asRecord, trimmedText, unique } from '#shared/kit/values.ts'
 import { ignoringFailure } from '#main/platform/files/failures.ts'
 import { comparablePath } from '#main/platform/files/paths.ts'
 import { writeScopedJsonDurable, writeScopedTextDurable } from '#main/platform/files/scoped-files.ts'
-import { readJsonOrNull } from '../text-files.ts'
+import { readJsonOrNull } from '#main/platform/files/text-files.ts'
 import type { VerifiedProjectRoot } from './folder-identity.ts'
 
 /** The two lists of project roots in the user-data folder. Both only grow. */

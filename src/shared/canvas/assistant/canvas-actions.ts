@@ -71,7 +71,8 @@ function tagsOf(value: unknown): string[] | undefined {
 /** Reads the fields of one action; a `needed` one without a value refuses the whole action. */
 type FieldReader = (input: UnknownRecord) => { readonly needed: object; readonly others?: object } | undefined
 
-const word = (input: UnknownRecord, ...keys: string[]): string | undefined => wordOf(firstHeld(input, keys)) || undefined
+const word = (input: UnknownRecord, ...keys: string[]): string | undefined =>
+  wordOf(firstHeld(input, keys)) || undefined
 const nodeOf = (input: UnknownRecord) => word(input, 'node', 'target')
 const tableOf = (input: UnknownRecord) => word(input, 'table', 'node', 'target')
 const resourceOf = (input: UnknownRecord) => word(input, 'resource', 'item', 'title', 'target')

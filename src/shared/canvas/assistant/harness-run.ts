@@ -110,7 +110,11 @@ export interface HarnessRunRecord {
   readonly confirmationBindings: readonly ConfirmationBinding[]
   readonly recovery?: UnknownRecord & { readonly attempts: number }
   readonly stopIntent?: HarnessStopIntent
-  readonly terminal?: { readonly status: (typeof ENDED)[number]; readonly reasonCode?: string; readonly settledAt: number }
+  readonly terminal?: {
+    readonly status: (typeof ENDED)[number]
+    readonly reasonCode?: string
+    readonly settledAt: number
+  }
   readonly workflowPlanRef?: {
     readonly planId: string
     readonly planRevision: number
@@ -121,7 +125,9 @@ export interface HarnessRunRecord {
 }
 
 /** The record when every member but the optional ones has a value. */
-function complete<Fields extends object>(needed: { [Key in keyof Fields]: Fields[Key] | undefined }): Fields | undefined {
+function complete<Fields extends object>(needed: { [Key in keyof Fields]: Fields[Key] | undefined }):
+  | Fields
+  | undefined {
   return Object.values(needed).includes(undefined) ? undefined : (needed as Fields)
 }
 

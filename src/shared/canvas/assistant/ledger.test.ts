@@ -32,7 +32,10 @@ test('a receipt target is any id without a path in it', () => {
 
 describe('what a model wrote as an action', () => {
   it.each<[Record<string, unknown>, object | undefined]>([
-    [{ type: ' v2_run_node ', target: '图片1' }, { type: 'v2_run_node', node: '图片1' }],
+    [
+      { type: ' v2_run_node ', target: '图片1' },
+      { type: 'v2_run_node', node: '图片1' },
+    ],
     // A blank key that comes first hides the usable one behind it.
     [{ type: 'v2_update_group_category', group: ' ', target: '组1', category: '角色' }, undefined],
     [{ type: 'v2_move_node', node: 'a', deltaX: 0, deltaY: 0 }, undefined],
@@ -114,11 +117,24 @@ describe('the evidence of what an action left', () => {
   it('tells whether a receipt still holds', () => {
     const receiptFor = (actionTypes: ReceiptActionType[], targets: string[]) =>
       normalizeExecutionReceipt({
-        ...{ id: 'r', proposalId: 'p', executionKey: 'k', hostRoleId: 'general', sourceRoleId: 'general' },
-        ...{ status: 'verified', createdAt: 1, updatedAt: 1, summaries: ['写好了'] },
-        ...{ expectedActionTypes: actionTypes, executedActionTypes: actionTypes, targets },
+        id: 'r',
+        proposalId: 'p',
+        executionKey: 'k',
+        hostRoleId: 'general',
+        sourceRoleId: 'general',
+        status: 'verified',
+        createdAt: 1,
+        updatedAt: 1,
+        summaries: ['写好了'],
+        expectedActionTypes: actionTypes,
+        executedActionTypes: actionTypes,
+        targets,
         verification: {
-          ...{ status: 'verified', verifiedAt: 1, mutationCount: 1, actionTypes, changedTargets: targets },
+          status: 'verified',
+          verifiedAt: 1,
+          mutationCount: 1,
+          actionTypes,
+          changedTargets: targets,
           evidence: buildAssistantExecutionPostStateEvidence({ draft, actionTypes, stableTargetIds: targets }),
         },
       })!
@@ -138,24 +154,42 @@ describe('the evidence of what an action left', () => {
 
 describe('the ledger', () => {
   const pending = {
-    ...{ createdAt: 5, kind: 'target', selector: '图片1', quickActions: [CONFIRM], canonicalGoal: '画猫' },
+    createdAt: 5,
+    kind: 'target',
+    selector: '图片1',
+    quickActions: [CONFIRM],
+    canonicalGoal: '画猫',
     actions: [{ type: 'v2_run_node', node: '图片1' }],
   }
   const plan = {
-    ...{ id: 'plan', title: '分镜', createdAt: 5, updatedAt: 5, status: 'waiting-confirmation' },
+    id: 'plan',
+    title: '分镜',
+    createdAt: 5,
+    updatedAt: 5,
+    status: 'waiting-confirmation',
     steps: [{ title: '建表', actionTypes: ['v2_create_table_node'] }, { title: '想一想' }],
   }
 
   it('is read part by part, and what was read reads the same again', () => {
     expect(normalizeTaskLedger({ goal: '画猫' })).toBeNull()
     const stored = {
-      ...{ updatedAt: 5, version: 7, status: 'waiting', goal: ` ${'猫'.repeat(400)}`, pending, workflowPlan: plan },
+      updatedAt: 5,
+      version: 7,
+      status: 'waiting',
+      goal: ` ${'猫'.repeat(400)}`,
+      pending,
+      workflowPlan: plan,
       executionReceipts: [{ id: 'no status' }],
       threadKernel: { version: 2, scope: 'damaged' },
       harnessRun: { version: 1 },
     }
     const ledger = normalizeTaskLedger(stored)!
-    expect(ledger).toMatchObject({ version: 1, status: 'waiting', goal: '猫'.repeat(360), pending: { selector: '图片1' } })
+    expect(ledger).toMatchObject({
+      version: 1,
+      status: 'waiting',
+      goal: '猫'.repeat(360),
+      pending: { selector: '图片1' },
+    })
     expect(Object.keys(ledger)).not.toContain('threadKernel')
     expect(normalizeTaskLedger(JSON.parse(JSON.stringify(ledger)))).toEqual(ledger)
   })
@@ -168,19 +202,25 @@ describe('the ledger', () => {
   })
 
   it('offers one proposal at a time', () => {
-    const active = (fields: object, now = 10) => resolveActiveProposal(normalizeTaskLedger({ updatedAt: 5, ...fields }), now)
+    const active = (fields: object, now = 10) =>
+      resolveActiveProposal(normalizeTaskLedger({ updatedAt: 5, ...fields }), now)
     expect(active({ pending })).toMatchObject({ kind: 'pending-action', risk: 'high', status: 'waiting-confirmation' })
     expect(active({ pending: { ...pending, expiresAt: 9 } })).toBeUndefined()
     expect(active({ pending, workflowPlan: plan })).toBeUndefined()
     const sameStep = { ...pending, parentWorkflowStepId: 'workflow-step-1' }
     expect(active({ pending: sameStep, workflowPlan: plan })?.kind).toBe('pending-action')
-    const keys = [plan, { ...plan, executionRevisionAt: 6 }].map((workflowPlan) => active({ workflowPlan })?.executionKey)
+    const keys = [plan, { ...plan, executionRevisionAt: 6 }].map(
+      (workflowPlan) => active({ workflowPlan })?.executionKey,
+    )
     expect(keys[0]).not.toBe(keys[1])
   })
 
   it('keeps one receipt for each step, and its end is final', () => {
     const proposal = resolveActiveProposal(normalizeTaskLedger({ updatedAt: 5, pending }), 10)!
-    const authorized = upsertExecutionReceipt(normalizeTaskLedger({ updatedAt: 5, pending }), { status: 'authorized', now: 11 })
+    const authorized = upsertExecutionReceipt(normalizeTaskLedger({ updatedAt: 5, pending }), {
+      status: 'authorized',
+      now: 11,
+    })
     expect(authorized).toMatchObject({ status: 'waiting', pending: { status: 'authorized' } })
     const verified = upsertExecutionReceipt(authorized, { proposal, status: 'verified', now: 12, correctionCount: 3 })
     expect(verified.executionReceipts).toMatchObject([{ createdAt: 11, updatedAt: 12, correctionCount: 1 }])

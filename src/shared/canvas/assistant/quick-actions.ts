@@ -44,11 +44,7 @@ export function normalizeThreadCommand(value: unknown): ThreadCommand | undefine
 
 export function normalizeQuickAction(value: unknown): QuickAction | undefined {
   const action = asRecord(value)
-  const [id, label, message] = [
-    shortText(action.id, 120),
-    shortText(action.label, 80),
-    shortText(action.message, 240),
-  ]
+  const [id, label, message] = [shortText(action.id, 120), shortText(action.label, 80), shortText(action.message, 240)]
   if (!id || !label || !message) return undefined
   return withoutAbsent<QuickAction>({
     id,

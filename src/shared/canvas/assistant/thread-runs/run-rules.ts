@@ -125,7 +125,11 @@ function readClarification(value: unknown, plan: RunPlan | undefined): RunClarif
 
   const planRevision = count(stored.planRevision, 1, because('clarification-binding-invalid'))
   demand(planRevision <= plan.revision, 'clarification-binding-invalid')
-  const status = oneOf(stored.status, ['waiting', 'answered', 'expired'] as const, because('clarification-binding-invalid'))
+  const status = oneOf(
+    stored.status,
+    ['waiting', 'answered', 'expired'] as const,
+    because('clarification-binding-invalid'),
+  )
   const answer = optionalFields(
     stored,
     { answeredAt: time, answeredOptionId: id, answerText: (each, refuse) => oneLine(each, 500, refuse) },

@@ -12,19 +12,40 @@ const TARGET: MoveTarget = { nodeId: 'n', nodeType: 'tessary-v2-basic-text', bef
 function moveRun(runId: string, fields: object = {}, createdAt = 1): ThreadKernelRun {
   const scope = { ...CANVAS, threadId: 't', runId }
   const context = {
-    ...{ workflowScopeKey: 'k', capturedAt: 1, selectedNodeIds: ['n'], target: TARGET },
+    workflowScopeKey: 'k',
+    capturedAt: 1,
+    selectedNodeIds: ['n'],
+    target: TARGET,
     contextDigest: moveContextDigest(scope, TARGET),
   }
   return {
-    ...{ version: 2, runId, scope, kind: 'move-selected-text-right-40', status: 'waiting-confirmation', context },
-    ...{ createdAt, updatedAt: createdAt, goalSummary: '向右移动', sourceRequestId: 'request' },
+    version: 2,
+    runId,
+    scope,
+    kind: 'move-selected-text-right-40',
+    status: 'waiting-confirmation',
+    context,
+    createdAt,
+    updatedAt: createdAt,
+    goalSummary: '向右移动',
+    sourceRequestId: 'request',
     events: [{ sequence: 1, at: createdAt, kind: 'created', eventId: `${runId}:event:1:created` }],
     action: {
-      ...{ actionId: 'a', actionType: 'v2_move_node', deltaX: 40, deltaY: 0, risk: 'low-risk-organize' },
-      ...{ targetNodeId: 'n', expectedAfterX: 50, expectedAfterY: 20, executionKey: 'e', state: 'prepared' },
+      actionId: 'a',
+      actionType: 'v2_move_node',
+      deltaX: 40,
+      deltaY: 0,
+      risk: 'low-risk-organize',
+      targetNodeId: 'n',
+      expectedAfterX: 50,
+      expectedAfterY: 20,
+      executionKey: 'e',
+      state: 'prepared',
     },
     confirmation: {
-      ...{ confirmationId: 'c', mode: 'ask-each-step', status: 'pending' },
+      confirmationId: 'c',
+      mode: 'ask-each-step',
+      status: 'pending',
       actionDigest: moveActionDigest(scope, 'a', context),
     },
     ...fields,
@@ -56,7 +77,8 @@ test('a store keeps the run that is going on and the newest that have ended', ()
 
 const automatic = (status: string) => ({
   ...moveRun('r').confirmation,
-  ...{ mode: 'low-risk-auto', status },
+  mode: 'low-risk-auto',
+  status,
 })
 
 it.each<[string, object]>([
@@ -66,13 +88,20 @@ it.each<[string, object]>([
   ['confirmation-binding-invalid', { confirmation: automatic('pending') }],
   ['context-digest-invalid', { context: { ...moveRun('r').context, target: { ...TARGET, beforeX: 11 } } }],
   ['success-run-invalid', { status: 'succeeded', terminal: { status: 'succeeded', reasonCode: 'done', settledAt: 2 } }],
-  ['direct-run-plan-invalid', { plan: { revision: 1, updatedAt: 1, steps: [{ stepId: 's', summary: 's', status: 'pending' }] } }],
+  [
+    'direct-run-plan-invalid',
+    { plan: { revision: 1, updatedAt: 1, steps: [{ stepId: 's', summary: 's', status: 'pending' }] } },
+  ],
 ])('a stored run is refused: %s', (reasonCode, fields) => {
   expect(() => validateStoredRun(moveRun('r', fields), 'r', CANVAS)).toThrow(reasonCode)
 })
 
 test('a move goes on only while its text stands where it stood', () => {
-  const run = validateStoredRun(moveRun('r', { status: 'created', confirmation: automatic('not-required') }), 'r', CANVAS)
+  const run = validateStoredRun(
+    moveRun('r', { status: 'created', confirmation: automatic('not-required') }),
+    'r',
+    CANVAS,
+  )
   const node = { id: 'n', type: TARGET.nodeType, x: 10, y: 20 }
   const live = { workflowScopeKey: 'k', selectedNodeIds: ['n'], nodes: [node] }
   expect(runTargetContextMatches(run, live)).toBe(true)
@@ -83,13 +112,24 @@ test('a move goes on only while its text stands where it stood', () => {
 test('the copy of a loop run is read only when its parts agree', () => {
   const step = (stepId: string) => ({ stepId, purpose: 'p', status: 'pending', riskClass: 'read-only', updatedAt: 1 })
   const run = {
-    ...{ version: 1, runId: 'r', workflowScopeKey: 'k', kind: 'model-task', status: 'running', planRevision: 1 },
-    ...{ createdAt: 1, updatedAt: 1, steps: ['a', 'b', 'c', 'd'].map(step) },
+    version: 1,
+    runId: 'r',
+    workflowScopeKey: 'k',
+    kind: 'model-task',
+    status: 'running',
+    planRevision: 1,
+    createdAt: 1,
+    updatedAt: 1,
+    steps: ['a', 'b', 'c', 'd'].map(step),
     goal: { goalId: 'g', goalVersion: 1, sourceRequestId: 's', summary: '画猫', createdAt: 1, workflowScopeKey: 'k' },
     context: { contextRevision: 1, capturedAt: 1, projectUpdatedAt: 0, workflowScopeKey: 'k' },
     budget: {
-      ...{ deadlineAt: 9, maxActionBatches: 1, maxCostBearingActions: 0, maxModelTurns: 2 },
-      ...{ maxPlanSteps: 3, maxRecoveryAttempts: 1 },
+      deadlineAt: 9,
+      maxActionBatches: 1,
+      maxCostBearingActions: 0,
+      maxModelTurns: 2,
+      maxPlanSteps: 3,
+      maxRecoveryAttempts: 1,
     },
     usage: { actionBatches: 0, costBearingActions: 0, modelTurns: 2, recoveryAttempts: 0 },
   }

@@ -16,7 +16,15 @@ const ANSWER_SOURCE = 'provider-answer'
 const REASONING_SOURCES = ['provider-reasoning-content', 'provider-reasoning-summary']
 const STREAM_STATUS_OF = { open: 'open', terminal: 'final', error: 'failed', canceled: 'canceled' } as const
 
-const CHECKPOINT_KEYS = ['protocol', 'requestId', 'providerRunId', 'acceptedSequence', 'lastEventDigest', 'status', 'updatedAt']
+const CHECKPOINT_KEYS = [
+  'protocol',
+  'requestId',
+  'providerRunId',
+  'acceptedSequence',
+  'lastEventDigest',
+  'status',
+  'updatedAt',
+]
 const ENDING_KEYS = ['finishReason', 'terminalCode', 'inputTokens', 'outputTokens']
 
 export function readCheckpoint(value: unknown, requestId: string): ProviderStreamCheckpoint {
@@ -112,7 +120,8 @@ function readStream(value: unknown, scope: RunScope, requestId: string): Visible
     updatedAt: time(stored.updatedAt, fail),
   }
   const { acceptedSequence, capability, channel, source, status } = stream
-  const isAtomic = capability === 'streaming' || acceptedSequence === 0 || (acceptedSequence === 1 && status === 'final')
+  const isAtomic =
+    capability === 'streaming' || acceptedSequence === 0 || (acceptedSequence === 1 && status === 'final')
   demand(stored.requestId === requestId && suits(channel, source) && isAtomic, 'stream-binding-invalid')
   demand(fits(source, text), 'streams-invalid')
   demand(stream.contentDigest === streamContentDigest(scope, stream), 'stream-digest-invalid')

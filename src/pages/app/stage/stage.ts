@@ -1,6 +1,7 @@
 import type { DesktopBridge } from '#shared/bridge/index.ts'
 import { describeRefusedNodes } from '#shared/canvas/draft/canvas-draft.ts'
 import { createStore, type ReadableStore } from '#shared/kit/store.ts'
+import { within } from '#shared/kit/waiting.ts'
 import type { Toasts } from '#pages/ui/toasts.tsx'
 import { userSentence } from '#pages/ui/user-sentence.ts'
 import { succeeded } from '../state/succeeded.ts'
@@ -85,7 +86,7 @@ export function createStage({ bridge, toasts, createCanvas, onEntered }: StageNe
     await next.autosave.exclusively(async () => {
       patch({ shown: next })
       onEntered(next)
-      if (!previous || receipt) await Promise.race([next.surfaceReady, pause(LONGEST_WAIT_FOR_SURFACE_MS)])
+      if (!previous || receipt) await within(LONGEST_WAIT_FOR_SURFACE_MS, next.surfaceReady)
       if (receipt) succeeded(await bridge.completeManagedCanvasSwitch(receipt))
     })
     if (next.refusedNodeCount > 0) toasts.show({ tone: 'failure', text: describeRefusedNodes(next.refusedNodeCount) })
@@ -134,5 +135,3 @@ export function createStage({ bridge, toasts, createCanvas, onEntered }: StageNe
 function receiptOf({ awaited, identity }: HandedCanvas) {
   return awaited && { ...awaited, canvasId: identity.canvasId }
 }
-
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))

@@ -1,3 +1,4 @@
+import { pause } from '#shared/kit/waiting.ts'
 import type { Account } from './account.ts'
 import type { ModelCatalog } from './model-catalog.ts'
 
@@ -16,7 +17,7 @@ export function reconnectWhenBehind(account: Account, modelCatalog: ModelCatalog
     if (catchingUp) return
     catchingUp = true
     for (let pauseMs = FIRST_PAUSE_MS; isBehind(); pauseMs = Math.min(2 * pauseMs, LONGEST_PAUSE_MS)) {
-      await new Promise((resolve) => setTimeout(resolve, pauseMs))
+      await pause(pauseMs)
       if (isBehind() && (await account.refresh())) await modelCatalog.refresh()
     }
     catchingUp = false

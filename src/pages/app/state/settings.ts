@@ -2,6 +2,7 @@ import type { DesktopBridge } from '#shared/bridge/index.ts'
 import type { PublicCloudSession } from '#shared/models/cloud/cloud-settings.ts'
 import type { PublicDesktopSettings } from '#shared/settings/desktop-settings.ts'
 import { createStore, type ReadableStore } from '#shared/kit/store.ts'
+import { createQueue } from '#shared/kit/waiting.ts'
 import type { SettingsAccess } from '#pages/canvas/core/workspace-host.ts'
 import type { Toasts } from '#pages/ui/toasts.tsx'
 import { userSentence } from '#pages/ui/user-sentence.ts'
@@ -22,7 +23,7 @@ export function createSettings({ bridge, toasts, initial }: SettingsNeeds): Sett
   const { getSnapshot, subscribe, set } = createStore(initial)
   const saving = createStore(false)
   // A save replaces the whole record, so changes take turns and each starts from a fresh read.
-  let lastUpdate = Promise.resolve(true)
+  const inTurn = createQueue()
 
   const apply: SettingsAccess['update'] = async (change) => {
     saving.set(true)
@@ -42,7 +43,7 @@ export function createSettings({ bridge, toasts, initial }: SettingsNeeds): Sett
   return Object.freeze<Settings>({
     getSnapshot,
     subscribe,
-    update: (change) => (lastUpdate = lastUpdate.then(() => apply(change))),
+    update: (change) => inTurn(() => apply(change)),
     saving,
     adoptSession: (cloud) => set({ ...getSnapshot(), cloud }),
   })

@@ -1,5 +1,6 @@
 import { defaultNodeFrames, fitMaterialPreview } from '#shared/canvas/nodes/size-policies.ts'
 import type { MediaKind, Size } from '#shared/canvas/types.ts'
+import { defer, within } from '#shared/kit/waiting.ts'
 
 export interface ProbedPreview extends Size {
   readonly durationMs?: number
@@ -43,15 +44,9 @@ const probeVideo: Probe = (url, finish) => {
 /** Never fails: a file that cannot be read in time gets the default size. */
 export async function probeMediaPreviewSize(kind: MediaKind, url: string): Promise<ProbedPreview> {
   if (kind === 'audio') return defaultNodeFrames.audio
-  let timer: ReturnType<typeof setTimeout> | undefined
-  let release: (() => void) | undefined
-  try {
-    return await new Promise<ProbedPreview>((resolve) => {
-      timer = setTimeout(() => resolve(defaultNodeFrames.material), PROBE_TIMEOUT_MS)
-      release = (kind === 'image' ? probeImage : probeVideo)(url, resolve)
-    })
-  } finally {
-    clearTimeout(timer)
-    release?.()
-  }
+  const probed = defer<ProbedPreview>()
+  const release = (kind === 'image' ? probeImage : probeVideo)(url, probed.resolve)
+  const preview = await within(PROBE_TIMEOUT_MS, probed.promise)
+  release()
+  return preview ?? defaultNodeFrames.material
 }

@@ -6,6 +6,7 @@ import { presentedSourceIdentity, projectNodePresentation } from '#shared/canvas
 import type { RuntimeNode, SceneSnapshot, SceneViewport } from '#shared/canvas/scene/types.ts'
 import { frameToScreen } from '#shared/canvas/scene/viewport.ts'
 import type { Frame, MediaKind } from '#shared/canvas/types.ts'
+import { createQueue } from '#shared/kit/waiting.ts'
 
 // Tells the main process when a generated file became ready and when a frame showing it was drawn on screen.
 
@@ -66,7 +67,7 @@ export function createPresentationFrameObserver(needs: PresentationFrameObserver
   const issued = new Set<string>()
   // `frame` runs for every drawn frame, so the facts of an unchanged node are not worked out again.
   const factsByNode = new WeakMap<RuntimeNode, MediaFacts | undefined>()
-  let reports = Promise.resolve()
+  const inTurn = createQueue()
   let disposed = false
 
   function currentFacts({ nodeId, sourceIdentity }: PresentedSource): MediaFacts | undefined {
@@ -94,7 +95,7 @@ export function createPresentationFrameObserver(needs: PresentationFrameObserver
     if (issued.has(key)) return
     issued.add(key)
     dropOldestBeyond(MAX_ISSUED_KEYS, issued)
-    reports = reports.then(() => send(facts, stage)).catch(() => undefined)
+    inTurn(() => send(facts, stage)).catch(() => {})
   }
 
   return Object.freeze<PresentationFrameObserver>({
@@ -124,7 +125,7 @@ export function createPresentationFrameObserver(needs: PresentationFrameObserver
         }
       }
     },
-    flush: () => reports,
+    flush: () => inTurn(() => {}),
     dispose() {
       disposed = true
       waiting.clear()

@@ -99,5 +99,3 @@ export interface BenchCanvas {
 
 /** A node in the middle of the crowded view. */
 export const draggedNodeOf = (scene: SceneSnapshot) => `n${Math.ceil(Math.sqrt(scene.nodesById.size)) * 10 + 16}`
-
-export const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds))

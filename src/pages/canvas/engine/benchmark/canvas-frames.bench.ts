@@ -1,12 +1,12 @@
 import { median, medianTime, type Benchmark, type Figure } from '#shared/kit/benchmark.ts'
 import type { CanvasDraft } from '#shared/canvas/types.ts'
+import { pause } from '#shared/kit/waiting.ts'
 import type { CanvasRuntime } from '../runtime/runtime-types.ts'
 import { mountBareCanvas } from './bare-canvas.ts'
 import {
   CROWDED_CAMERA,
   makePicture,
   mixedDraft,
-  pause,
   sessionAt,
   stopPaintingPixels,
   type BenchCanvas,

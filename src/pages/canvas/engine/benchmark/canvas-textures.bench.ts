@@ -1,7 +1,8 @@
 import type { Benchmark, Figure } from '#shared/kit/benchmark.ts'
+import { pause } from '#shared/kit/waiting.ts'
 import { RESTING_LIMITS } from '../painters/node-residency.ts'
 import { createSizedTextureLoader, textureBytes, THUMBNAIL_SIDE } from '../painters/pictures/picture-sizes.ts'
-import { CELL, makePicture, pause, pictureDraft, sessionAt, stopPaintingPixels } from './bench-scene.ts'
+import { CELL, makePicture, pictureDraft, sessionAt, stopPaintingPixels } from './bench-scene.ts'
 import { mountEngineCanvas, watchFrameStarts } from './engine-canvas.ts'
 
 const MEGABYTE = 1024 * 1024

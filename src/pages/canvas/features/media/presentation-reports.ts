@@ -1,6 +1,7 @@
 import type { DesktopBridge } from '#shared/bridge/index.ts'
 import type { PresentedSource } from '#shared/canvas/presentation/media-presentations.ts'
 import { presentedSourceIdentity, projectNodePresentation } from '#shared/canvas/presentation/node-presentation.ts'
+import { pause } from '#shared/kit/waiting.ts'
 import { createPresentationConfirmationTracker } from '../../document/presentation-confirmation.ts'
 import { createPresentationFrameObserver } from '../../document/presentation-frame-observer.ts'
 import type { ProductionTextureStatus } from '../../engine/painters/pictures/display-textures.ts'
@@ -33,7 +34,7 @@ export function createPresentationReports(
       snapshot: sceneStore.getSnapshot,
       // Nothing records these observations yet; a refusal would have each of them sent three times.
       report: () => Promise.resolve({ ok: true }),
-      wait: (milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds)),
+      wait: pause,
       requestFrame: (nodeId) => engine.getSnapshot()?.markDirty('surface', [nodeId]),
     }),
   )

@@ -1,6 +1,7 @@
 import type { Sample } from 'mp4box'
 import type { ExpectedVideo, PixelSize, VideoDecodeFacts } from '#shared/media/decoding/jobs.ts'
 import { MEDIA_LIMITS } from '#shared/media/decoding/limits.ts'
+import { pause } from '#shared/kit/waiting.ts'
 import { audioConfig, videoConfig } from './decoder-config.ts'
 import { completeContainer, type ExtractedTrack, extractTracks } from './mp4-container.ts'
 import { checkVideo } from './reading.ts'
@@ -51,7 +52,7 @@ async function decodeTrack<Decoded extends Output>({ track, samples }: Extracted
       checkVideo(!seen.hasFailed)
       submit(chunkOf(sample))
       while (decoder.decodeQueueSize >= MAX_QUEUED_CHUNKS) {
-        await new Promise((resume) => setTimeout(resume, 0))
+        await pause(0)
         checkVideo(!seen.hasFailed)
       }
     }

@@ -1,27 +1,26 @@
 import { assetDisplayUrl } from '#shared/canvas/draft/media-paths.ts'
 import type { CanvasSceneSession } from '#shared/canvas/scene/session/scene-session.ts'
 import type { PendingGeneratedArtifact, Size } from '#shared/canvas/types.ts'
+import { within } from '#shared/kit/waiting.ts'
 import { untilNoGesture } from '../runs/node-access.ts'
 import type { VideoNodeController } from './video-controller.ts'
 
 export const PLAYBACK_TIMEOUT_MS = 20_000
 
 /** The size of the video's first picture once it is decoded. */
-function probePlayback(url: string): Promise<Size | 'decode' | 'timeout'> {
+async function probePlayback(url: string): Promise<Size | 'decode' | 'timeout'> {
   const video = document.createElement('video')
-  let timer: ReturnType<typeof setTimeout>
-  return new Promise<Size | 'decode' | 'timeout'>((resolve) => {
-    timer = setTimeout(resolve, PLAYBACK_TIMEOUT_MS, 'timeout')
+  const probed = new Promise<Size | 'decode'>((resolve) => {
     video.addEventListener('loadeddata', () =>
       resolve(video.videoWidth > 0 ? { width: video.videoWidth, height: video.videoHeight } : 'decode'),
     )
     video.addEventListener('error', () => resolve('decode'))
     Object.assign(video, { muted: true, preload: 'auto', src: url })
-  }).finally(() => {
-    clearTimeout(timer)
-    video.removeAttribute('src')
-    video.load()
   })
+  const outcome = await within(PLAYBACK_TIMEOUT_MS, probed)
+  video.removeAttribute('src')
+  video.load()
+  return outcome ?? 'timeout'
 }
 
 /** The node's player and the probe both try a pending video; the first verdict holds. */

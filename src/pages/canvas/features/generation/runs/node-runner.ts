@@ -11,6 +11,7 @@ import type {
 import { buildNodeExecutionRequest } from '#shared/generation/requests/execution-request.ts'
 import { createGenerationIdentity } from '#shared/generation/requests/generation-identity.ts'
 import type { NodeExecutionRequest } from '#shared/generation/requests/types.ts'
+import { pause } from '#shared/kit/waiting.ts'
 import { userSentence } from '#pages/ui/user-sentence.ts'
 import { liveNodeData, untilNoGesture } from './node-access.ts'
 import { settleGenerationResult } from './result-handoff.ts'
@@ -163,7 +164,7 @@ export function createNodeRunner(needs: NodeRunnerNeeds): NodeRunner {
       for (;;) {
         const answer = await bridge.runNodeExecution(request).catch(() => UNANSWERED)
         if (answer.ok || !run.recoverOnly || answer.errorCode !== 'CLIENT_GENERATION_NODE_BUSY') return answer
-        await new Promise((resolve) => setTimeout(resolve, BUSY_RETRY_MS))
+        await pause(BUSY_RETRY_MS)
         if (!owns(run)) return answer
       }
     } finally {

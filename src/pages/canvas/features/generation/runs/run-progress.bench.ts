@@ -1,4 +1,5 @@
 import { medianTime, type Benchmark } from '#shared/kit/benchmark.ts'
+import { pause } from '#shared/kit/waiting.ts'
 import { QUIET_MS } from '#pages/app/stage/autosave.ts'
 import { startGenerating } from './testing.ts'
 
@@ -7,7 +8,7 @@ const ROUNDS = 50
 const benchmark: Benchmark = async () => {
   const { report, shownProgress, savesSinceStart } = await startGenerating(20)
   const round = await medianTime(ROUNDS, (done) => report({ stage: 'processing', progress: (done + 1) / ROUNDS }))
-  await new Promise((resolve) => setTimeout(resolve, 2 * QUIET_MS))
+  await pause(2 * QUIET_MS)
   if (shownProgress().some((progress) => progress !== 1)) throw new Error('The progress did not reach the nodes')
   return [
     { name: 'saves from the progress of 20 nodes', value: savesSinceStart(), baseline: 1, limit: 0, unit: 'saves' },

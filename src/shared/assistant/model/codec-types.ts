@@ -5,6 +5,7 @@ import type {
   CompletedTurn,
   CreateTask,
   ErrorEnvelope,
+  MediaReference,
   ModelInputError,
   ModelTurnCapability,
   ResultPending,
@@ -68,6 +69,8 @@ export interface ModelCodec {
   readonly cleanModelTurnCapability: (value: unknown) => ModelTurnCapability
   readonly cleanCreateTask: (value: unknown) => CreateTask
   readonly cleanTurnInput: (value: unknown) => TurnInput
+  /** Only turn protocol 1. */
+  readonly cleanMediaReference?: (value: unknown) => MediaReference
   readonly cleanTurnAdmissionResponse: (value: unknown) => TurnAdmission
   /** `now` in milliseconds. */
   readonly assertAdmissionConsumable: (admission: unknown, input: unknown, now: number) => true

@@ -2,6 +2,7 @@ import { isProxy } from '#primitives'
 import { plainObjectKeys, RECORD_INVALID, snapshotExact } from '#shared/kit/canonical-json.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { asRecord } from '#shared/kit/values.ts'
+import { createKeyedLock } from '#shared/kit/waiting.ts'
 import {
   copyVerifiedJournalRecords,
   type JournalVerifier,
@@ -24,7 +25,6 @@ import {
   tailInvalid,
   verifyJournalBytes,
 } from './journal-records.ts'
-import { createKeyedLock } from './keyed-lock.ts'
 
 export const MAX_APPEND_BATCH = 20_000
 

@@ -5,11 +5,11 @@ import { join, resolve } from 'node:path'
 import { choice, finite, nonBlank } from '#shared/canvas/draft/fields.ts'
 import { RESOURCE_CONTENT_CATEGORIES } from '#shared/canvas/resources/classifiers.ts'
 import { asList, asRecord, unique, withoutAbsent, type UnknownRecord } from '#shared/kit/values.ts'
-import type { ResourceLibraryPort } from '../grants/resource-metadata.ts'
-import { createKeyedLock } from '#main/platform/files/keyed-lock.ts'
+import { createKeyedLock } from '#shared/kit/waiting.ts'
 import { openStableOwnedFile, readAndClose } from '#main/platform/files/owned-files.ts'
 import { ensureScopedDirectory } from '#main/platform/files/scoped-directories.ts'
 import { writeScopedJsonDurable } from '#main/platform/files/scoped-files.ts'
+import type { ResourceLibraryPort } from '../grants/resource-metadata.ts'
 import { METADATA_FOLDER } from '../projects/layout.ts'
 
 const MAX_TAGS = 30

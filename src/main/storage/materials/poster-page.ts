@@ -1,5 +1,5 @@
 import { pathToFileURL } from 'node:url'
-import { createKeyedLock } from '#main/platform/files/keyed-lock.ts'
+import { createQueue } from '#shared/kit/waiting.ts'
 import { createDecodeView, type ViewKind, type ViewNeeds } from '#main/media/decoding/views/decode-view.ts'
 import type { PosterNeeds } from './video-poster.ts'
 
@@ -21,7 +21,7 @@ const POSTER_VIEW: ViewKind = {
 /** Each video is decoded in a hidden page of its own, one at a time: a canvas may ask for dozens of posters at once. */
 export function createPosterDrawer(needs: ViewNeeds): PosterNeeds['drawPoster'] {
   const view = createDecodeView(needs, POSTER_VIEW)
-  const inTurn = createKeyedLock()
+  const inTurn = createQueue()
   const draw = (address: string) => view.run({ address }, ({ jpeg }) => (jpeg instanceof Uint8Array ? jpeg : null))
-  return (videoPath) => inTurn('poster', () => draw(pathToFileURL(videoPath).href)).catch(() => null)
+  return (videoPath) => inTurn(() => draw(pathToFileURL(videoPath).href)).catch(() => null)
 }

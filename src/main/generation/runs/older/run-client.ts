@@ -5,10 +5,10 @@ import type { ExpectedReply } from '#shared/models/protocols/run-errors.ts'
 import { MAX_BODY_BYTES } from '#shared/models/protocols/value-rules.ts'
 import { matches } from '#shared/kit/records.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
-import { withTimeLimit } from '#main/platform/http/time-limit.ts'
+import { withTimeLimit } from '#shared/kit/waiting.ts'
 import type { AccountAccess, ModelConnection } from '#main/account/cloud/model-http/model-account.ts'
-import { isJsonContentType, jsonRequestHeaders } from '../v2/run/json-exchange.ts'
 import { checkOrigin, guard, requestBytes } from '#main/platform/http/guarded-request.ts'
+import { isJsonContentType, jsonRequestHeaders } from '../v2/run/json-exchange.ts'
 
 // The six requests that media runs and image runs have in common. Each call is one attempt, and keeps no state.
 

@@ -1,6 +1,6 @@
 import { fail, parse } from '#shared/models/protocols/run-v2/core.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
-import { withTimeLimit } from '#main/platform/http/time-limit.ts'
+import { withTimeLimit } from '#shared/kit/waiting.ts'
 import {
   type AccountAccess,
   modelAccountDigest,

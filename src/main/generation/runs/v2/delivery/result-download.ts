@@ -6,7 +6,7 @@ import {
   type StableAsset,
   stableAsset,
 } from '#shared/models/protocols/run-v2/replies.ts'
-import { createKeyedLock } from '#main/platform/files/keyed-lock.ts'
+import { createQueue } from '#shared/kit/waiting.ts'
 import { guard } from '#main/platform/http/guarded-request.ts'
 import { assertProfileDeliverable } from '#main/generation/records/run-v2/delivery-limits.ts'
 import type { PreparedRequest } from '#main/generation/records/run-v2/request.ts'
@@ -48,7 +48,7 @@ export interface DownloadOptions extends ReaderOptions {
 
 export type DownloadedOutput = ResultOutput<StableAsset> & { readonly decoded?: DecodedAsset }
 
-const decodeTurns = createKeyedLock()
+const decodeTurns = createQueue()
 
 /**
  * The hidden decoders have no queue and refuse a job while they are busy, so results that arrive together take turns.
@@ -56,7 +56,7 @@ const decodeTurns = createKeyedLock()
  */
 export async function inDecodeTurn<Value>(signal: AbortSignal | undefined, read: () => Promise<Value>): Promise<Value> {
   let reading: Promise<Value> | undefined
-  const turn = decodeTurns('decode', async () => (signal?.aborted ? fail('HTTP_ABORTED') : (reading = read())))
+  const turn = decodeTurns(async () => (signal?.aborted ? fail('HTTP_ABORTED') : (reading = read())))
   if (!signal) return turn
   turn.catch(() => {})
   return guard(signal, () => turn).catch(() => reading ?? fail('HTTP_ABORTED'))

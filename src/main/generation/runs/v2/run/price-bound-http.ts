@@ -9,7 +9,7 @@ import {
   type PriceBoundRequest,
   type PriceBoundResponse,
 } from '#shared/models/protocols/run-v2/price-bound.ts'
-import { withTimeLimit } from '#main/platform/http/time-limit.ts'
+import { withTimeLimit } from '#shared/kit/waiting.ts'
 import { type AccountAccess, type ModelConnection, sendOnce } from '#main/account/cloud/model-http/model-account.ts'
 import { checkOrigin, guard } from '#main/platform/http/guarded-request.ts'
 import * as priceObservation from '#main/generation/records/run-v2/price-observation.ts'

@@ -4,7 +4,7 @@ import { isServiceErrorCode, REASON_CODES } from '#shared/models/protocols/run-v
 import { category } from '#shared/models/protocols/run-v2/failure-texts.ts'
 import { MAX_BODY_BYTES } from '#shared/models/protocols/value-rules.ts'
 import { asRecord, isOneOf, type UnknownRecord } from '#shared/kit/values.ts'
-import { withTimeLimit } from '#main/platform/http/time-limit.ts'
+import { withTimeLimit } from '#shared/kit/waiting.ts'
 import { type AccountAccess, type ModelConnection, sendOnce } from '#main/account/cloud/model-http/model-account.ts'
 import { checkOrigin, guard } from '#main/platform/http/guarded-request.ts'
 import { exchangeJson, isOwnConnection, type JsonReply } from './json-exchange.ts'

@@ -10,7 +10,7 @@ import type {
   GenerationTaskHandle,
 } from '#shared/models/protocols/run-v2/replies.ts'
 import { isOneOf, withoutAbsent } from '#shared/kit/values.ts'
-import { withTimeLimit } from '#main/platform/http/time-limit.ts'
+import { withTimeLimit } from '#shared/kit/waiting.ts'
 import type { CandidatesOnlyValidation } from '#main/generation/records/run-v2/candidates-only.ts'
 import type { ObservationRefusal } from '#main/generation/records/run-v2/observation.ts'
 import { cleanQuote, type PreparedRequest, taskHandle } from '#main/generation/records/run-v2/request.ts'

@@ -1,14 +1,16 @@
 import { ASSISTANT_OWN_CHANNELS, type AssistantMethods } from '#shared/bridge/assistant.ts'
+import type { RuntimeAnswer, RuntimeCommand, RuntimeCommandType } from '#shared/bridge/assistant-runtime.ts'
 import type { PageTransport } from '#shared/bridge/transport.ts'
-import { asList } from '#shared/kit/values.ts'
+import { asList, asRecord } from '#shared/kit/values.ts'
 import { channelMethods, type BridgeSecrets } from './channel-methods.ts'
 
 export function assistantMethods(transport: PageTransport, secrets: Readonly<BridgeSecrets>): AssistantMethods {
   const main = channelMethods(ASSISTANT_OWN_CHANNELS, transport, secrets)
   return {
-    assistantRuntimeCommand(command) {
-      const needsGrant = asList(command['referenceAssets']).length > 0
-      return main.runtimeCommand(needsGrant ? { ...command, rootGrantId: secrets.grantId } : command)
+    assistantRuntimeCommand<Type extends RuntimeCommandType>(command: RuntimeCommand<Type>) {
+      const needsGrant = asList(asRecord(command)['referenceAssets']).length > 0
+      const grant = needsGrant ? { rootGrantId: secrets.grantId } : {}
+      return main.runtimeCommand({ ...command, ...grant } as RuntimeCommand) as Promise<RuntimeAnswer<Type>>
     },
 
     async runAgentChat(request, { signal } = {}) {

@@ -1,0 +1,21 @@
+import type { RunReducer } from '../runs/types.ts'
+
+export const HARNESS_RECORD_KINDS = Object.freeze([
+  'harness-event-recorded',
+  'harness-model-session-recorded',
+  'harness-model-turn-recorded',
+  'harness-goal-input-recorded',
+  'harness-goal-input-applied',
+  'harness-generation-recorded',
+  'harness-mutation-confirmation-recorded',
+  'harness-media-evidence-recorded',
+  'harness-media-history-recorded',
+  'harness-media-source-recorded',
+  'harness-media-upload-recorded',
+  'harness-message-media-preparation-recorded',
+] as const)
+
+export type HarnessRecordKind = (typeof HARNESS_RECORD_KINDS)[number]
+
+/** One reducer for each kind. A record of a kind without one can be neither written nor read. */
+export const HARNESS_REDUCERS: { readonly [Kind in HarnessRecordKind]?: RunReducer } = Object.freeze({})

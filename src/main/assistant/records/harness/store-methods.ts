@@ -1,0 +1,29 @@
+import type { RunScope, ThreadScope } from '#shared/assistant/scopes/runtime-scopes.ts'
+import type { GoalInputRequest } from '../goals/types.ts'
+import type { SubmissionMedia, ThreadMessage } from '../threads/types.ts'
+
+// The operations that the agent loop adds to the two stores.
+
+export interface HarnessRunMethods {
+  readonly verifyHarnessSubmissionMedia: (input: {
+    readonly scope: RunScope
+    readonly capsule: SubmissionMedia
+    readonly message: ThreadMessage
+  }) => Promise<true>
+  readonly readHarnessGoalInputReceipt: (input: {
+    readonly scope: RunScope
+    readonly sourceMessageId: string
+  }) => Promise<GoalInputRequest | null>
+}
+
+export interface HarnessThreadMethods {
+  readonly reconcileHarnessGoalSubmission: (input: {
+    readonly scope: ThreadScope
+    readonly submissionId: string
+    readonly now: number
+  }) => Promise<{ readonly accepted: false } | { readonly accepted: true; readonly runId: string }>
+  readonly readHarnessGoalMessageProof: (input: {
+    readonly scope: ThreadScope
+    readonly messageId: string
+  }) => Promise<{ readonly message: ThreadMessage; readonly messageDigest: string }>
+}

@@ -137,7 +137,11 @@ it('keeps what is written in a text and a table, each as one undo step', async (
   await keyboard.insertText('第一场 外景 湖边 清晨\n雾还没有散。镜头从湖面缓缓升起，越过一片金黄的芦苇，')
   await compose('yuanshan')
   await keyboard.press('Escape')
-  await keyboard.insertText('远山被点亮。')
+  await keyboard.insertText('远山点亮。')
+  for (const _character of '点亮。') await keyboard.press('ArrowLeft')
+  // A save in the middle of the sentence moves neither the caret nor the focus.
+  await expect.poll(() => saved().text, SOON).toMatch(/远山点亮。$/)
+  await keyboard.insertText('被')
   await app.screenshot('editing-text')
   await keyboard.press('Escape')
   const text = '第一场 外景 湖边 清晨\n雾还没有散。镜头从湖面缓缓升起，越过一片金黄的芦苇，远山被点亮。'
@@ -155,6 +159,7 @@ it('keeps what is written in a text and a table, each as one undo step', async (
   await keyboard.press('Alt+Enter')
   await keyboard.type('up')
   await app.screenshot('editing-table')
+  await expect.poll(() => saved().rows.at(-1), SOON).toContain('up')
   // The cell is still being typed in.
   await mouse.click(...(await onScreen(app, 350, 450)))
   const written = { text, rows: ['湖面|drone|', '||', '||', '|close\nup|'] }

@@ -125,11 +125,15 @@ it('keeps unsaved work in its own canvas through switches between personal and p
       await app.page.keyboard.insertText(title + round)
     }
   }
-  await openCanvas(app, '海港')
+  const [{ title: last, node: script }] = canvases as [(typeof canvases)[number]]
+  await (await editorOn(last, script)).press('Control+End')
+  await app.page.keyboard.insertText('三')
+  await untilSaved(app)
+  // Its editor is still open.
   await restart(app)
 
   for (const { title, root, node } of canvases) {
-    const text = `${title}一${title}二`
+    const text = `${title}一${title}二${title === last ? '三' : ''}`
     expect(readSavedCanvas(root).nodes).toMatchObject([{ id: node.id, data: { text } }])
     expect(await (await editorOn(title, node)).inputValue()).toBe(text)
   }

@@ -44,6 +44,7 @@ function workspaceHost(app: App, canvas: ShownCanvas): WorkspaceHost {
       getSnapshot: () => app.stage.getSnapshot().entering !== null,
     },
     registerDraftFlush: canvas.registerDraftFlush,
+    onTyping: canvas.autosave.markTyped,
     onRegisterCanvasSurfaceReadiness: canvas.registerSurface,
     openModelSettings: () => app.openSettings('models'),
     refreshModels: app.modelCatalog.refresh,

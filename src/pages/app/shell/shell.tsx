@@ -10,7 +10,7 @@ import { Welcome } from './welcome.tsx'
 import './shell.css'
 
 export function Shell() {
-  const { stage, sidebarCollapsed, resourcePanelOpen, saveShownCanvas } = useApp()
+  const { stage, sidebarCollapsed, resourcePanelOpen } = useApp()
   const { shown, entering } = useStore(stage)
   const collapsed = useStore(sidebarCollapsed)
   const resourcesOpen = useStore(resourcePanelOpen)
@@ -19,11 +19,11 @@ export function Shell() {
     function saveOnShortcut(event: KeyboardEvent) {
       if (!(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== 's') return
       event.preventDefault()
-      void saveShownCanvas()
+      void stage.getSnapshot().shown?.autosave.save()
     }
     addEventListener('keydown', saveOnShortcut, true)
     return () => removeEventListener('keydown', saveOnShortcut, true)
-  }, [saveShownCanvas])
+  }, [stage])
 
   return (
     <div

@@ -37,6 +37,26 @@ it('does not count a change made during a write as saved by it', async () => {
   expect([file, autosave.getSnapshot().status]).toEqual(['second', 'saved'])
 })
 
+it('counts typed text as unsaved until a save has taken it over from its editor', async () => {
+  let [composing, scene, file] = [true, '', '']
+  const autosave = createAutosave(
+    async () => void (file = scene),
+    () => {
+      if (composing || scene === '第一场') return !composing
+      scene = '第一场'
+      autosave.markChanged()
+      return true
+    },
+  )
+  autosave.markTyped()
+  await vi.advanceTimersByTimeAsync(LONGEST_UNSAVED_MS)
+  expect([file, autosave.getSnapshot().status]).toEqual(['', 'unsaved'])
+  composing = false
+  autosave.markTyped()
+  await vi.advanceTimersByTimeAsync(QUIET_MS)
+  expect([file, autosave.getSnapshot().status]).toEqual(['第一场', 'saved'])
+})
+
 it('shows a failure until a later try has really saved', async () => {
   const write = vi.fn(async () => {}).mockRejectedValueOnce(new Error('ENOSPC'))
   const autosave = createAutosave(write)

@@ -1,4 +1,5 @@
 import { createStore, type ReadableStore } from '#shared/kit/store.ts'
+import { createQueue } from '#shared/kit/waiting.ts'
 import { userSentence } from '#pages/ui/user-sentence.ts'
 
 export type SaveState =
@@ -7,7 +8,9 @@ export type SaveState =
 
 export interface Autosave extends ReadableStore<SaveState> {
   readonly markChanged: () => void
-  /** True once everything changed before this call is on disk. */
+  /** An open editor holds something that the canvas does not have yet. */
+  readonly markTyped: () => void
+  /** True once everything changed before this call is on disk, but for a text that is being composed. */
   readonly save: () => Promise<boolean>
   /** Runs `work` while no save is under way, for steps that change the file or the page's grant. */
   readonly exclusively: <Outcome>(work: () => Promise<Outcome>) => Promise<Outcome>
@@ -19,21 +22,19 @@ export const QUIET_MS = 1000
 export const LONGEST_UNSAVED_MS = 10_000
 const NOT_SAVED = '画布未保存，请重试。'
 
-/** `write` saves the canvas as it is at that moment, and throws when the file does not hold it afterwards. */
-export function createAutosave(write: () => Promise<void>): Autosave {
+/**
+ * `write` saves the canvas as it is at that moment, and throws when the file does not hold it afterwards. `takeTyped`
+ * brings the texts of the open editors into it first, and answers false when one could not give up its own.
+ */
+export function createAutosave(write: () => Promise<void>, takeTyped = () => true): Autosave {
   const { getSnapshot, subscribe, set } = createStore<SaveState>({ status: 'saved' })
   let changes = 0
   let savedChanges = 0
+  let editorsAhead = false
   let retired = false
-  let lastTurn: Promise<unknown> = Promise.resolve()
+  const exclusively: Autosave['exclusively'] = createQueue()
   let quietTimer: ReturnType<typeof setTimeout> | undefined
   let deadlineTimer: ReturnType<typeof setTimeout> | undefined
-
-  function exclusively<Outcome>(work: () => Promise<Outcome>): Promise<Outcome> {
-    const turn = lastTurn.then(work)
-    lastTurn = turn.catch(() => {})
-    return turn
-  }
 
   function clearTimers(): void {
     clearTimeout(quietTimer)
@@ -45,8 +46,7 @@ export function createAutosave(write: () => Promise<void>): Autosave {
     if (!retired) deadlineTimer ??= setTimeout(() => void save(), LONGEST_UNSAVED_MS)
   }
 
-  function markChanged(): void {
-    changes += 1
+  function saveSoon(): void {
     if (retired) return
     if (getSnapshot().status === 'saved') set({ status: 'unsaved' })
     clearTimeout(quietTimer)
@@ -54,10 +54,16 @@ export function createAutosave(write: () => Promise<void>): Autosave {
     setDeadline()
   }
 
+  const settle = () => set({ status: savedChanges === changes && !editorsAhead ? 'saved' : 'unsaved' })
+
   async function writeChanges(): Promise<boolean> {
     if (retired) return false
+    if (editorsAhead) editorsAhead = !takeTyped()
     clearTimers()
-    if (savedChanges === changes) return true
+    if (savedChanges === changes) {
+      settle()
+      return true
+    }
     const written = changes
     if (getSnapshot().status !== 'failed') set({ status: 'saving' })
     try {
@@ -68,7 +74,7 @@ export function createAutosave(write: () => Promise<void>): Autosave {
       return false
     }
     savedChanges = written
-    set({ status: savedChanges === changes ? 'saved' : 'unsaved' })
+    settle()
     return true
   }
 
@@ -77,7 +83,14 @@ export function createAutosave(write: () => Promise<void>): Autosave {
   return Object.freeze<Autosave>({
     getSnapshot,
     subscribe,
-    markChanged,
+    markChanged() {
+      changes += 1
+      saveSoon()
+    },
+    markTyped() {
+      editorsAhead = true
+      saveSoon()
+    },
     save,
     exclusively,
     retire() {

@@ -3,7 +3,7 @@ import type { ManagedCanvasRecord } from '#shared/bridge/personal-canvases.ts'
 import { readStoredCanvasDraft } from '#shared/canvas/draft/canvas-draft.ts'
 import { type CanvasSceneSession, createCanvasSceneSession } from '#shared/canvas/scene/session/scene-session.ts'
 import { type WorkflowHeader, workflowJsonPieces, type WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
-import type { CanvasIdentity } from '#pages/canvas/core/workspace-host.ts'
+import type { CanvasIdentity, EditorFlushes, WorkspaceHost } from '#pages/canvas/core/workspace-host.ts'
 import { userSentence } from '#pages/ui/user-sentence.ts'
 import { type Autosave, createAutosave } from './autosave.ts'
 
@@ -26,8 +26,8 @@ export interface ShownCanvas {
   readonly title: () => string
   /** The file was renamed behind the page; later saves must keep that title. */
   readonly adoptTitle: (title: string) => void
-  readonly registerDraftFlush: (flush: () => void) => () => void
-  /** Saves everything, also what open editors still hold. */
+  readonly registerDraftFlush: WorkspaceHost['registerDraftFlush']
+  /** Saves everything before the canvas is left, and closes the editors for that. */
   readonly saveAll: () => Promise<boolean>
   readonly surfaceReady: Promise<unknown>
   readonly registerSurface: (ready: Promise<unknown>) => void
@@ -56,9 +56,10 @@ function keepAdvice(refusal: unknown): false {
 export function createShownCanvas({ identity, payload }: HandedCanvas, needs: ShownCanvasNeeds): ShownCanvas {
   const { draft, refusedNodes } = readStoredCanvasDraft(payload.draft.v2Canvas)
   const { v2Canvas: _stored, ...otherFields } = payload.draft
-  const autosave = createAutosave(write)
+  const editors = new Set<EditorFlushes>()
+  const writeEditors = () => ![...editors].map((each) => each.write()).includes(false)
+  const autosave = createAutosave(write, writeEditors)
   const session = createCanvasSceneSession({ draft, onDraftChange: autosave.markChanged })
-  const flushes = new Set<() => void>()
   let header = payload.workflow
   let registerSurface!: ShownCanvas['registerSurface']
   const surfaceReady = new Promise((resolve) => (registerSurface = resolve)).catch(() => {})
@@ -93,13 +94,13 @@ export function createShownCanvas({ identity, payload }: HandedCanvas, needs: Sh
     refusedNodeCount: refusedNodes.length,
     title: () => header.title,
     adoptTitle: (title) => void (header = { ...header, title }),
-    registerDraftFlush(flush) {
-      flushes.add(flush)
-      return () => void flushes.delete(flush)
+    registerDraftFlush(flushes) {
+      editors.add(flushes)
+      return () => void editors.delete(flushes)
     },
     async saveAll() {
-      for (const flush of flushes) flush()
-      return autosave.save()
+      for (const each of editors) each.leave()
+      return (await autosave.save()) && writeEditors()
     },
     surfaceReady,
     registerSurface,

@@ -91,8 +91,18 @@ export function createWorkspaceCore(host: WorkspaceHost): WorkspaceCore {
     isNodePresented: (nodeId) => getLayer()?.isNodePresented(nodeId) ?? true,
     queryNodeIds: (frame) => (engine.getSnapshot()?.spatialIndex.query(boundsOfFrame(frame)) ?? []).map(({ id }) => id),
   })
-  const draftFlush = createDraftFlushCoordinator(session.flushDraft)
-  owned.add(host.registerDraftFlush(draftFlush.flush))
+  const draftFlush = createDraftFlushCoordinator(session.flushDraft, host.onTyping)
+  owned.add(
+    host.registerDraftFlush({
+      leave() {
+        if (draftFlush.tryFlush().status === 'flushed') return
+        // An input that loses the focus ends its composition and keeps what it shows.
+        if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+        draftFlush.flush()
+      },
+      write: () => draftFlush.writeAndStay().leftOut.length === 0,
+    }),
+  )
 
   return Object.freeze<WorkspaceCore>({
     ...board,

@@ -38,6 +38,14 @@ export interface WorkspaceRuntime {
   }) => void
 }
 
+/** Both write what open editors hold into the scene. */
+export interface EditorFlushes {
+  /** Before the canvas is left or the window closes. It may close the editors, and ends a composition. */
+  readonly leave: () => void
+  /** Before a save. The user goes on typing; false when something was left out, as during a composition. */
+  readonly write: () => boolean
+}
+
 /** What the application gives the workspace: one record for as long as one canvas is shown. */
 export interface WorkspaceHost {
   /** Every change of its draft is saved by the host. */
@@ -49,8 +57,9 @@ export interface WorkspaceHost {
   readonly resourcePanelOpen: Store<boolean>
   /** True during a change of canvas: an edit made after the last save would be lost. */
   readonly navigationSuspended?: ReadableStore<boolean>
-  /** `flush` writes what open editors still hold into the scene; it runs before leaving, closing and Ctrl+S. */
-  readonly registerDraftFlush: (flush: () => void) => () => void
+  readonly registerDraftFlush: (editors: EditorFlushes) => () => void
+  /** An open editor holds something that the scene does not: the canvas is not saved. */
+  readonly onTyping?: () => void
   readonly onRegisterCanvasSurfaceReadiness: (ready: Promise<unknown>) => void
   /** Answers the function that takes the registration back. */
   readonly registerAssistantAttention?: (controller: AssistantFocusCueController) => () => void

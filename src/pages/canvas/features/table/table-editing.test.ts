@@ -103,16 +103,28 @@ describe('tables on a canvas', () => {
     })
   })
 
-  it('goes on editing after a save, and follows the node while it holds no edits', () => {
-    const { open, core, lines, undo } = canvas()
+  it('goes on editing through saves, as one undo step, and follows the node while it holds no edits', () => {
+    const { open, core, lines, undo, redo, undoSteps } = canvas()
     const editor = open('a')
     editor.type('one')
-    core.draftFlush.flush()
+    core.draftFlush.writeAndStay()
     editor.type('one more')
-    core.draftFlush.flush()
-    expect(lines('a')![0]).toBe('one more||')
+    core.draftFlush.writeAndStay()
+    expect([lines('a')![0], undoSteps(), editor.getSnapshot().editing]).toEqual(['one more||', 1, true])
     undo()
-    expect(linesOf(editor.getSnapshot().data)![0]).toBe('one||')
+    expect(linesOf(editor.getSnapshot().data)![0]).toBe('||')
+    redo()
+    expect(linesOf(editor.getSnapshot().data)![0]).toBe('one more||')
+  })
+
+  it('saves nothing of a table while a text is being composed in it', () => {
+    const { open, core, lines } = canvas()
+    const editor = open('a')
+    editor.getSession().beginComposition()
+    editor.type('yi')
+    expect([core.draftFlush.writeAndStay().leftOut, lines('a')![0]]).toEqual([['table'], '||'])
+    editor.endComposition()
+    expect([core.draftFlush.writeAndStay().leftOut, lines('a')![0]]).toEqual([[], 'yi||'])
   })
 
   it('removes the link of a deleted row and shrinks the node in the same step', async () => {

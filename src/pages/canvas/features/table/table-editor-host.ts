@@ -84,7 +84,11 @@ export function createTableEditorHost(core: WorkspaceCore): TableEditorHost {
     draftFlush.flush()
     close()
     if (!isSelected(nodeId)) session.selectNode(nodeId)
-    const editor = createTableEditor(nodeId, () => controller.createEditSession(nodeId))
+    const editor = createTableEditor(
+      nodeId,
+      (step) => controller.createEditSession(nodeId, step),
+      draftFlush.noteTyping,
+    )
     if (!editor) return false
     change({ activeTableNodeId: nodeId, editor })
     core.setOpenEditor('table', nodeId)

@@ -28,6 +28,17 @@ it('stays open during a composition, yet loses nothing when it is taken away', (
   expect(commits).toEqual([['旧xin', 260]])
 })
 
+it('writes for a save without leaving, and then follows the node again', () => {
+  const { input, binding, commits, onExit } = boundInput()
+  input.value = '新的一场'
+  input.setSelectionRange(2, 2)
+  expect(binding.write()).toBe(true)
+  binding.followNode('新的一场', 260)
+  expect([commits, onExit.mock.calls.length, input.selectionStart]).toEqual([[['新的一场', 260]], 0, 2])
+  binding.followNode('助手改过', 260)
+  expect(input.value).toBe('助手改过')
+})
+
 it.each([
   [100, []],
   [300, [['旧', 334]]],

@@ -40,6 +40,6 @@ export function createTextEditorHost(core: WorkspaceCore) {
       closeTextEditor()
       if (!nextFocus) core.focusCanvas()
     },
-    registerTextDraftFlush: (flush: EditorFlush) => draftFlush.register('text', flush),
+    registerTextDraftFlush: (flush: EditorFlush, write: EditorFlush) => draftFlush.register('text', flush, write),
   })
 }

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type PointerEvent, useLayoutEffect, useRef } from 'react'
+import { type KeyboardEvent, type PointerEvent, useLayoutEffect, useRef, useState } from 'react'
 import { projectTextPresentation } from '#shared/canvas/presentation/text-presentations.ts'
 import type { RuntimeNode } from '#shared/canvas/scene/types.ts'
 import type { Release } from '#shared/kit/disposal.ts'
@@ -16,20 +16,23 @@ import './text-editor.css'
 
 export interface TextNodeEditorProps {
   readonly node: RuntimeNode
-  readonly onCommit: (nodeId: string, text: string, height: number) => boolean
+  /** All that one stay in the editor commits is one `step`. */
+  readonly onCommit: (nodeId: string, text: string, height: number, step: string) => boolean
   /** `nextFocus` is null when a key or a flush ended the editing. */
   readonly onExit: (nodeId: string, nextFocus: EventTarget | null) => void
-  readonly onRegisterDraftFlush: (flush: EditorFlush) => Release
+  readonly onRegisterDraftFlush: (flush: EditorFlush, write: EditorFlush) => Release
+  readonly onTyping?: () => void
   readonly onDraftContentPresence?: (nodeId: string, present: boolean) => void
 }
 
 /** Lies exactly over a text node's card, in the node's own type, and grows with the text. */
 export function TextNodeEditorSurface(props: TextNodeEditorProps) {
-  const { node, onCommit, onExit, onRegisterDraftFlush, onDraftContentPresence } = props
+  const { node, onCommit, onExit, onRegisterDraftFlush, onTyping, onDraftContentPresence } = props
   const { id: nodeId } = node
   const surfaceRef = useNodeElement(nodeId, { syncSize: false })
   const inputRef = useRef<HTMLTextAreaElement>(null)
   const binding = useRef<TextInputBinding>(null)
+  const [step] = useState(() => crypto.randomUUID())
   const presentation = projectTextPresentation(node)
   const { fontSizePx, lineHeightPx, textAlign } = presentation?.textLayout ?? {}
   const text = asText(node.content.text)
@@ -40,16 +43,17 @@ export function TextNodeEditorSurface(props: TextNodeEditorProps) {
     const bound = (binding.current = bindTextInput({
       surface,
       input,
-      onCommit: (typed, height) => onCommit(nodeId, typed, height),
+      onCommit: (typed, height) => onCommit(nodeId, typed, height, step),
       onExit: (nextFocus) => onExit(nodeId, nextFocus),
       onContentPresence: (present) => onDraftContentPresence?.(nodeId, present),
+      onTyping,
     }))
-    const withdrawFlush = onRegisterDraftFlush(() => bound.exit())
+    const withdrawFlush = onRegisterDraftFlush(() => bound.exit(), bound.write)
     return () => {
       bound.dispose()
       withdrawFlush()
     }
-  }, [nodeId, surfaceRef, onCommit, onExit, onRegisterDraftFlush, onDraftContentPresence])
+  }, [nodeId, step, surfaceRef, onCommit, onExit, onRegisterDraftFlush, onTyping, onDraftContentPresence])
 
   useLayoutEffect(() => binding.current?.followNode(text, node.frame.height), [text, node.frame.height])
   useLayoutEffect(() => binding.current?.measure(), [fontSizePx, lineHeightPx, textAlign])

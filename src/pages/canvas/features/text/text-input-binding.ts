@@ -13,6 +13,8 @@ export interface TextInputNeeds {
   readonly onCommit: (text: string, height: number) => boolean
   readonly onExit: (nextFocus: EventTarget | null) => void
   readonly onContentPresence: (present: boolean) => void
+  /** The input holds something that was not committed yet. */
+  readonly onTyping?: () => void
 }
 
 export interface TextInputBinding {
@@ -20,6 +22,8 @@ export interface TextInputBinding {
   readonly followNode: (text: string, frameHeight: number) => void
   readonly measure: () => void
   readonly isComposing: () => boolean
+  /** Commits and leaves the input alone; false during a composition. */
+  readonly write: () => boolean
   /** Commits and leaves; false during a composition. */
   readonly exit: (nextFocus?: EventTarget | null) => boolean
   /** Commits what the input holds, even in the middle of a composition. */
@@ -43,6 +47,7 @@ export function bindTextInput({
   onCommit,
   onExit,
   onContentPresence,
+  onTyping,
 }: TextInputNeeds): TextInputBinding {
   let [height, committedHeight, pendingMeasure] = [0, 0, 0]
   let nodeText = input.value
@@ -60,6 +65,7 @@ export function bindTextInput({
   function takeInput(): void {
     buffer.updateLocalText(input.value)
     onContentPresence(buffer.isComposing() || input.value.trim() !== '')
+    onTyping?.()
     pendingMeasure ||= requestAnimationFrame(measure)
   }
 
@@ -67,7 +73,8 @@ export function bindTextInput({
     if (buffer.isComposing()) return false
     buffer.updateLocalText(input.value)
     if (pendingMeasure) measure()
-    if (!buffer.flush() && Math.abs(height - committedHeight) > HEIGHT_TOLERANCE) onCommit(buffer.getText(), height)
+    if (buffer.flush()) nodeText = buffer.getText()
+    else if (Math.abs(height - committedHeight) > HEIGHT_TOLERANCE) onCommit(buffer.getText(), height)
     committedHeight = height
     return true
   }
@@ -107,6 +114,7 @@ export function bindTextInput({
     },
     measure,
     isComposing: () => buffer.isComposing(),
+    write: commit,
     exit,
     dispose() {
       stopListening()

@@ -26,8 +26,8 @@ export interface TextNodeController {
   readonly isTextNode: (nodeId: string) => boolean
   readonly buildCreateCommand: (point: Point) => { readonly command: SceneCommand; readonly nodeId: string } | null
   readonly createTextAt: (point: Point) => string | null
-  /** Also gives the node the standard width. */
-  readonly commitTextEdit: (nodeId: string, text: string, height: number) => boolean
+  /** Also gives the node the standard width. Edits that name the same `step` are undone as one. */
+  readonly commitTextEdit: (nodeId: string, text: string, height: number, step?: string) => boolean
   /** True also when the node has this layout already. Any layout replaces a stored one that could not be read. */
   readonly patchTextLayout: (nodeId: string, patch: TextLayoutPatch) => boolean
 }
@@ -58,10 +58,10 @@ export function createTextNodeController({ session, onSceneChange }: NodeControl
       const { command, nodeId } = insertion
       return announce(nodeId, session.dispatchSingleCommand(command, 'insert')) ? nodeId : null
     },
-    commitTextEdit(nodeId, text, height) {
+    commitTextEdit(nodeId, text, height, step) {
       if (!getTextNode(nodeId)) return false
       const frame = { height: clampTextHeight(height), width: TEXT_NODE_WIDTH }
-      return announce(nodeId, session.commitNodeEdit(nodeId, { autoFocus: false, text }, frame))
+      return announce(nodeId, session.commitNodeEdit(nodeId, { autoFocus: false, text }, frame, { step }))
     },
     patchTextLayout(nodeId, patch) {
       const content = getTextNode(nodeId)?.content

@@ -54,7 +54,7 @@ export function CellInput({ editor, view, inputRef, place, flushAndExit }: CellI
         onKeyUp={keepTextSelected}
         onInput={(event) => editor.type(event.currentTarget.value)}
         onCompositionStart={() => editor.getSession().beginComposition()}
-        onCompositionEnd={() => editor.getSession().endComposition()}
+        onCompositionEnd={editor.endComposition}
         onPaste={onPaste}
       />
     </div>

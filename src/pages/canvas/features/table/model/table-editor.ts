@@ -41,14 +41,22 @@ export interface TableEditor extends ReadableStore<TableEditorView> {
   readonly setFullscreen: (fullscreen: boolean) => void
   readonly setPopover: (popover: TablePopover | null) => void
   readonly run: (command: TableEditorCommand) => Promise<EditResult>
-  /** Writes the edits so far as one undo step and goes on. False during a composition or when the canvas refuses. */
+  /** Lets the keys write again. */
+  readonly endComposition: () => void
+  /** Writes the edits so far and goes on. False during a composition or when the canvas refuses. */
   readonly flush: () => boolean
   /** Takes the node's content again, unless there are edits to lose. */
   readonly followNode: () => void
 }
 
-export function createTableEditor(nodeId: string, openSession: () => TableEditSession | null): TableEditor | null {
-  const firstSession = openSession()
+/** `openSession` gets the one undo step that all writes of this editor belong to. */
+export function createTableEditor(
+  nodeId: string,
+  openSession: (step: string) => TableEditSession | null,
+  onUnwritten: () => void = () => {},
+): TableEditor | null {
+  const key = crypto.randomUUID()
+  const firstSession = openSession(key)
   if (!firstSession) return null
   let session = firstSession
   /** What the input holds and the session does not yet. */
@@ -64,6 +72,7 @@ export function createTableEditor(nodeId: string, openSession: () => TableEditSe
 
   function show(changes: Partial<TableEditorView> = {}): void {
     view.set({ ...view.getSnapshot(), data: session.getData(), activeCell: session.getActiveCell(), ...changes })
+    if (session.isDirty()) onUnwritten()
   }
 
   const restartInput = (editing: boolean) => show({ editing, inputEpoch: view.getSnapshot().inputEpoch + 1 })
@@ -88,12 +97,12 @@ export function createTableEditor(nodeId: string, openSession: () => TableEditSe
 
   function renewSession(): void {
     const activeCell = session.getActiveCell()
-    session = openSession() ?? session
+    session = openSession(key) ?? session
     session.setActiveCell(activeCell)
   }
 
   return Object.freeze<TableEditor>({
-    key: crypto.randomUUID(),
+    key,
     nodeId,
     getSnapshot: view.getSnapshot,
     subscribe: view.subscribe,
@@ -103,6 +112,7 @@ export function createTableEditor(nodeId: string, openSession: () => TableEditSe
     retireActiveCell: () => moveTo(session.getActiveCell(), false),
     type(text) {
       typed = text
+      onUnwritten()
       if (!view.getSnapshot().editing) show({ editing: true })
     },
     commitEditorValue,
@@ -130,6 +140,10 @@ export function createTableEditor(nodeId: string, openSession: () => TableEditSe
         },
         command,
       ),
+    endComposition() {
+      session.endComposition()
+      if (typed !== null) onUnwritten()
+    },
     flush() {
       if (session.isComposing()) return false
       commitEditorValue()

@@ -12,9 +12,10 @@ import { createTableEditSession, type TableEditSession } from './table-edit-sess
 export interface TableNodeController {
   readonly getTableNode: (nodeId: string) => DraftNodeOf<'table'> | null
   readonly isTableNode: (nodeId: string) => boolean
-  readonly createEditSession: (nodeId: string) => TableEditSession | null
+  /** What sessions with the same `step` write is undone as one. */
+  readonly createEditSession: (nodeId: string, step?: string) => TableEditSession | null
   /** One undo step, with the node's new size and without the links of removed rows. */
-  readonly commitTableEdit: (nodeId: string, data: TableNodeData) => boolean
+  readonly commitTableEdit: (nodeId: string, data: TableNodeData, step?: string) => boolean
   readonly buildCreateCommand: (
     point: Point,
     template?: TableTemplateId,
@@ -34,7 +35,7 @@ export function createTableNodeController({ session, onSceneChange }: NodeContro
     return node?.type === NODE_TYPES.table ? node : null
   }
 
-  function commitTableEdit(nodeId: string, content: TableNodeData): boolean {
+  function commitTableEdit(nodeId: string, content: TableNodeData, step?: string): boolean {
     const node = getTableNode(nodeId)
     if (!node) return false
     const draft = session.flushDraft()
@@ -43,7 +44,7 @@ export function createTableNodeController({ session, onSceneChange }: NodeContro
     const { edges, removedEdgeIds } = findOrphanedRowOutputEdges(draft.edges, nodeId, rowIds)
     const edited = { ...node, data, style: { ...node.style, ...tableFrameSize(data) } }
     const nodes = draft.nodes.map((each) => (each.id === nodeId ? edited : each))
-    if (!session.applyReferenceGraph(nodes, edges)) return false
+    if (!session.applyReferenceGraph(nodes, edges, undefined, step)) return false
     onSceneChange?.([nodeId, ...removedEdgeIds])
     return true
   }
@@ -56,10 +57,11 @@ export function createTableNodeController({ session, onSceneChange }: NodeContro
   return Object.freeze<TableNodeController>({
     getTableNode,
     isTableNode: (nodeId) => getTableNode(nodeId) !== null,
-    createEditSession(nodeId) {
+    createEditSession(nodeId, step) {
       const node = getTableNode(nodeId)
       return (
-        node && createTableEditSession({ initialData: node.data, onCommit: (data) => commitTableEdit(nodeId, data) })
+        node &&
+        createTableEditSession({ initialData: node.data, onCommit: (data) => commitTableEdit(nodeId, data, step) })
       )
     },
     commitTableEdit,

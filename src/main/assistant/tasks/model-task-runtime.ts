@@ -1,7 +1,7 @@
 import type { GenerationEdit } from '#shared/assistant/formats/generation-edit.ts'
 import type { ExecutionModeChoice, ExecutionModeOffer } from '#shared/assistant/runtime/execution-modes.ts'
 import type { AssistantRuntimeMode } from '#shared/assistant/runtime/risk-policy.ts'
-import type { RunScope, ThreadScope } from '#shared/assistant/scopes/runtime-scopes.ts'
+import type { RunScope, ThreadScope } from '#shared/kit/runtime-scopes.ts'
 import type { JsonObject } from '#shared/kit/canonical-json.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
 import type { GoalRevisionTransition } from '../records/runs/types.ts'

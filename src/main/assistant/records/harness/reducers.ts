@@ -1,3 +1,4 @@
+import { applyHarnessEvent } from '../journal/apply-event.ts'
 import type { RunReducer } from '../runs/types.ts'
 
 export const HARNESS_RECORD_KINDS = Object.freeze([
@@ -18,4 +19,6 @@ export const HARNESS_RECORD_KINDS = Object.freeze([
 export type HarnessRecordKind = (typeof HARNESS_RECORD_KINDS)[number]
 
 /** One reducer for each kind. A record of a kind without one can be neither written nor read. */
-export const HARNESS_REDUCERS: { readonly [Kind in HarnessRecordKind]?: RunReducer } = Object.freeze({})
+export const HARNESS_REDUCERS: { readonly [Kind in HarnessRecordKind]?: RunReducer } = Object.freeze({
+  'harness-event-recorded': applyHarnessEvent,
+})

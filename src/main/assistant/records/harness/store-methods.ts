@@ -1,4 +1,4 @@
-import type { RunScope, ThreadScope } from '#shared/assistant/scopes/runtime-scopes.ts'
+import type { RunScope, ThreadScope } from '#shared/kit/runtime-scopes.ts'
 import type { GoalInputRequest } from '../goals/types.ts'
 import type { SubmissionMedia, ThreadMessage } from '../threads/types.ts'
 

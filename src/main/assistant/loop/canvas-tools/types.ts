@@ -1,0 +1,116 @@
+import type { CanvasScope, RunScope } from '#shared/kit/runtime-scopes.ts'
+import type { SafeCanvasSummary } from '#shared/assistant/formats/safe-canvas-summary.ts'
+import type { ToolSource } from '#shared/assistant/formats/tool-source.ts'
+import type { WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
+import type { UnknownRecord } from '#shared/kit/values.ts'
+import type { MessageEvent } from '#desktop/host.ts'
+import type { CanvasDraftPlan, CreatedDraftReadback } from '../../records/canvas-plans/draft-plan.ts'
+import type { UserDecision } from '../../records/confirmations/types.ts'
+import type { ImageCatalogChoices } from '../../records/generation/image-catalog.ts'
+import type { HarnessToolDefinition, HarnessToolOutcome } from '../../records/tools/types.ts'
+import type { GenerationAmendmentInput, RecoveryRecord } from '../generation/types.ts'
+import type { CanvasSurfacePreparation, SurfaceHandle } from '../background-canvas/types.ts'
+
+/** What a canvas tool knows of its canvas before it plans. */
+export interface CanvasContext {
+  readonly scopeKey: string
+  readonly summary: SafeCanvasSummary
+  readonly mediaCatalogFacts: UnknownRecord
+  /** Absent when the canvas is ready. */
+  readonly readiness?: 'busy' | 'image-unavailable'
+  readonly defaultConfiguration?: DefaultConfiguration
+  readonly imageChoices?: ImageCatalogChoices
+}
+
+export type DefaultConfiguration =
+  | {
+      readonly status: 'configured'
+      readonly kind: 'image' | 'video' | 'audio'
+      readonly selection: UnknownRecord & { readonly modelChoiceId: string; readonly specChoiceId: string }
+    }
+  | { readonly status: 'unavailable'; readonly kind: 'image' | 'video' | 'audio' }
+
+/** One run's way to create a draft and prove it. */
+export interface CanvasAppDomain {
+  readonly readOverview: (scope: RunScope, source: ToolSource) => Promise<SafeCanvasSummary>
+  readonly readContext: (scope: RunScope, source: ToolSource, signal?: AbortSignal) => Promise<CanvasContext>
+  readonly run: (
+    command: CanvasDraftPlan['command'],
+    scope: RunScope,
+    signal: AbortSignal | undefined,
+    source: ToolSource,
+  ) => Promise<UnknownRecord>
+  readonly persist: (plan: CanvasDraftPlan, scope: RunScope) => Promise<'saved' | 'stale' | 'failed'>
+  readonly presentVerified: (plan: CanvasDraftPlan) => Promise<void>
+  readonly readCreated: (plan: CanvasDraftPlan) => Promise<CreatedDraftReadback | null>
+}
+
+/** What the task runtime holds of one run's tools. */
+export interface RunTools {
+  /** In the order of the run's registry revision. */
+  readonly tools: readonly HarnessToolDefinition[]
+  readonly release: () => void
+  readonly confirmTool: (input: {
+    readonly confirmationId: string
+    readonly decision: UserDecision
+    readonly source: 'user'
+  }) => Promise<{ readonly handled: boolean; readonly stopTask: boolean }>
+  readonly amendMaterialLimit: (input: {
+    readonly pauseId: string
+    readonly limitPoints: string
+    readonly source: 'user'
+  }) => Promise<boolean>
+  readonly amendGeneration: (input: GenerationAmendmentInput) => Promise<boolean>
+  readonly refreshGenerationQuote: (confirmationId: string, signal: AbortSignal) => Promise<boolean>
+  readonly authorizeImageRecovery: (recovery: RecoveryRecord) => Promise<void>
+  /** Runs the recovery of every call that ended uncertain. */
+  readonly reconcileOutcomes: (signal: AbortSignal, recovery: RecoveryRecord) => Promise<readonly HarnessToolOutcome[]>
+  readonly finishImageRecovery: (recovery: RecoveryRecord) => Promise<void>
+}
+
+export interface BackgroundRun {
+  readonly scope: RunScope
+  readonly canvasKey: string
+}
+
+export interface RunToolsInput {
+  readonly scope: RunScope
+  readonly registryRevision: string
+  /** The page that started the run, while it still shows the canvas. Absent after a restart. */
+  readonly page?: MessageEvent
+  /** Whether the run is live: not ended, not stopped, not settled. */
+  readonly isActive: () => Promise<boolean>
+}
+
+export interface Retirement {
+  /** Resolves once the commands already sent to the page have settled. */
+  readonly drain: () => Promise<void>
+}
+
+/** `mainCanvasApp`: one for the process. */
+export interface MainCanvasApp {
+  readonly createRunTools: (input: RunToolsInput) => Promise<RunTools>
+
+  readonly readBackgroundRuns: (canvas: CanvasScope) => Promise<readonly BackgroundRun[]>
+  readonly hasBackgroundRuns: () => Promise<boolean>
+  readonly prepareBackgroundSurface: (scope: RunScope, destination: MessageEvent) => Promise<CanvasSurfacePreparation>
+  /** The runtime's channel calls it when it has bound the shown page to a canvas. */
+  readonly attachVisible: (page: MessageEvent, canvas: CanvasScope, bindingRevision: number) => void
+  readonly attachBackground: (page: MessageEvent, canvas: CanvasScope, bindingRevision: number) => void
+  readonly retireSender: (pageId: number) => Retirement
+  readonly revokeSenderId: (pageId: number) => void
+  readonly bindBackgroundAcquirer: (acquire: BackgroundAcquirer) => void
+  readonly withHandoff: <Result>(canvases: readonly CanvasScope[], operation: () => Promise<Result>) => Promise<Result>
+  readonly requestNavigationSave: (page: MessageEvent, canvas: CanvasScope) => NavigationSave
+  readonly dispose: () => void
+}
+
+export type BackgroundAcquirer = (scope: RunScope) => Promise<null | { readonly kind: 'visible' } | SurfaceHandle>
+
+export interface NavigationSave {
+  readonly requestId: string
+  /** Whether the page confirmed that everything on the screen is saved. */
+  readonly saved: Promise<boolean>
+  readonly settle: () => void
+  readonly readOriginal: () => WorkflowPayload
+}

@@ -1,0 +1,117 @@
+import { codedError } from '#shared/kit/errors.ts'
+import { exactRecord, type Fail, safeInteger } from '#shared/kit/records.ts'
+import type { RunScope } from '#shared/kit/runtime-scopes.ts'
+import { type DraftsByDigest, storeDrafts } from '../../records/generation/stored-drafts.ts'
+import { type Snapshot, snapshotOf } from '../../records/harness/snapshot.ts'
+import { failJournal, HARNESS_EVENT_KIND, HARNESS_PROTOCOL, journalOf } from '../../records/journal/apply-event.ts'
+import type { HarnessJournalSnapshot } from '../../records/journal/types.ts'
+import type { AssistantRun, DerivedRunState } from '../../records/runs/types.ts'
+import type { ModelTurnRecords } from '../../records/model/types.ts'
+import { holdOriginalDrafts } from '../../store/original-drafts.ts'
+import type { RunStorePorts } from '../../store/types.ts'
+
+// The run store's operations on the kernel's journal.
+
+export interface AppendHarnessEvent {
+  readonly scope: RunScope
+  readonly expectedVersion: number
+  /** As `storeDrafts` writes it. */
+  readonly eventJson: string
+  readonly now: number
+  /** The canvases that the text names by digest. */
+  readonly drafts?: DraftsByDigest
+}
+
+export interface JournalAnswer extends Snapshot<HarnessJournalSnapshot> {
+  readonly protocol: typeof HARNESS_PROTOCOL
+}
+
+/** What proves a tool call's source, all from one verified load. */
+export interface ToolSourceEvidence {
+  readonly run: AssistantRun
+  readonly journal: HarnessJournalSnapshot
+  readonly modelTurns: ModelTurnRecords
+}
+
+export interface JournalMethods {
+  readonly readHarnessJournal: (input: { readonly scope: RunScope }) => Promise<JournalAnswer>
+  readonly appendHarnessEvent: (input: AppendHarnessEvent) => Promise<JournalAnswer & { readonly duplicate: boolean }>
+  readonly readHarnessToolSourceEvidence: (input: { readonly scope: RunScope }) => Promise<ToolSourceEvidence>
+}
+
+const EMPTY_TURNS: ModelTurnRecords = Object.freeze({ version: 0, turns: Object.freeze([]) })
+
+function failMethod(reason: string): never {
+  throw codedError(`RUN_STORE_HARNESS_${reason}`, 'Main Harness storage ownership or version is invalid')
+}
+const badInput: Fail = () => failMethod('INPUT_INVALID')
+
+function answerOf(state: DerivedRunState): JournalAnswer {
+  const { stopIntent, terminal } = state.record
+  const journal = Object.freeze({ ...journalOf(state), stopRequested: Boolean(stopIntent ?? terminal) })
+  const snapshot = snapshotOf(journal)
+  return Object.freeze({
+    protocol: HARNESS_PROTOCOL,
+    state: journal,
+    get snapshotJson() {
+      return snapshot.snapshotJson
+    },
+  })
+}
+
+const withDuplicate = (answer: JournalAnswer, duplicate: boolean) =>
+  Object.freeze({
+    protocol: answer.protocol,
+    state: answer.state,
+    duplicate,
+    get snapshotJson() {
+      return answer.snapshotJson
+    },
+  })
+
+export function createJournalMethods({
+  ownedRoot,
+  load,
+  appendMutation,
+}: Pick<RunStorePorts, 'ownedRoot' | 'load' | 'appendMutation'>): JournalMethods {
+  async function loadOwned(scope: RunScope): Promise<DerivedRunState> {
+    const state = await load(scope)
+    const isOwned = state?.record.runtimeProtocol === HARNESS_PROTOCOL && state.bindingDigest
+    return isOwned ? state : failMethod('OWNER_INVALID')
+  }
+
+  async function appendHarnessEvent(input: AppendHarnessEvent) {
+    const { scope, expectedVersion, eventJson, now, drafts } = exactRecord(
+      input,
+      ['scope', 'expectedVersion', 'eventJson', 'now'],
+      badInput,
+      ['drafts'],
+    ) as unknown as AppendHarnessEvent
+    const found = await loadOwned(scope)
+    safeInteger(expectedVersion, { min: 0 }, badInput)
+    safeInteger(now, { min: 0 }, badInput)
+    const { version, events } = journalOf(found)
+    if (expectedVersion < version) {
+      if (storeDrafts(events[expectedVersion]).eventJson !== eventJson) failJournal('VERSION_CONFLICT')
+      return withDuplicate(answerOf(found), true)
+    }
+    const state = drafts ? holdOriginalDrafts(ownedRoot, found, drafts) : found
+    const payload = { protocol: HARNESS_PROTOCOL, version: expectedVersion + 1, eventJson, now }
+    const appended = await appendMutation(state, state.record.cursor, HARNESS_EVENT_KIND, payload, now)
+    return withDuplicate(answerOf(appended.state), appended.duplicate)
+  }
+
+  return Object.freeze<JournalMethods>({
+    appendHarnessEvent,
+    readHarnessJournal: async (input) =>
+      answerOf(await loadOwned(exactRecord(input, ['scope'], badInput).scope as RunScope)),
+    async readHarnessToolSourceEvidence(input) {
+      const state = await loadOwned(exactRecord(input, ['scope'], badInput).scope as RunScope)
+      return Object.freeze({
+        run: state.record,
+        journal: answerOf(state).state,
+        modelTurns: state.modelTurns ?? EMPTY_TURNS,
+      })
+    },
+  })
+}

@@ -6,7 +6,7 @@ import { createManualGenerationTarget } from '#main/generation/manual/saved-node
 import { createGenerationFileJobs } from '#main/generation/delivery/worker/file-jobs.ts'
 import { resolveHarnessModelBinding } from '#main/account/cloud/model-http/model-binding.ts'
 import { createMjActionHttp } from '#main/generation/runs/v2/actions/action-http.ts'
-import { fromOutput } from '#main/generation/runs/v2/input/media-origin.ts'
+import { fromOutput } from '#main/generation/records/references/media-origin.ts'
 import { jsonRequestHeaders } from '#main/generation/runs/v2/run/json-exchange.ts'
 import { preparedFor } from '#main/generation/runs/v2/testing.ts'
 import { putFile, testCanvas } from '#main/storage/projects/testing.ts'

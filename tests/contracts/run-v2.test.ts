@@ -2,12 +2,13 @@ import { describe, expect, it } from 'vitest'
 import { modelAccountDigest } from '#main/account/cloud/model-http/model-account.ts'
 import { createModelTurnHttp } from '#main/account/cloud/model-http/model-turn-http.ts'
 import { compileGenerationRunSelection, selectGenerationRunProfile } from '#main/generation/runs/v2/input/selection.ts'
-import type { PinnedReference } from '#main/generation/runs/v2/input/types.ts'
-import { freezeNegotiatedGenerationCatalogModel } from '#main/generation/runs/v2/records/catalog-freeze.ts'
-import { type PreparedRequest, prepareRequest } from '#main/generation/runs/v2/records/request.ts'
-import { knownTask } from '#main/generation/runs/v2/records/submission-events.ts'
-import { cancelId, initial } from '#main/generation/runs/v2/records/submission-state.ts'
-import { canStartNewAttempt } from '#main/generation/runs/v2/run/outcomes.ts'
+import type { PinnedReference } from '#main/generation/records/references/types.ts'
+import { freezeNegotiatedGenerationCatalogModel } from '#main/generation/records/run-v2/catalog-freeze.ts'
+import { type PreparedRequest, prepareRequest } from '#main/generation/records/run-v2/request.ts'
+import { knownTask } from '#main/generation/records/run-v2/submission-events.ts'
+import * as submissionState from '#main/generation/records/run-v2/submission-state.ts'
+import { cancelId } from '#main/generation/records/run-v2/submission-state.ts'
+import { canStartNewAttempt } from '#main/generation/records/run-v2/outcomes.ts'
 import { createPriceBoundHttp } from '#main/generation/runs/v2/run/price-bound-http.ts'
 import { createGenerationRunV2Http } from '#main/generation/runs/v2/run/run-http.ts'
 import { createSubmissionRunner, type RunOptions } from '#main/generation/runs/v2/run/runner.ts'
@@ -131,7 +132,7 @@ async function start() {
 
   /** Every `run` is that of a freshly started application, which has only the stored record. */
   async function approved(prepared: PreparedRequest) {
-    const statePort = memoryPort(initial(prepared, accountDigest), now)
+    const statePort = memoryPort(submissionState.initial(prepared, accountDigest), now)
     // A poll's pause is spent waiting until the task's work is over, so that no poll limit depends on the machine.
     const wait = async (milliseconds: number) => milliseconds >= POLL_PAUSE_MS && (await untilSettled())
     const runner = () => createSubmissionRunner({ statePort, http: createGenerationRunV2Http(access), now, wait })

@@ -3,10 +3,10 @@ import http from 'node:http'
 import https from 'node:https'
 import { isIP } from 'node:net'
 import { errorCode } from '#shared/kit/errors.ts'
+import * as remoteMediaOrigin from './remote-media-origin.ts'
 import {
   error,
   type Lookup,
-  parse,
   type RemoteMediaReason,
   type RemoteSource,
   resolveAddress,
@@ -145,7 +145,7 @@ export function createRemoteMediaReader(options: RemoteMediaOptions = {}): Remot
 
   return async (address, { maxBytes, signal }) => {
     if (!isCount(maxBytes, MAX_REMOTE_MEDIA_BYTES)) throw error('LIMIT')
-    const source = parse(address)
+    const source = remoteMediaOrigin.parse(address)
     const clock = new AbortController()
     const timer = setTimeout(() => clock.abort(), timeoutMs)
     try {

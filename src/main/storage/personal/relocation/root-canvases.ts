@@ -4,7 +4,7 @@ import { codedError } from '#shared/kit/errors.ts'
 import { compareTexts } from '#shared/kit/values.ts'
 import { UUID_V4_SHAPE } from '../../grants/identity/personal-marker.ts'
 import { linkStatus, linkStatusIfPresent } from '#main/platform/files/paths.ts'
-import { readGenerationWork } from '#main/generation/delivery/journal/generation-work.ts'
+import { readGenerationWork } from '../../grants/work/generation-work.ts'
 import { METADATA_FOLDER } from '../../projects/layout.ts'
 import { getDeleteTombstoneDirectory } from '../journal/tombstone-format.ts'
 

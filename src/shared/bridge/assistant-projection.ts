@@ -20,7 +20,7 @@ import type {
   SubmissionState,
   ThreadState,
 } from '#shared/assistant/runtime/thread-terms.ts'
-import type { ThreadScope } from '#shared/assistant/scopes/runtime-scopes.ts'
+import type { ThreadScope } from '#shared/kit/runtime-scopes.ts'
 import type { ActionIntent, UndoAction } from '#shared/assistant/undo/types.ts'
 import type { JsonObject } from '#shared/kit/canonical-json.ts'
 

@@ -1,4 +1,4 @@
-import type { CanvasScope, RunScope, ThreadScope } from '#shared/assistant/scopes/runtime-scopes.ts'
+import type { CanvasScope, RunScope, ThreadScope } from '#shared/kit/runtime-scopes.ts'
 import type { GenerationEdit } from '#shared/assistant/formats/generation-edit.ts'
 import type { ExecutionModeChoice } from '#shared/assistant/runtime/execution-modes.ts'
 import type { AssistantRuntimeMode } from '#shared/assistant/runtime/risk-policy.ts'

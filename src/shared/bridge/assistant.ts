@@ -1,7 +1,7 @@
 import { plainRecord, refuse } from '#shared/kit/records.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
 import type { ExecutionModeOffer } from '#shared/assistant/runtime/execution-modes.ts'
-import type { CanvasScope } from '#shared/assistant/scopes/runtime-scopes.ts'
+import type { CanvasScope } from '#shared/kit/runtime-scopes.ts'
 import {
   cleanProjectionEvent,
   type HistoryMediaAnswer,

@@ -1,4 +1,4 @@
-import type { CanvasScope, RunScope } from '#shared/assistant/scopes/runtime-scopes.ts'
+import type { CanvasScope, RunScope } from '#shared/kit/runtime-scopes.ts'
 import type { SenderEvent } from '#main/storage/grants/types.ts'
 import type { RuntimeStore } from './types.ts'
 

@@ -1,4 +1,4 @@
-import type { CanvasScope, RunScope, ThreadScope } from '#shared/assistant/scopes/runtime-scopes.ts'
+import type { CanvasScope, RunScope, ThreadScope } from '#shared/kit/runtime-scopes.ts'
 import type { ItemCompletion, TerminalStatus } from '#shared/assistant/runtime/run-terms.ts'
 import type { JournalCursor } from '#main/platform/files/journal-records.ts'
 import type { HarnessRunMethods, HarnessThreadMethods } from '../records/harness/store-methods.ts'

@@ -1,4 +1,4 @@
-import type { RunScope } from '#shared/assistant/scopes/runtime-scopes.ts'
+import type { RunScope } from '#shared/kit/runtime-scopes.ts'
 import type {
   ItemCompletion,
   ItemKind,

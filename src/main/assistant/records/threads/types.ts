@@ -1,4 +1,4 @@
-import type { RunScope, ThreadScope } from '#shared/assistant/scopes/runtime-scopes.ts'
+import type { RunScope, ThreadScope } from '#shared/kit/runtime-scopes.ts'
 import type { ExecutionModeChoice } from '#shared/assistant/runtime/execution-modes.ts'
 import type {
   MessageRole,

@@ -1,17 +1,5 @@
-import { sha256 } from '#primitives'
 import { asRecord } from '#shared/kit/values.ts'
 import type { VerifiedStorageRecord } from '../types.ts'
-
-export type HostIdentityKind = 'workspace' | 'project' | 'canvas' | 'workflow' | 'workflow-id'
-
-const READABLE_IDENTITY = /^[^/\\\u0000-\u001f\u007f]{0,128}$/
-
-/** A value as a scope may carry it: paths and long texts are replaced by their digest. */
-export function assistantRuntimeHostIdentity(kind: HostIdentityKind, value: string): string {
-  const trimmed = value.trim()
-  if (READABLE_IDENTITY.test(trimmed)) return trimmed
-  return `${kind}:${sha256(`assistant-runtime-${kind}-identity-v1\0${trimmed}`)}`
-}
 
 export function generationWorkflowScopeKey({
   storageKind,

@@ -1,6 +1,7 @@
 import { readdirSync } from 'node:fs'
 import { orNull } from '#shared/kit/records.ts'
-import { CANVAS_KEYS, type CanvasScope, type ThreadScope } from '#shared/assistant/scopes/runtime-scopes.ts'
+import { expectedScope } from '#shared/assistant/scopes/canvas-scope.ts'
+import { CANVAS_KEYS, type CanvasScope, type ThreadScope } from '#shared/kit/runtime-scopes.ts'
 import { WORKFLOW_FILE_SUFFIX } from '#shared/bridge/workflow-payload.ts'
 import { fileError } from '#main/platform/files/failures.ts'
 import { sameIdentity } from '#main/platform/files/owned-paths.ts'
@@ -8,7 +9,7 @@ import { identityKeyForPath } from '../../projects/roots/folder-identity.ts'
 import type { CanvasStorageAuthority } from '../grants/authority.ts'
 import { sameRootFolder, snapshotsMatch } from '../identity/snapshot.ts'
 import type { StorageIdentityResolver } from '../identity/storage-identity.ts'
-import { assistantRuntimeHostIdentity, generationWorkflowScopeKey } from '../identity/workflow-identity.ts'
+import { generationWorkflowScopeKey } from '../identity/workflow-identity.ts'
 import type {
   CanvasStorageLocator,
   RootIdentityKey,
@@ -17,8 +18,6 @@ import type {
   StorageKind,
   VerifiedStorageRecord,
 } from '../types.ts'
-
-export const ASSISTANT_WORKSPACE_ID = 'tessary-local-workspace-v1'
 
 const MAX_SEARCHED_SIBLINGS = 4_096
 
@@ -33,20 +32,15 @@ export interface AssistantOwnedContext {
   readonly workflowFileName: string
 }
 
-function expectedScope(canvas: VerifiedStorageRecord, withWorkflowId: boolean): CanvasScope {
+function scopeOf(canvas: VerifiedStorageRecord, withWorkflowId?: boolean): CanvasScope {
   const { storageKind, canvasId, rootPath } = canvas
-  const project = storageKind === 'personal' ? `personal-project:${canvasId}` : identityKeyForPath(rootPath).identityKey
-  return Object.freeze({
-    workspaceId: assistantRuntimeHostIdentity('workspace', ASSISTANT_WORKSPACE_ID),
-    projectId: assistantRuntimeHostIdentity('project', project),
-    canvasId: assistantRuntimeHostIdentity('canvas', canvasId),
-    workflowScopeKey: assistantRuntimeHostIdentity('workflow', generationWorkflowScopeKey(canvas)),
-    ...(withWorkflowId && { workflowId: assistantRuntimeHostIdentity('workflow-id', canvasId) }),
-  })
+  const projectIdentityKey = storageKind === 'personal' ? '' : identityKeyForPath(rootPath).identityKey
+  const workflowScopeKey = generationWorkflowScopeKey(canvas)
+  return expectedScope({ storageKind, canvasId, workflowScopeKey, projectIdentityKey }, withWorkflowId)
 }
 
 function isScopeOf(canvas: VerifiedStorageRecord, requested: CanvasScope): boolean {
-  const expected = expectedScope(canvas, Object.hasOwn(requested, 'workflowId'))
+  const expected = scopeOf(canvas, Object.hasOwn(requested, 'workflowId'))
   const hasSameFields = Object.keys(requested).length === Object.keys(expected).length
   return hasSameFields && CANVAS_KEYS.every((key) => requested[key] === expected[key])
 }
@@ -109,7 +103,7 @@ export function createAssistantScopes(
   /** Like `inspectCanvasScope`, with a `workflowId`: runs have to be recorded under the same form. */
   function currentCanvasScope({ sender }: SenderEvent): CanvasScope | undefined {
     const context = authority.currentContextForSender(sender)
-    return context ? expectedScope(context, true) : undefined
+    return context ? scopeOf(context) : undefined
   }
 
   return Object.freeze({
@@ -117,6 +111,6 @@ export function createAssistantScopes(
     resolveCurrentAssistantOwnedContext,
     resolveAssistantGenerationExecutionContextV2,
     currentCanvasScope,
-    inspectCanvasScope: (locator: CanvasStorageLocator) => expectedScope(snapshotOf(locator), true),
+    inspectCanvasScope: (locator: CanvasStorageLocator) => scopeOf(snapshotOf(locator)),
   })
 }

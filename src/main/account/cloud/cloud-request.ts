@@ -1,6 +1,7 @@
 import type { CloudSettings } from '#shared/models/cloud/cloud-settings.ts'
 import { errorMessage } from '#shared/kit/errors.ts'
 import { clamp, isFiniteNumber } from '#shared/kit/values.ts'
+import { type BoundedEnd, withTimeLimit } from '#shared/kit/waiting.ts'
 import { cloudRuntimeErrorFromPayload } from './runtime-errors.ts'
 import { assertNoCredentialRedirect, credentialServiceBase } from './credential-boundary.ts'
 import { cloudFailure, requestCancelled } from './failures.ts'
@@ -75,25 +76,16 @@ async function exchangeJson(url: string, accessToken: string, options: CloudFetc
 export async function sendCloudRequest(cloud: CloudSettings, path: string, options: CloudFetchOptions) {
   const url = cloudUrl(cloud, path)
   const timeoutMs = clampTimeout(options.timeoutMs)
-  const stop = new AbortController()
-  const cancel = () => stop.abort()
-  let timeout: Error | undefined
-  const timer =
-    timeoutMs &&
-    setTimeout(() => {
-      timeout = cloudFailure('CLOUD_REQUEST_TIMEOUT', `请求超过 ${Math.round(timeoutMs / 1000)} 秒未完成，请稍后重试。`)
-      cancel()
-    }, timeoutMs)
-  if (options.signal?.aborted) cancel()
-  options.signal?.addEventListener('abort', cancel)
-  try {
-    return await exchangeJson(url, cloud.accessToken, { ...options, signal: stop.signal })
-  } catch (failure) {
-    if (timeout) throw timeout
-    if (options.signal?.aborted) throw requestCancelled()
-    throw /aborted|aborterror/i.test(errorMessage(failure)) ? new Error('请求被中断，请重试。') : failure
-  } finally {
-    clearTimeout(timer)
-    options.signal?.removeEventListener('abort', cancel)
+
+  function explain(failure: unknown, { isTimeUp, isStopped }: BoundedEnd): unknown {
+    if (timeoutMs !== undefined && isTimeUp) {
+      const seconds = Math.round(timeoutMs / 1000)
+      return cloudFailure('CLOUD_REQUEST_TIMEOUT', `请求超过 ${seconds} 秒未完成，请稍后重试。`)
+    }
+    if (isStopped) return requestCancelled()
+    return /aborted|aborterror/i.test(errorMessage(failure)) ? new Error('请求被中断，请重试。') : failure
   }
+
+  const exchange = (signal: AbortSignal) => exchangeJson(url, cloud.accessToken, { ...options, signal })
+  return withTimeLimit(timeoutMs, options.signal, exchange, explain)
 }

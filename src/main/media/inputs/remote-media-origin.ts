@@ -2,6 +2,7 @@ import { BlockList, isIP } from 'node:net'
 import { codedError } from '#shared/kit/errors.ts'
 import { orNull, text } from '#shared/kit/records.ts'
 import { asRecord } from '#shared/kit/values.ts'
+import { untilAborted } from '#shared/kit/waiting.ts'
 
 export type RemoteMediaReason =
   | 'OPTIONS'
@@ -82,13 +83,8 @@ export function publicAddress(address: string): boolean {
 
 /** The look-up itself cannot be cancelled; only the waiting for it ends. */
 function lookUp(hostname: string, lookup: Lookup, signal: AbortSignal): Promise<unknown> {
-  return new Promise((resolve, reject) => {
-    const stop = () => reject(error('STOPPED'))
-    signal.addEventListener('abort', stop)
-    lookup(hostname, { all: true, order: 'verbatim' })
-      .then(resolve, () => reject(error('ADDRESS')))
-      .finally(() => signal.removeEventListener('abort', stop))
-  })
+  const answer = lookup(hostname, { all: true, order: 'verbatim' }).catch(() => Promise.reject(error('ADDRESS')))
+  return untilAborted(signal, answer, () => error('STOPPED'))
 }
 
 /** The connection goes to the answered address: the name is never resolved again. */

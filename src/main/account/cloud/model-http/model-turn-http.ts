@@ -2,6 +2,7 @@ import { codedError, errorCode, errorMessage } from '#shared/kit/errors.ts'
 import { argumentsObject } from '#shared/kit/plain-json.ts'
 import { HEX64_PATTERN, matches, orNull, safeInteger } from '#shared/kit/records.ts'
 import { isOneOf, type UnknownRecord } from '#shared/kit/values.ts'
+import { startTimeLimit } from '#shared/kit/waiting.ts'
 import { bareOrigin } from '#main/platform/http/guarded-request.ts'
 import { buildMediaUpload, type MediaUploadInput, type UploadReceipt, uploadReceipt } from './media-upload.ts'
 import {
@@ -136,11 +137,10 @@ export function createModelTurnHttp(options: ModelTurnHttpOptions): ModelTurnHtt
     if (uploadAppId !== undefined && uploadAppId !== connection.appId) fail('ACCOUNT')
     if (exchange.signal?.aborted) fail('ABORTED')
     const timeoutMs = checkTimeout(exchange.timeoutMs ?? defaultTimeoutMs)
-    const deadline = new AbortController()
-    const signal = AbortSignal.any([deadline.signal, ...(exchange.signal ? [exchange.signal] : [])])
-    const abortAfter = (milliseconds: number) => setTimeout(() => deadline.abort(), milliseconds)
-    const overallTimer = abortAfter(timeoutMs)
-    const headerTimer = abortAfter(uploadAppId ? timeoutMs : Math.min(CONTROL_TIMEOUT_MS, timeoutMs))
+    const wholeLimit = startTimeLimit(timeoutMs, exchange.signal)
+    const headLimitMs = uploadAppId ? timeoutMs : Math.min(CONTROL_TIMEOUT_MS, timeoutMs)
+    const headLimit = startTimeLimit(headLimitMs, wholeLimit.signal)
+    const { signal } = headLimit
     let response: FetchResponse | undefined
 
     async function send(current: ModelConnection): Promise<FetchResponse> {
@@ -156,15 +156,15 @@ export function createModelTurnHttp(options: ModelTurnHttpOptions): ModelTurnHtt
 
     try {
       response = await readHttpQuery(connection, path, method, send, signal)
-      clearTimeout(headerTimer)
+      headLimit.lift()
       screenStatus(response.status, exchange)
       return await exchange.read(response)
     } catch (failure) {
       if (OWN_CODE.test(errorCode(failure) ?? errorMessage(failure))) throw failure
       return fail(signal.aborted ? 'ABORTED' : 'UNCONFIRMED')
     } finally {
-      clearTimeout(headerTimer)
-      clearTimeout(overallTimer)
+      headLimit.lift()
+      wholeLimit.lift()
       response?.body?.destroy()
     }
   }

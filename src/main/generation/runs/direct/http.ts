@@ -1,6 +1,7 @@
 import { hideSecret } from '#shared/kit/errors.ts'
 import { orNull } from '#shared/kit/records.ts'
 import { asList, asRecord, asText, isOneOf } from '#shared/kit/values.ts'
+import { type BoundedEnd, withTimeLimit } from '#shared/kit/waiting.ts'
 import { sendHttp, type HttpRequest } from '#main/platform/http/transport.ts'
 
 // The one way in which the three clients reach an endpoint that the user configured.
@@ -78,8 +79,8 @@ function neverConnected(cause: unknown): boolean {
   )
 }
 
-function transportFailure(failure: unknown, signal: AbortSignal): unknown {
-  if (signal.aborted) return new PossiblyPaid('This operation was aborted')
+function transportFailure(failure: unknown, { isTimeUp }: BoundedEnd): unknown {
+  if (isTimeUp) return new PossiblyPaid('This operation was aborted')
   const { cause } = asRecord(failure)
   if (cause === undefined) return failure
   return neverConnected(cause)
@@ -87,24 +88,20 @@ function transportFailure(failure: unknown, signal: AbortSignal): unknown {
     : new PossiblyPaid('与模型接口的连接中断了。请求可能已经送达，为避免重复计费没有再次发送。', { cause })
 }
 
-export async function exchange(request: DirectRequest): Promise<DirectAnswer> {
-  const limit = new AbortController()
-  const timer = setTimeout(() => limit.abort(), request.timeoutMs)
-  try {
-    const response = await followRedirects(request, limit.signal)
-    const bytes = Buffer.from(await response.arrayBuffer())
-    const preview = (length: number) =>
-      hideSecret(bytes.toString(), request.apiKey ?? '')
-        .replace(/\s+/g, ' ')
-        .trim()
-        .slice(0, length)
-    const { status, ok, headers } = response
-    return { status, ok, contentType: headers.get('content-type') ?? '', bytes, preview }
-  } catch (failure) {
-    throw transportFailure(failure, limit.signal)
-  } finally {
-    clearTimeout(timer)
-  }
+async function readAnswer(request: DirectRequest, signal: AbortSignal): Promise<DirectAnswer> {
+  const response = await followRedirects(request, signal)
+  const bytes = Buffer.from(await response.arrayBuffer())
+  const preview = (length: number) =>
+    hideSecret(bytes.toString(), request.apiKey ?? '')
+      .replace(/\s+/g, ' ')
+      .trim()
+      .slice(0, length)
+  const { status, ok, headers } = response
+  return { status, ok, contentType: headers.get('content-type') ?? '', bytes, preview }
+}
+
+export function exchange(request: DirectRequest): Promise<DirectAnswer> {
+  return withTimeLimit(request.timeoutMs, undefined, (signal) => readAnswer(request, signal), transportFailure)
 }
 
 export const isJsonAnswer = ({ contentType }: DirectAnswer): boolean => /json/i.test(contentType)

@@ -2,6 +2,7 @@ import type { CloudSettings } from '#shared/models/cloud/cloud-settings.ts'
 import { errorMessage } from '#shared/kit/errors.ts'
 import { orNull } from '#shared/kit/records.ts'
 import { firstText, asRecord, asText, type UnknownRecord } from '#shared/kit/values.ts'
+import { startTimeLimit } from '#shared/kit/waiting.ts'
 import { bodyExcerpt, clampTimeout, cloudUrl, type CloudFetchOptions } from '#main/account/cloud/cloud-request.ts'
 import { assertNoCredentialRedirect } from '#main/account/cloud/credential-boundary.ts'
 import { sendHttp } from '#main/platform/http/transport.ts'
@@ -100,19 +101,17 @@ export async function cloudFetchStream(
   path: string,
   options: CloudFetchOptions,
 ): Promise<Response> {
-  const timeoutMs = clampTimeout(options.timeoutMs) ?? 0
-  const timeout = new AbortController()
-  const timer = timeoutMs > 0 ? setTimeout(() => timeout.abort(), timeoutMs) : undefined
-  const signal = AbortSignal.any(options.signal ? [options.signal, timeout.signal] : [timeout.signal])
+  const timeoutMs = clampTimeout(options.timeoutMs)
+  const limit = startTimeLimit(timeoutMs, options.signal)
   try {
-    return await openStream(cloud, path, { ...options, signal })
+    return await openStream(cloud, path, { ...options, signal: limit.signal })
   } catch (failure) {
-    if (!timeout.signal.aborted) throw withPlainAbort(failure)
+    if (timeoutMs === undefined || !limit.isTimeUp()) throw withPlainAbort(failure)
     throw new Error(`请求超过 ${Math.round(timeoutMs / 1000)} 秒未完成，请稍后重试或换一个更快的语言模型。`, {
       cause: failure,
     })
   } finally {
-    clearTimeout(timer)
+    limit.lift()
   }
 }
 

@@ -4,6 +4,7 @@ import { scalarText } from '#shared/models/cloud/texts.ts'
 import { errorCode } from '#shared/kit/errors.ts'
 import { orNull } from '#shared/kit/records.ts'
 import { asRecord, withoutAbsent } from '#shared/kit/values.ts'
+import { type BoundedEnd, withTimeLimit } from '#shared/kit/waiting.ts'
 import { cloudUrl, withQuery } from '#main/account/cloud/cloud-request.ts'
 import { cloudFailure, requestCancelled, statusCodeOf } from '#main/account/cloud/failures.ts'
 import { sendHttp } from '#main/platform/http/transport.ts'
@@ -86,25 +87,17 @@ async function postUpload(cloud: CloudSettings, upload: Upload, signal: AbortSig
   throw cloudRuntimeErrorFromPayload(reply, { code: `HTTP_${statusCode}`, message: `HTTP ${statusCode}`, statusCode })
 }
 
-function safeUploadFailure(failure: unknown, isCancelled: boolean, isTimedOut: boolean): unknown {
+function safeUploadFailure(failure: unknown, { isStopped, isTimeUp }: BoundedEnd): unknown {
   const code = errorCode(failure)?.trim().toUpperCase() ?? ''
   if (code.startsWith('CLIENT_') || statusCodeOf(failure) !== undefined) return failure
-  if (isCancelled) return requestCancelled()
-  if (isTimedOut) return cloudFailure('CLIENT_REFERENCE_UPLOAD_TIMEOUT', '参考素材上传超时，请检查网络后重试。')
+  if (isStopped) return requestCancelled()
+  if (isTimeUp) return cloudFailure('CLIENT_REFERENCE_UPLOAD_TIMEOUT', '参考素材上传超时，请检查网络后重试。')
   return ['ENOENT', 'EACCES', 'EPERM'].includes(code)
     ? cloudFailure('CLIENT_REFERENCE_FILE_MISSING', '参考素材文件已失效，请重新选择素材后再生成。')
     : cloudFailure('CLIENT_REFERENCE_UPLOAD_FAILED', '参考素材上传准备失败，请稍后重试。')
 }
 
 /** Sent once; answers the service's reply. */
-export async function sendUpload(cloud: CloudSettings, upload: Upload, signal?: AbortSignal): Promise<unknown> {
-  const timeout = new AbortController()
-  const timer = setTimeout(() => timeout.abort(), UPLOAD_TIMEOUT_MS)
-  try {
-    return await postUpload(cloud, upload, AbortSignal.any(signal ? [signal, timeout.signal] : [timeout.signal]))
-  } catch (failure) {
-    throw safeUploadFailure(failure, signal?.aborted === true, timeout.signal.aborted)
-  } finally {
-    clearTimeout(timer)
-  }
+export function sendUpload(cloud: CloudSettings, upload: Upload, signal?: AbortSignal): Promise<unknown> {
+  return withTimeLimit(UPLOAD_TIMEOUT_MS, signal, (bounded) => postUpload(cloud, upload, bounded), safeUploadFailure)
 }

@@ -1,5 +1,6 @@
 import type { CloudSettings } from '#shared/models/cloud/cloud-settings.ts'
 import { asRecord, finiteOr, type UnknownRecord } from '#shared/kit/values.ts'
+import { pause, untilAborted } from '#shared/kit/waiting.ts'
 import { withQuery } from '#main/account/cloud/cloud-request.ts'
 import type { Cancellable } from '../runtime-request.ts'
 import type { RuntimeServices } from '../runtime-services.ts'
@@ -47,28 +48,10 @@ function limitsOf(environment: NodeJS.ProcessEnv, { maxWatchMs, maxTransientErro
   }
 }
 
+const stopped = () => taskWatchDetachedError('caller-stop')
+
 function assertNotStopped(signal: AbortSignal | undefined): void {
-  if (signal?.aborted) throw taskWatchDetachedError('caller-stop')
-}
-
-/** The signal ends the waiting at once, however long the work itself takes to notice. */
-async function unlessStopped<Value>(work: Promise<Value>, signal: AbortSignal | undefined): Promise<Value> {
-  let stop = () => {}
-  const stopped = new Promise<never>((_resolve, reject) => {
-    stop = () => reject(taskWatchDetachedError('caller-stop'))
-  })
-  signal?.addEventListener('abort', stop)
-  try {
-    return await Promise.race([work, stopped])
-  } finally {
-    signal?.removeEventListener('abort', stop)
-  }
-}
-
-async function sleep(milliseconds: number, signal: AbortSignal | undefined): Promise<void> {
-  let timer: NodeJS.Timeout | undefined
-  const elapsed = new Promise((resolve) => (timer = setTimeout(resolve, milliseconds)))
-  await unlessStopped(elapsed, signal).finally(() => clearTimeout(timer))
+  if (signal?.aborted) throw stopped()
 }
 
 /** An answer that names another task is refused. */
@@ -95,12 +78,17 @@ async function pollUntilFinished(
   let transientErrors = 0
   for (let pauses = !startsAtOnce; ; pauses = true) {
     assertNotStopped(signal)
-    if (pauses) await sleep(Math.min(limits.intervalMs, Math.max(0, deadline - Date.now())), signal)
+    if (pauses) {
+      const waitMs = Math.min(limits.intervalMs, Math.max(0, deadline - Date.now()))
+      await pause(waitMs, signal).catch(() => assertNotStopped(signal))
+    }
     if (Date.now() >= deadline) throw taskWatchDetachedError('watch-timeout')
-    const answer = await unlessStopped(readCloudTask(services, watch, taskId), signal).catch((failure: unknown) => {
-      assertNotStopped(signal)
-      assertTransientPollFailure(failure)
-    })
+    const answer = await untilAborted(signal, readCloudTask(services, watch, taskId), stopped).catch(
+      (failure: unknown) => {
+        assertNotStopped(signal)
+        assertTransientPollFailure(failure)
+      },
+    )
     assertNotStopped(signal)
     transientErrors = answer ? 0 : transientErrors + 1
     if (transientErrors >= limits.transientErrors) throw taskWatchDetachedError('transient-errors')

@@ -1,9 +1,9 @@
-import { setTimeout as delay } from 'node:timers/promises'
 import { errorCode } from '#shared/kit/errors.ts'
 import { fail, type RunState, STATES } from '#shared/models/protocols/run-v2/core.ts'
 import type { ReasonCode, ServiceErrorCode } from '#shared/models/protocols/run-v2/error-replies.ts'
 import { category, type FailureCategory } from '#shared/models/protocols/run-v2/failure-texts.ts'
 import { asRecord, finiteOr, isOneOf } from '#shared/kit/values.ts'
+import { pause, withRetries } from '#shared/kit/waiting.ts'
 
 const MAX_ATTEMPTS = 3
 const PAUSE_STEP_MS = 500
@@ -42,8 +42,7 @@ export interface RetriedRead<Value> {
   readonly observer?: Observer
 }
 
-export const waitOnTimer: Wait = (milliseconds, signal) =>
-  delay(milliseconds, undefined, { signal }).catch(() => fail('HTTP_ABORTED'))
+export const waitOnTimer: Wait = (milliseconds, signal) => pause(milliseconds, signal).catch(() => fail('HTTP_ABORTED'))
 
 export const isTransferFailure = (failure: unknown): boolean => TRANSFER_FAILURE.test(errorCode(failure) ?? '')
 
@@ -63,41 +62,43 @@ function remoteFacts(value: unknown): Partial<ObservationEvent> {
 }
 
 /** A last refusal is returned, a last failure thrown as it is. */
-export async function readWithRetry<Value>({
-  operation,
-  read,
-  wait,
-  signal,
-  deadline,
-  observer,
-}: RetriedRead<Value>): Promise<Value> {
-  for (let attempt = 1; ; attempt += 1) {
-    const report = (event: Omit<ObservationEvent, 'operation'>) => notify(observer, { operation, attempt, ...event })
-    const mayRetry = () => attempt < MAX_ATTEMPTS && performance.now() < deadline && !signal?.aborted
-    if (attempt > 1 && performance.now() >= deadline) fail('OBSERVATION_DEADLINE')
-    report({ phase: 'started', deadlineRemainingMs: Math.max(0, Math.floor(deadline - performance.now())) })
+export function readWithRetry<Value>(terms: RetriedRead<Value>): Promise<Value> {
+  const { operation, read, signal, deadline, observer } = terms
 
-    let waitMs = PAUSE_STEP_MS * attempt
-    try {
-      const value = await read()
-      const { ok, retryable, retryAfterMs } = asRecord(value)
-      if (ok !== false || retryable !== true || !mayRetry()) {
-        const end =
-          ok === false
-            ? ({ phase: 'interrupted', category: 'unavailable' } as const)
-            : ({ phase: 'succeeded' } as const)
-        report({ ...end, ...remoteFacts(value) })
-        return value
-      }
-      waitMs = Math.min(MAX_PAUSE_MS, Math.max(waitMs, finiteOr(retryAfterMs, 0)))
-      report({ phase: 'retrying', category: 'unavailable', waitMs })
-    } catch (failure) {
-      if (!isTransferFailure(failure) || !mayRetry()) {
-        report({ phase: 'interrupted', category: category(failure, signal) })
-        throw failure
-      }
-      report({ phase: 'retrying', category: category(failure, signal), waitMs })
-    }
-    await wait(waitMs, signal)
+  function attempt(count: number): Promise<Value> {
+    const deadlineRemainingMs = Math.max(0, Math.floor(deadline - performance.now()))
+    notify(observer, { operation, attempt: count, phase: 'started', deadlineRemainingMs })
+    return read()
   }
+
+  function pauseAfter(outcome: PromiseSettledResult<Value>, count: number): number | undefined {
+    const report = (event: Omit<ObservationEvent, 'operation'>) =>
+      notify(observer, { operation, attempt: count, ...event })
+    const mayRetry = count < MAX_ATTEMPTS && performance.now() < deadline && !signal?.aborted
+    const leastMs = PAUSE_STEP_MS * count
+    if (outcome.status === 'rejected') {
+      const waitMs = mayRetry && isTransferFailure(outcome.reason) ? leastMs : undefined
+      const found = category(outcome.reason, signal)
+      report(waitMs ? { phase: 'retrying', category: found, waitMs } : { phase: 'interrupted', category: found })
+      return waitMs
+    }
+    const { ok, retryable, retryAfterMs } = asRecord(outcome.value)
+    if (mayRetry && ok === false && retryable === true) {
+      const waitMs = Math.min(MAX_PAUSE_MS, Math.max(leastMs, finiteOr(retryAfterMs, 0)))
+      report({ phase: 'retrying', category: 'unavailable', waitMs })
+      return waitMs
+    }
+    const facts = remoteFacts(outcome.value)
+    report(
+      ok === false ? { phase: 'interrupted', category: 'unavailable', ...facts } : { phase: 'succeeded', ...facts },
+    )
+    return undefined
+  }
+
+  async function wait(milliseconds: number): Promise<void> {
+    await terms.wait(milliseconds, signal)
+    if (performance.now() >= deadline) fail('OBSERVATION_DEADLINE')
+  }
+
+  return withRetries({ attempt, pauseAfter, wait })
 }

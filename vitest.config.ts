@@ -30,6 +30,15 @@ export default defineConfig({
       { test: { ...shared, name: 'pages', environment: 'happy-dom', include: ['src/pages/**/*.test.{ts,tsx}'] } },
       {
         test: {
+          ...shared,
+          name: 'faults',
+          pool: 'forks',
+          include: ['tests/faults/**/*.test.ts'],
+          globalSetup: ['tests/support/headless/build.ts'],
+        },
+      },
+      {
+        test: {
           name: 'app',
           pool: 'forks',
           include: ['tests/journeys/**/*.test.ts'],

@@ -10,25 +10,10 @@ import { testDraft, testNode } from '#shared/canvas/testing.ts'
 import { compileCanvasV3ManualGenerationFromSaved } from '#shared/generation/requests/from-saved.ts'
 import { modelConfigOf } from '#shared/generation/requests/testing.ts'
 import { WORKFLOW_FILE_SUFFIX, workflowJsonPieces, type WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
-import { type Application, startApplication } from '../support/application.ts'
-import { addProject, createPersonalCanvas, openCanvas, signIn } from '../support/user.ts'
+import { type HeadlessApplication, startHeadless } from '../support/headless/application.ts'
+import { addProject, createPersonalCanvas, openCanvas, signIn } from '../support/headless/user.ts'
 
 const PICTURE = { modelId: 'tessary-image-sketch', specId: '1k', aspectRatio: '16:9', prompt: '雪山下的湖' }
-
-/** The page's bridge, called from here. */
-function bridgeOf(app: Application): DesktopBridge {
-  const call = (method: string, args: unknown[]) =>
-    app.page.evaluate(([method, args]) => Reflect.get(globalThis, 'tessaryDesktop')[method](...args), [
-      method,
-      args,
-    ] as const)
-  return new Proxy({} as DesktopBridge, {
-    get:
-      (_bridge, method: string) =>
-      (...args: unknown[]) =>
-        call(method, args),
-  })
-}
 
 async function addCatalogModels(desktop: DesktopBridge) {
   const { models = [] } = await desktop.getModelCatalog()
@@ -49,26 +34,28 @@ interface ShownCanvas {
 
 const canvasFileIn = (root: string) => readdirSync(root).find((name) => name.endsWith(WORKFLOW_FILE_SUFFIX))!
 
-async function projectCanvas(app: Application): Promise<ShownCanvas> {
-  const root = await addProject(app)
+async function projectCanvas(app: HeadlessApplication): Promise<ShownCanvas> {
+  const { identity } = await addProject(app)
+  const root = identity.rootPath
   const fileName = canvasFileIn(root)
   return {
     root,
     fileName,
     scopeKey: `${root}::${readCanvas(join(root, fileName)).workflow.id}`,
     write: (payloadPieces) =>
-      bridgeOf(app).saveProjectCanvas({ folderPath: root, workflowFileName: fileName, payloadPieces }),
+      app.page.bridge.saveProjectCanvas({ folderPath: root, workflowFileName: fileName, payloadPieces }),
   }
 }
 
-async function personalCanvas(app: Application): Promise<ShownCanvas> {
-  const root = await createPersonalCanvas(app)
+async function personalCanvas(app: HeadlessApplication): Promise<ShownCanvas> {
+  const { identity } = await createPersonalCanvas(app)
+  const root = identity.rootPath
   const canvasId = basename(root)
   return {
     root,
     fileName: canvasFileIn(root),
     scopeKey: `personal:${canvasId}`,
-    write: async (payloadPieces) => succeeded(await bridgeOf(app).savePersonalCanvas({ canvasId, payloadPieces })),
+    write: async (payloadPieces) => succeeded(await app.page.bridge.savePersonalCanvas({ canvasId, payloadPieces })),
   }
 }
 
@@ -76,9 +63,9 @@ it.each([
   ['project', projectCanvas],
   ['personal', personalCanvas],
 ])('brings a paid picture onto a %s canvas: by its commit, and after a kill by the next start', async (_kind, show) => {
-  const app = await startApplication()
+  const app = await startHeadless()
   await signIn(app)
-  const desktop = bridgeOf(app)
+  const desktop = app.page.bridge
   const model = await addCatalogModels(desktop)
   const { root, fileName, scopeKey, write } = await show(app)
   const empty = readCanvas(join(root, fileName))

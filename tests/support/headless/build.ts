@@ -1,0 +1,43 @@
+import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { build } from 'vite'
+import type { TestProject } from 'vitest/node'
+import { prepareApplicationFolder, RUNTIME_PACKAGES } from '../../../tools/build/application-folder.ts'
+import { programEntries } from '../../../tools/build/outputs.ts'
+
+declare module 'vitest' {
+  export interface ProvidedContext {
+    /** The main process with the stand-in host, built from today's sources. */
+    readonly headlessProgram: string
+  }
+}
+
+/** Builds the real main process once for a run, with only the desktop host exchanged. */
+export default async function buildHeadlessApplication(project: TestProject): Promise<() => void> {
+  const folder = realpathSync(mkdtempSync(path.join(tmpdir(), 'tessary-headless-')))
+  const outDir = path.join(folder, 'main')
+  prepareApplicationFolder(folder)
+  writeFileSync(path.join(folder, 'standalone', 'bridge.js'), '')
+  await build({
+    configFile: false,
+    publicDir: false,
+    logLevel: 'error',
+    resolve: { alias: { '#desktop/create-host.ts': path.join(import.meta.dirname, 'host.ts') } },
+    ssr: { noExternal: true, external: RUNTIME_PACKAGES },
+    build: {
+      ssr: true,
+      outDir,
+      emptyOutDir: true,
+      target: 'node20',
+      sourcemap: true,
+      minify: false,
+      rolldownOptions: {
+        input: programEntries('src/main'),
+        output: { format: 'esm', entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js' },
+      },
+    },
+  })
+  project.provide('headlessProgram', path.join(outDir, 'start.js'))
+  return () => rmSync(folder, { recursive: true, force: true })
+}

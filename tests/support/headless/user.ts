@@ -1,0 +1,43 @@
+import { allEntries } from '#pages/app/library/entries.ts'
+import type { ShownCanvas } from '#pages/app/stage/shown-canvas.ts'
+import { until } from '../until.ts'
+import type { HeadlessApplication } from './application.ts'
+
+// What a user does, through the page's own logic.
+
+export async function signIn({ page, firstAccount }: HeadlessApplication): Promise<void> {
+  await page.account.signIn({ ...firstAccount, autoLoginEnabled: true, rememberAccountEnabled: true })
+  await until('the model catalogue', () => page.modelCatalog.getSnapshot().status === 'ready')
+}
+
+/** Answers the shown canvas once the page has its storage. */
+export function untilShown({ page }: HeadlessApplication, title?: string): Promise<ShownCanvas> {
+  return until(`the canvas ${title ?? ''}`, () => {
+    const { shown, entering } = page.stage.getSnapshot()
+    return entering === null && shown && (title === undefined || shown.title() === title) && shown
+  })
+}
+
+/** Adds a new folder as a project and answers its first canvas. */
+export async function addProject(app: HeadlessApplication, name = '短片'): Promise<ShownCanvas> {
+  app.answerDialog([app.folder(name)])
+  await app.page.canvases.addProject((await app.page.canvases.chooseFolder())!)
+  return untilShown(app)
+}
+
+/** Makes a canvas in "我的画布". The first one takes the default location. */
+export async function createPersonalCanvas(app: HeadlessApplication): Promise<ShownCanvas> {
+  const before = app.page.stage.getSnapshot().shown
+  app.answerDialog(0)
+  app.page.canvases.createPersonal()
+  await until('the new canvas', () => app.page.stage.getSnapshot().shown !== before)
+  return untilShown(app)
+}
+
+export async function openCanvas(app: HeadlessApplication, title: string): Promise<ShownCanvas> {
+  const entry = await until(`"${title}" in the list`, () =>
+    allEntries(app.page.library.getSnapshot()).find((each) => each.title === title),
+  )
+  await app.page.canvases.open(entry)
+  return untilShown(app, title)
+}

@@ -2,6 +2,7 @@
 
 import type { Point, Size } from '#shared/canvas/types.ts'
 import { atLeast, finiteOr } from '#shared/kit/values.ts'
+import { collectShellOverlayElements, shellOf } from './shell-panels.ts'
 
 export interface Rect extends Size {
   readonly left: number
@@ -36,24 +37,22 @@ const cleanRect = ({ left, top, width, height }: Rect): Rect => ({
   height: atLeast(0, height),
 })
 
-/** The workspace less the shell's side panels. */
+/** The workspace less the shell's panels, each on the side that it lies nearer to. */
 export function measureMenuBoundary(workspace: Element): Rect {
   const box = workspace.getBoundingClientRect()
   const style = getComputedStyle(workspace)
   const safeInset = (side: string) =>
     finiteOr(Number.parseFloat(style.getPropertyValue(`--canvas-v3-node-toolbar-safe-${side}`)), 0)
-  const shell = workspace.closest('.app-shell')
-
-  function panelBox(selector: string, collapsedClass: string): DOMRect | undefined {
-    if (!shell || shell.matches(`.welcome-view, .${collapsedClass}`)) return undefined
-    const panel = shell.querySelector(selector)?.getBoundingClientRect()
-    return panel?.width && panel.height ? panel : undefined
+  let [left, right] = [safeInset('left'), safeInset('right')]
+  const panels = shellOf(workspace).matches('.app-shell:not(.welcome-view)')
+    ? collectShellOverlayElements(workspace)
+    : []
+  for (const panel of panels.map((element) => element.getBoundingClientRect())) {
+    if (!panel.width || !panel.height) continue
+    const [fromLeft, fromRight] = [panel.right - box.left + GAP, box.right - panel.left + GAP]
+    if (fromLeft < fromRight) left = Math.max(left, fromLeft)
+    else right = Math.max(right, fromRight)
   }
-
-  const sidebar = panelBox('.sidebar', 'sidebar-collapsed')
-  const inspector = panelBox('.artifact-panel, .inspector', 'inspector-collapsed')
-  const left = Math.max(safeInset('left'), sidebar ? sidebar.right - box.left + GAP : 0)
-  const right = Math.max(safeInset('right'), inspector ? box.right - inspector.left + GAP : 0)
   return cleanRect({ left: box.left + left, top: box.top, width: box.width - left - right, height: box.height })
 }
 

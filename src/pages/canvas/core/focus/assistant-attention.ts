@@ -2,7 +2,7 @@ import type { WorkspaceCore } from '../workspace-core.ts'
 import type { FocusAttachments } from './attachments.ts'
 import { createAssistantFocusCueController } from './focus-cue-controller.ts'
 import { prefersReducedMotion, restingFrameOf } from './node-focus.ts'
-import { collectShellOverlayElements } from './visible-region.ts'
+import { collectShellOverlayElements } from '#pages/ui/shell-panels.ts'
 
 /** Gives the assistant this canvas's camera for as long as the canvas is shown. */
 export function registerAssistantAttention(

@@ -1,5 +1,5 @@
 import { TOOLBAR } from '../../engine/constants.ts'
-import { isHiddenElement } from './visible-region.ts'
+import { isHiddenElement } from '#pages/ui/shell-panels.ts'
 
 /** The room in pixels that a node's toolbar needs above it and its editor below it, and the wider of the two. */
 export interface FocusAttachments {

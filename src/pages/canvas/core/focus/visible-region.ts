@@ -4,6 +4,7 @@ import { bottomOf, isUsableFrame, rightOf } from '#shared/canvas/layout/frames.t
 import { boundsOfFrame } from '#shared/canvas/scene/viewport.ts'
 import type { Frame, Size } from '#shared/canvas/types.ts'
 import { clamp, finiteOr } from '#shared/kit/values.ts'
+import { collectShellOverlayElements } from '#pages/ui/shell-panels.ts'
 import { encloses } from '../../engine/frame/boxes.ts'
 
 export type Sides = Readonly<Record<'left' | 'top' | 'right' | 'bottom', number>>
@@ -18,17 +19,6 @@ const OVERLAY_MARGIN = 24
 const MAX_OVERLAYS = 16
 const MAX_FREE_RECTS = 64
 const EMPTY_RECT: Frame = Object.freeze({ x: 0, y: 0, width: 0, height: 0 })
-const SHELL_OVERLAYS = '.sidebar, .agent-chat-panel:not(.tray-hidden), .artifact-panel:not(.collapsed)'
-
-export const shellOf = (element: Element): Element => element.closest('.app-shell') ?? element
-
-export const isHiddenElement = (element: HTMLElement): boolean =>
-  element.closest('[hidden]') !== null || element.checkVisibility?.({ visibilityProperty: true }) === false
-
-export function collectShellOverlayElements(element: Element | null | undefined): HTMLElement[] {
-  const panels = element ? shellOf(element).querySelectorAll<HTMLElement>(SHELL_OVERLAYS) : []
-  return [...panels].filter((panel) => !isHiddenElement(panel))
-}
 
 function partsBeside(rect: Frame, { left, top, right, bottom }: Sides): Frame[] {
   if (right <= rect.x || left >= rightOf(rect) || bottom <= rect.y || top >= bottomOf(rect)) return [rect]

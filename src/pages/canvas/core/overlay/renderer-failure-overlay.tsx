@@ -5,8 +5,9 @@ import type { Frame } from '#shared/canvas/types.ts'
 import { Button } from '#pages/ui/button.tsx'
 import { IGNORE_CANVAS_GESTURE } from '#pages/ui/class-names.ts'
 import { listen, releaseAll } from '#pages/ui/listeners.ts'
+import { shellOf, shellPanelsAround } from '#pages/ui/shell-panels.ts'
 import type { RenderFailureRecord } from '../../engine/renderer/render-failure-report.ts'
-import { measureCanvasFreeRegion, shellOf } from '../focus/visible-region.ts'
+import { measureCanvasFreeRegion } from '../focus/visible-region.ts'
 import './renderer-failure-overlay.css'
 
 export interface RendererFailureOverlayProps {
@@ -26,8 +27,7 @@ function useFreeRect(rootRef: RendererFailureOverlayProps['rootRef']): Frame | n
     }
     const shell = shellOf(root)
     const observer = new ResizeObserver(measure)
-    for (const element of [root, ...shell.querySelectorAll('.sidebar, .agent-chat-panel, .artifact-panel')])
-      observer.observe(element)
+    for (const element of [root, ...shellPanelsAround(root)]) observer.observe(element)
     measure()
     const stopObserving = () => observer.disconnect()
     return releaseAll(stopObserving, listen(shell, { transitionend: measure }), listen(window, { resize: measure }))

@@ -1,5 +1,5 @@
 import { act } from 'react'
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, onTestFinished } from 'vitest'
 import { button, click, press, render } from '#pages/ui/testing.tsx'
 import type { PointerTarget } from '../../engine/ports.ts'
 import { actionError, CANCELED, SUCCESS, type ActionResult } from '../../core/action-result.ts'
@@ -105,11 +105,14 @@ describe('a popup', () => {
   })
 
   it.each([
-    ['', 308],
-    ['sidebar-collapsed', 0],
-  ])('keeps clear of the sidebar of a shell "%s"', (state, left) => {
+    ['', 308, 408],
+    ['sidebar-collapsed', 0, 408],
+    ['welcome-view', 0, 0],
+  ])('keeps clear of the sidebar and the chat of a shell "%s"', (state, left, right) => {
     const [shell, workspace] = [boxedElement(`app-shell ${state}`, 0, 0, 1000, 600), boxedElement('', 0, 0, 1000, 600)]
-    shell.append(workspace, boxedElement('sidebar', 0, 0, 300, 600))
-    expect(measureMenuBoundary(workspace)).toMatchObject({ left, width: 1000 - left })
+    shell.append(workspace, boxedElement('sidebar', 0, 0, 300, 600), boxedElement('agent-chat-panel', 600, 0, 400, 600))
+    document.body.append(shell)
+    onTestFinished(() => shell.remove())
+    expect(measureMenuBoundary(workspace)).toMatchObject({ left, width: 1000 - left - right })
   })
 })

@@ -1,5 +1,5 @@
 import { useLayoutEffect, useState, type RefObject } from 'react'
-import { collectShellOverlayElements } from '#pages/canvas/core/focus/visible-region.ts'
+import { collectShellOverlayElements } from '#pages/ui/shell-panels.ts'
 import { clampFrom } from '../frame/placements.ts'
 import { measureFreeArea } from '../shell/follow-node.ts'
 

@@ -4,7 +4,8 @@ import { frameToScreen } from '#shared/canvas/scene/viewport.ts'
 import type { Frame } from '#shared/canvas/types.ts'
 import type { Release } from '#shared/kit/disposal.ts'
 import type { WorkspaceCore } from '#pages/canvas/core/workspace-core.ts'
-import { collectShellOverlayElements, measureVisibleCanvasRegion } from '#pages/canvas/core/focus/visible-region.ts'
+import { measureVisibleCanvasRegion } from '#pages/canvas/core/focus/visible-region.ts'
+import { collectShellOverlayElements } from '#pages/ui/shell-panels.ts'
 import { type EditorPlacement, placeEditorBelowNode } from '../frame/placements.ts'
 
 export interface FollowRequest extends Pick<WorkspaceCore, 'sceneStore' | 'presentedFrames'> {

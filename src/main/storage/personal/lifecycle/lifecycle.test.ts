@@ -7,7 +7,16 @@ import { temporaryFolder } from '#main/platform/files/testing.ts'
 import { jsonOf, putFile } from '../../projects/testing.ts'
 import { getRootAnchorDirectory, writeCentralLedger } from '../journal/ledger.ts'
 import { getDeleteTombstoneDirectory } from '../journal/tombstone-format.ts'
-import { createTestStorage, draftWith, namesIn, noteOf, primaryOf, stopAfter, succeeded } from '../testing.ts'
+import {
+  createTestStorage,
+  draftWith,
+  interceptingChanges,
+  namesIn,
+  noteOf,
+  primaryOf,
+  stopAfter,
+  succeeded,
+} from '../testing.ts'
 import { allocateCanvasTitle, managedCanvasTitle } from './canvas-record.ts'
 
 function withCanvas() {
@@ -92,9 +101,10 @@ describe.each(['page', 'main process'])('a save by the %s', (saver) => {
     expect(storage.openRecords()).toEqual([])
   })
 
-  it('never writes over a save that is not settled', async () => {
+  it('never writes over a save that cannot be settled', async () => {
     const storage = withCanvas()
     await stopAfter(2, () => save(storage, {}))
+    writeFileSync(primaryOf(storage.canvas), `${readFileSync(primaryOf(storage.canvas), 'utf8')} `)
     expect(await save(storage, {})).toMatchObject({ error: '原画布保存事务尚未完成核对，请重新打开画布后再保存。' })
   })
 })
@@ -118,6 +128,22 @@ describe('saving', () => {
     const answer = await saveAsPage(canvas, draftWith('new'), { assertPermission, onUnsafeFailure })
     expect(answer).toMatchObject({ status: 'recovery-required', error: '画布存储授权无效。' })
     expect([noteOf(canvas), openRecords(), onUnsafeFailure.mock.calls]).toEqual(['old', [], []])
+  })
+
+  it.each([
+    ['cannot replace the canvas file once', (step: string | null) => step === 'primary'],
+    ['then cannot take its records back either', (step: string | null) => /^(?:primary|-central)$/.test(step ?? '')],
+  ])('keeps the grant and saves the next time when the disk %s', async (_, isRefused) => {
+    const { saveAsPage, canvas, openRecords } = withCanvas()
+    const onUnsafeFailure = vi.fn()
+    const save = () => saveAsPage(canvas, draftWith('new'), { onUnsafeFailure })
+    await interceptingChanges(
+      (step, change) => (isRefused(step) ? refuse('EBUSY')() : change()),
+      async () => expect((await save()).ok).toBe(false),
+    )
+    expect(noteOf(canvas)).toBe('old')
+    succeeded(await save())
+    expect([noteOf(canvas), openRecords(), onUnsafeFailure.mock.calls]).toEqual(['new', [], []])
   })
 
   it('reports a failure after the replacement, and recovery keeps the new content', async () => {

@@ -162,7 +162,12 @@ export async function saveCanvasResponsive(
     request.assertPermission()
     checkRoot(root)
   }
+  function failUnsafely(): void {
+    const previous = { digest: incumbent.digest, payload: { workflow: incumbent.header } }
+    request.onUnsafeFailure(managedCanvasRecordFromVerifiedRoot({ ...metadata, primary: previous }))
+  }
 
+  let isReplacing = false
   try {
     checkPermission()
     await records.open()
@@ -170,14 +175,16 @@ export async function saveCanvasResponsive(
     await runResponsively(verifiedBackupSteps(paths, text, access), checkPermission)
     request.assertCurrent()
     confirm(isFileInPlace(paths.filePath, incumbent.identity), 'SAVE_READBACK_CHANGED')
+    isReplacing = true
+    await run('replaceFile', paths.filePath, text.content)
   } catch (error) {
+    if (isReplacing && !isFileInPlace(paths.filePath, incumbent.identity)) failUnsafely()
     // Nothing was replaced, so the next save may simply try again. What cannot be removed is left for recovery.
-    await records.withdraw().catch(() => {})
+    else await records.withdraw().catch(() => {})
     throw error
   }
 
   try {
-    await run('replaceFile', paths.filePath, text.content)
     await records.advance('primary-replaced')
     checkRoot(root)
     const marker = await replaceTextResponsive(root.resolved, metadata.markerFile, prettyJson(plan.marker))
@@ -193,8 +200,7 @@ export async function saveCanvasResponsive(
     await records.finish()
     return saved
   } catch (error) {
-    const previous = { digest: incumbent.digest, payload: { workflow: incumbent.header } }
-    request.onUnsafeFailure(managedCanvasRecordFromVerifiedRoot({ ...metadata, primary: previous }))
+    failUnsafely()
     throw error
   }
 }

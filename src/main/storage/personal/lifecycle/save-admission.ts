@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { errorMessage } from '#shared/kit/errors.ts'
 import { HEX64_PATTERN } from '#shared/kit/records.ts'
+import { ignoringFailure } from '#main/platform/files/failures.ts'
 import { samePath } from '#main/platform/files/paths.ts'
 import type { CanvasWorker } from '../../projects/canvases/canvas-worker.ts'
 import {
@@ -10,9 +11,12 @@ import {
 } from '#main/platform/files/file-gate.ts'
 import { type Answer, busy, orRecoveryRequired, type Refusal, refusal } from '../answers.ts'
 import { isPresent } from '../journal/durable-json.ts'
+import { ledgersOfCanvas } from '../journal/ledger.ts'
+import { assertCanvasMutationSafe } from '../recovery/copy-links.ts'
 import { expectedDeleteRoot, type PersonalStore, withRootLease } from '../store.ts'
 import { located, type LocatedCanvas } from './canvas-record.ts'
 import { recordFromRoot } from './canvas-roots.ts'
+import { repairPersonalMutationLedger } from '../recovery/mutation-repair.ts'
 import { assertPriorSaveSettled, saveCanvasUnderLease, type SavePayload } from './mutation.ts'
 import { type SaveCallbacks, saveCanvasResponsive } from './responsive-save.ts'
 
@@ -54,6 +58,14 @@ export function saveCanvasIfDigest(
   )
 }
 
+/** A failed disk may have kept a save from taking its own records back; the disk is better now, or this fails too. */
+function settlePriorSave(store: PersonalStore, canvasId: string): void {
+  assertCanvasMutationSafe(store, canvasId)
+  for (const record of ledgersOfCanvas(store.userDataPath, canvasId, ['personal-save']))
+    ignoringFailure(() => repairPersonalMutationLedger(store, record))
+  assertPriorSaveSettled(store, canvasId)
+}
+
 /** A page's save. What was verified before the wait is verified again after it. */
 export async function saveCanvasQueued(
   store: PersonalStore,
@@ -71,7 +83,7 @@ export async function saveCanvasQueued(
     // A timer, not an immediate: it lets the messages that pages have queued come in.
     await sleep(1)
     callbacks.assertCurrent()
-    assertPriorSaveSettled(store, canvasId)
+    settlePriorSave(store, canvasId)
     const saved = await saveCanvasResponsive(store, worker, { canvasId, rootPath, payloadPieces, ...callbacks })
     return { ok: true, status: 'saved', ...located(saved) }
   } catch (error) {

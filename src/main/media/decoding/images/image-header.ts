@@ -50,17 +50,21 @@ function webpSize(bytes: Buffer): PixelSize | null {
   return null
 }
 
-const SIZE_READERS = new Map([
-  ['image/png', pngSize],
-  ['image/jpeg', jpegSize],
-  ['image/webp', webpSize],
-])
+const SIZE_READERS = { 'image/png': pngSize, 'image/jpeg': jpegSize, 'image/webp': webpSize }
+type SizedType = keyof typeof SIZE_READERS
 
-/** The size as stored, before any orientation. Safe on arbitrary bytes. */
+/** The size that a header claims, before any orientation, if it is of one of the types. Safe on arbitrary bytes. */
+export function readImageSize(bytes: Buffer, mimeTypes: readonly SizedType[]): PixelSize | undefined {
+  for (const mimeType of mimeTypes) {
+    const size = SIZE_READERS[mimeType](bytes)
+    if (size) return size
+  }
+  return undefined
+}
+
 export function headerSize(bytes: Buffer, mimeType: string): PixelSize {
-  const read = SIZE_READERS.get(mimeType)
-  if (!read) throw codedError('IMAGE_RUN_IMAGE_TYPE')
-  const size = read(bytes)
+  if (!Object.hasOwn(SIZE_READERS, mimeType)) throw codedError('IMAGE_RUN_IMAGE_TYPE')
+  const size = readImageSize(bytes, [mimeType as SizedType])
   if (!size) throw codedError('IMAGE_RUN_IMAGE_DECODE')
   return size
 }

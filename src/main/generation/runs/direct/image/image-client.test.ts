@@ -4,11 +4,11 @@ import { pathToFileURL } from 'node:url'
 import sharp from 'sharp'
 import { expect, it } from 'vitest'
 import { images } from '#desktop/images.ts'
+import { readImageSize } from '#main/media/decoding/images/image-header.ts'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
 import { API_KEY, formOf, imageAt, poolWith, requestWith, startRelay } from '../testing.ts'
 import { runImageGeneration } from './image-client.ts'
 import { firstImagePayload } from './image-protocol.ts'
-import { readImageSize } from './image-size.ts'
 
 const square = () => sharp({ create: { width: 64, height: 64, channels: 3, background: 'teal' } })
 const png = await square().png().toBuffer()
@@ -28,7 +28,7 @@ it('finds the endpoint and a size that it takes, then crops and stages the pictu
   )
   if (!result.ok) throw new Error(result.error)
   const { path } = result.assets![0]!
-  expect(readImageSize(readFileSync(path))).toEqual({ width: 64, height: 36 })
+  expect(readImageSize(readFileSync(path), ['image/png'])).toEqual({ width: 64, height: 36 })
   expect(result.output).toBe(`图片生成完成：m1 生成图\n模型：m1\n尺寸：64 × 36\n文件：${path}`)
   expect(result.diagnostic).toMatchObject({
     prompt: '山',
@@ -95,5 +95,5 @@ it('passes over an item whose first field is no text, and a JPEG that ends early
       ],
     }),
   ).toBe('b')
-  expect(readImageSize(jpeg.subarray(0, jpeg.indexOf('ffc0', 0, 'hex') + 8))).toBeUndefined()
+  expect(readImageSize(jpeg.subarray(0, jpeg.indexOf('ffc0', 0, 'hex') + 8), ['image/jpeg'])).toBeUndefined()
 })

@@ -3,6 +3,7 @@ import type { ReferenceAsset } from '#shared/generation/requests/types.ts'
 import { asText, withoutAbsent } from '#shared/kit/values.ts'
 import type { ImageCodec } from '../../task/references/image-compaction.ts'
 import { imageAspectRatioFromSettings, normalizeGeneratedImageAspect } from '../../task/results/image-aspect.ts'
+import { readImageSize } from '#main/media/decoding/images/image-header.ts'
 import { extensionFromMimeType } from '#main/media/types/file-extension.ts'
 import { normalizeGeneratedImageBuffer } from '#main/media/types/generated-media-validation.ts'
 import { stageGeneratedImage } from '#main/generation/delivery/staging/staged-files.ts'
@@ -36,8 +37,8 @@ import {
   type ImagePayload,
   imagePayloadCandidates,
 } from './image-protocol.ts'
-import { readImageSize } from './image-size.ts'
 
+const SIZED_TYPES = ['image/png', 'image/jpeg'] as const
 const GENERATION_TIMEOUT_MS = 120_000
 const EDIT_TIMEOUT_MS = 180_000
 
@@ -138,8 +139,11 @@ async function saveGeneratedImage(images: ImageCodec, request: DirectRunRequest,
   const extension = mimeType === 'image/gif' ? 'gif' : extensionFromMimeType(mimeType, 'image')
   const { stagingPath: path, contentSha256, sizeBytes } = stageGeneratedImage(request, bytes, extension)
   return {
-    file: { path, contentSha256, mimeType, ...(size ?? readImageSize(bytes)), sizeBytes },
-    crop: { aspectRatioCorrected: corrected, originalSize: corrected ? readImageSize(original.bytes) : size },
+    file: { path, contentSha256, mimeType, ...(size ?? readImageSize(bytes, SIZED_TYPES)), sizeBytes },
+    crop: {
+      aspectRatioCorrected: corrected,
+      originalSize: corrected ? readImageSize(original.bytes, SIZED_TYPES) : size,
+    },
   }
 }
 

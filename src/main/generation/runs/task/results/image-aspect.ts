@@ -66,8 +66,3 @@ export async function normalizeGeneratedImageAspect(
     return unchanged
   }
 }
-
-export function pngHeaderSize(bytes: Buffer): Size | undefined {
-  const isPng = bytes.length >= 24 && bytes.toString('latin1', 1, 4) === 'PNG'
-  return isPng ? { width: bytes.readUInt32BE(16), height: bytes.readUInt32BE(20) } : undefined
-}

@@ -8,6 +8,7 @@ import type { GeneratedAsset } from '#shared/generation/requests/answers.ts'
 import { firstText, asRecord, trimmedText, unique, withoutAbsent } from '#shared/kit/values.ts'
 import { cloudFailure } from '#main/account/cloud/failures.ts'
 import { readInTurns } from '#main/platform/files/large-bytes.ts'
+import { readImageSize } from '#main/media/decoding/images/image-header.ts'
 import { extensionFromMimeType } from '#main/media/types/file-extension.ts'
 import { isMediaResult } from '#main/generation/records/results/result-policy.ts'
 import { stageGeneratedImage } from '#main/generation/delivery/staging/staged-files.ts'
@@ -31,7 +32,7 @@ import {
 import { isApimartRuntimeTaskId, runtimeCloudAsyncTaskId } from '../tasks/task-answers.ts'
 import type { RuntimeAsset } from './canonical-asset.ts'
 import { markMidjourneyGridAssets } from './grid-marks.ts'
-import { normalizeGeneratedImageAspect, pngHeaderSize, type AspectCorrection } from './image-aspect.ts'
+import { normalizeGeneratedImageAspect, type AspectCorrection } from './image-aspect.ts'
 import { runtimePayloadAssets } from './result-envelopes.ts'
 import { wholeMedia } from './whole-media.ts'
 
@@ -115,7 +116,7 @@ async function installBytes(installation: Installation, type: MediaKind, receive
     mimeType: output.mimeType,
     sizeBytes: output.bytes.length,
     aspectRatioCorrected: output.corrected || undefined,
-    ...(type === 'image' && (output.size ?? pngHeaderSize(output.bytes))),
+    ...(type === 'image' && (output.size ?? readImageSize(output.bytes, ['image/png']))),
   }
 }
 

@@ -1,5 +1,5 @@
 import type { MediaKind } from '#shared/canvas/types.ts'
-import type { NodeConfigurationRequest } from '../facades/types.ts'
+import type { NodeConfigurationRequest } from '../catalogue/types.ts'
 
 /** The choices that a created or changed media node must show once it is saved. */
 export type ExpectedSelection = Omit<NodeConfigurationRequest, 'snapshotDigest'> & {

@@ -151,3 +151,26 @@ export interface MediaConfigurationBundle {
   readonly videoModels: readonly PrivateModel<PrivatePictureSpec<PublicVideoSpec, VideoResolution>>[]
   readonly audioModels: readonly PrivateModel<PrivateAudioSpec>[]
 }
+
+/** The assistant's choice for a media node, by the choice ids of one snapshot. */
+export interface NodeConfigurationRequest {
+  readonly snapshotDigest: string
+  readonly modelChoiceId?: string
+  readonly specChoiceId?: string
+  readonly aspectRatio?: string
+  readonly durationId?: string
+  readonly generateAudio?: boolean
+  readonly voiceChoiceId?: string
+  readonly formatChoiceId?: string
+  readonly language?: string
+  readonly speed?: number
+  readonly pitch?: number
+  readonly volume?: number
+  readonly voiceDescription?: string
+  readonly imageWeight?: number
+  readonly stylize?: number
+  readonly chaos?: number
+  readonly raw?: boolean
+  readonly seed?: number
+  readonly weird?: number
+}

@@ -3,7 +3,12 @@ import type { CanvasDraft, CanvasDraftNode, MediaKind } from '#shared/canvas/typ
 import type { GenerationCompilation, SavedGenerationRequest } from '#shared/generation/requests/from-saved.ts'
 import type { NodeExecutionRequest } from '#shared/generation/requests/types.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
-import type { MediaCatalogFacts, MediaConfigurationBundle, SafeMediaCatalogSnapshot } from '../catalogue/types.ts'
+import type {
+  MediaCatalogFacts,
+  MediaConfigurationBundle,
+  NodeConfigurationRequest,
+  SafeMediaCatalogSnapshot,
+} from '../catalogue/types.ts'
 import type {
   AssistantGenerationReservation,
   AssistantGenerationSavedExpectation,
@@ -94,29 +99,6 @@ export interface OutcomeFacade {
     readonly draft: CanvasDraft
     readonly expected: AssistantGenerationSavedExpectation
   }) => boolean
-}
-
-/** The assistant's choice for a media node, by the choice ids of one snapshot. */
-export interface NodeConfigurationRequest {
-  readonly snapshotDigest: string
-  readonly modelChoiceId?: string
-  readonly specChoiceId?: string
-  readonly aspectRatio?: string
-  readonly durationId?: string
-  readonly generateAudio?: boolean
-  readonly voiceChoiceId?: string
-  readonly formatChoiceId?: string
-  readonly language?: string
-  readonly speed?: number
-  readonly pitch?: number
-  readonly volume?: number
-  readonly voiceDescription?: string
-  readonly imageWeight?: number
-  readonly stylize?: number
-  readonly chaos?: number
-  readonly raw?: boolean
-  readonly seed?: number
-  readonly weird?: number
 }
 
 export interface ResolvedNodeConfiguration {

@@ -66,3 +66,12 @@ export interface PrivateReference {
   readonly kind: QueryObjectKind
   readonly privateId: string
 }
+
+/** The run that a capture is made for, as the model may know it. */
+export interface QueryScope {
+  readonly workspaceRef: string
+  readonly projectRef: string
+  readonly canvasRef: string
+  readonly threadRef: string
+  readonly runRef: string
+}

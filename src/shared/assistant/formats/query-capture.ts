@@ -1,7 +1,6 @@
 import type { SceneItemKind } from '#shared/canvas/scene/types.ts'
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
-import type { QueryScope } from '../query/types.ts'
-import type { PrivateReference } from './main-canvas.ts'
+import type { PrivateReference, QueryScope } from './main-canvas.ts'
 
 interface CaptureIdentity {
   readonly scope: RunScope

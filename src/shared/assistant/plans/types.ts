@@ -66,7 +66,7 @@ export interface PlanCodec<Plan> {
 
 export interface UndoChange extends MutationChange {
   /** The whole object as it stood before; null when the change made it. */
-  readonly before: UnknownRecord | null
+  readonly before: (UnknownRecord & { readonly id: string }) | null
 }
 
 export interface UndoRelation {

@@ -1,16 +1,10 @@
 import type { UnknownRecord } from '#shared/kit/values.ts'
 import type { CanvasRevision } from '../formats/creation-context.ts'
-import type { QueryObjectKind } from '../formats/main-canvas.ts'
+import type { QueryObjectKind, QueryScope } from '../formats/main-canvas.ts'
+
+export type { QueryScope }
 
 // The assistant reads a canvas through these records and never sees a private id.
-
-export interface QueryScope {
-  readonly workspaceRef: string
-  readonly projectRef: string
-  readonly canvasRef: string
-  readonly threadRef: string
-  readonly runRef: string
-}
 
 export interface QuerySourceBinding {
   readonly scope: QueryScope

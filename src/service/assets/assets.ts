@@ -1,20 +1,11 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { extensionsByMimeType } from '#shared/media/media-types.ts'
 import { type NextId, randomHex, sha256Hex, uuidOf } from '../ids.ts'
 import type { MediaFacts, MediaFile } from '../media/work-orders.ts'
 import { replaceFile, type Store } from '../store.ts'
 
-const EXTENSIONS: Readonly<Record<string, string>> = {
-  'image/png': 'png',
-  'image/jpeg': 'jpg',
-  'image/webp': 'webp',
-  'video/mp4': 'mp4',
-  'video/quicktime': 'mov',
-  'video/webm': 'webm',
-  'audio/mpeg': 'mp3',
-  'audio/wav': 'wav',
-  'audio/mp4': 'm4a',
-}
+const EXTENSIONS = extensionsByMimeType(['png', 'jpg', 'webp', 'mp4', 'mov', 'webm', 'mp3', 'wav', 'm4a'])
 
 export interface Asset extends MediaFacts {
   readonly id: string
@@ -40,7 +31,7 @@ export interface AssetsNeeds {
   readonly nextId: NextId
 }
 
-export const assetFileName = (asset: Asset): string => `${asset.kind}.${EXTENSIONS[asset.mimeType] ?? 'bin'}`
+export const assetFileName = (asset: Asset): string => `${asset.kind}.${EXTENSIONS.get(asset.mimeType) ?? 'bin'}`
 
 export function assetUrl(origin: string, asset: Asset): string {
   return `${origin}/runtime/assets/${asset.id}/${assetFileName(asset)}?token=${asset.token}`

@@ -1,5 +1,7 @@
 // What the build and the main process agree on about the scripts, styles and pictures of the built pages.
 
+import { mimeTypesOf } from '#shared/media/media-types.ts'
+
 export const ORIGIN = 'tessary-bundle://app'
 export const MANIFEST_NAME = 'renderer-resources.json'
 export const MAX_BYTES = 32 * 1024 * 1024
@@ -8,13 +10,7 @@ export const TYPES: ReadonlyMap<string, string> = new Map([
   ['js', 'text/javascript'],
   ['mjs', 'text/javascript'],
   ['css', 'text/css'],
-  ['svg', 'image/svg+xml'],
-  ['png', 'image/png'],
-  ['jpg', 'image/jpeg'],
-  ['jpeg', 'image/jpeg'],
-  ['webp', 'image/webp'],
-  ['gif', 'image/gif'],
-  ['ico', 'image/x-icon'],
+  ...mimeTypesOf(['svg', 'png', 'jpg', 'jpeg', 'webp', 'gif', 'ico']),
   ['woff', 'font/woff'],
   ['woff2', 'font/woff2'],
   ['ttf', 'font/ttf'],

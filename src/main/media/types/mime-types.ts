@@ -1,28 +1,14 @@
 import { posix } from 'node:path'
+import { mimeTypesOf } from '#shared/media/media-types.ts'
 import { cleanMimeType } from './generated-media-validation.ts'
 
 export const UNKNOWN_MIME_TYPE = 'application/octet-stream'
 
-const MIME_TYPE_OF_EXTENSION: Readonly<Record<string, string>> = {
-  '.aac': 'audio/aac',
-  '.avif': 'image/avif',
-  '.flac': 'audio/flac',
-  '.gif': 'image/gif',
-  '.jpeg': 'image/jpeg',
-  '.jpg': 'image/jpeg',
-  '.m4a': 'audio/mp4',
-  '.m4v': 'video/mp4',
-  '.mov': 'video/quicktime',
-  '.mp3': 'audio/mpeg',
-  '.mp4': 'video/mp4',
-  '.ogg': 'audio/ogg',
-  '.opus': 'audio/ogg',
-  '.pcm': 'audio/L16',
-  '.png': 'image/png',
-  '.wav': 'audio/wav',
-  '.webm': 'video/webm',
-  '.webp': 'image/webp',
-}
+const MIME_TYPES = mimeTypesOf([
+  ...(['png', 'jpg', 'jpeg', 'webp', 'gif', 'avif'] as const),
+  ...(['mp4', 'm4v', 'mov', 'webm'] as const),
+  ...(['mp3', 'wav', 'm4a', 'aac', 'flac', 'ogg', 'opus', 'pcm'] as const),
+])
 
 export const FALLBACK_MIME_TYPES = Object.freeze({ image: 'image/png', video: 'video/mp4', audio: 'audio/mpeg' })
 
@@ -36,7 +22,7 @@ export function preferredMimeType(...candidates: unknown[]): string {
 
 export function inferMimeTypeFromUrl(address: string): string {
   const path = URL.canParse(address) ? new URL(address).pathname : address.split(/[?#]/)[0]!
-  return MIME_TYPE_OF_EXTENSION[posix.extname(path).toLowerCase()] ?? ''
+  return MIME_TYPES.get(posix.extname(path).slice(1).toLowerCase()) ?? ''
 }
 
 export interface MediaBytes {

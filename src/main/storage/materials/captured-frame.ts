@@ -1,14 +1,11 @@
+import { extensionsByMimeType } from '#shared/media/media-types.ts'
 import { asText } from '#shared/kit/values.ts'
 import { writeImportedArtifactBuffer } from '../projects/artifacts/artifact-writes.ts'
 import type { MaterialRequest } from './canvas-root.ts'
 
 export const MAX_CAPTURED_FRAME_BYTES = 33_554_432
 
-const SUPPORTED_FRAME_CAPTURE_MIME_TYPES = new Map([
-  ['image/jpeg', 'jpg'],
-  ['image/png', 'png'],
-  ['image/webp', 'webp'],
-])
+const SUPPORTED_FRAME_CAPTURE_MIME_TYPES = extensionsByMimeType(['jpg', 'png', 'webp'])
 
 export function decodeCapturedFrameDataUrl(dataUrl: string): { readonly bytes: Buffer; readonly extension: string } {
   const [head = '', mediaType] = /^data:([^;,]+);base64,/i.exec(dataUrl) ?? []

@@ -1,35 +1,13 @@
 import { asRecord, isFiniteNumber, trimmedText } from '#shared/kit/values.ts'
+import { mimeTypesOf } from '#shared/media/media-types.ts'
 import type { AssetType } from '../types.ts'
 
-const MIME_TYPES: ReadonlyMap<string, string> = new Map(
-  Object.entries({
-    png: 'image/png',
-    jpg: 'image/jpeg',
-    jpeg: 'image/jpeg',
-    webp: 'image/webp',
-    gif: 'image/gif',
-    bmp: 'image/bmp',
-    avif: 'image/avif',
-    svg: 'image/svg+xml',
-    mp4: 'video/mp4',
-    m4v: 'video/mp4',
-    mov: 'video/quicktime',
-    webm: 'video/webm',
-    mkv: 'video/x-matroska',
-    avi: 'video/x-msvideo',
-    mp3: 'audio/mpeg',
-    wav: 'audio/wav',
-    m4a: 'audio/mp4',
-    aac: 'audio/aac',
-    flac: 'audio/flac',
-    ogg: 'audio/ogg',
-    opus: 'audio/ogg',
-    txt: 'text/plain',
-    md: 'text/markdown',
-    srt: 'text/plain',
-    vtt: 'text/vtt',
-  }),
-)
+const MIME_TYPES = mimeTypesOf([
+  ...(['png', 'jpg', 'jpeg', 'webp', 'gif', 'bmp', 'avif', 'svg'] as const),
+  ...(['mp4', 'm4v', 'mov', 'webm', 'mkv', 'avi'] as const),
+  ...(['mp3', 'wav', 'm4a', 'aac', 'flac', 'ogg', 'opus'] as const),
+  ...(['txt', 'md', 'srt', 'vtt'] as const),
+])
 
 const ABSOLUTE_PATH = /^(?:[A-Za-z]:[\\/]|\/|\\\\)/
 const WINDOWS_PATH = /^(?:[A-Za-z]:[\\/]|\\\\)/

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { extensionsByMimeType } from '#shared/media/media-types.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import {
   PUBLIC_UPLOAD_MAX_BYTES,
@@ -8,21 +9,10 @@ import { REFERENCE_MEDIA_KINDS, type ReferenceMediaKind } from '#shared/models/r
 import { matches } from '#shared/kit/records.ts'
 import { asRecord, isOneOf } from '#shared/kit/values.ts'
 
-const EXTENSIONS: Readonly<Record<string, string>> = {
-  'image/png': 'png',
-  'image/jpeg': 'jpg',
-  'image/webp': 'webp',
-  'image/gif': 'gif',
-  'video/mp4': 'mp4',
-  'video/quicktime': 'mov',
-  'video/webm': 'webm',
-  'audio/mpeg': 'mp3',
-  'audio/mp4': 'm4a',
-  'audio/wav': 'wav',
-  'audio/x-wav': 'wav',
-  'audio/flac': 'flac',
-  'audio/ogg': 'ogg',
-}
+const EXTENSIONS = new Map([
+  ...extensionsByMimeType(['png', 'jpg', 'webp', 'gif', 'mp4', 'mov', 'webm', 'mp3', 'm4a', 'wav', 'flac', 'ogg']),
+  ['audio/x-wav', 'wav'],
+])
 
 export interface MediaUploadInput {
   readonly appId: string
@@ -57,7 +47,7 @@ export function buildMediaUpload(input: MediaUploadInput): MediaUpload {
   if (!isUploadable(input)) throw codedError('MODEL_TURN_MEDIA_UPLOAD_INPUT')
   const { appId, type, mimeType, bytes } = input
   const boundary = `tessary-media-${randomBytes(24).toString('hex')}`
-  const filename = `reference.${EXTENSIONS[mimeType] ?? 'bin'}`
+  const filename = `reference.${EXTENSIONS.get(mimeType) ?? 'bin'}`
   const partOf = (name: string) => `--${boundary}\r\nContent-Disposition: form-data; name="${name}"`
   const textParts = Object.entries({ kind: type, mimeType, filename, purpose: 'assistant_reference' }).map(
     ([name, value]) => `${partOf(name)}\r\n\r\n${value}\r\n`,

@@ -10,6 +10,7 @@ import type {
 } from '#shared/models/protocols/run-v2/result-rules.ts'
 import { isFiniteNumber } from '#shared/kit/values.ts'
 import { IMAGE_LIMITS, MEDIA_LIMITS } from '#shared/media/decoding/limits.ts'
+import { mimeTypesOf } from '#shared/media/media-types.ts'
 import { assertPrepared, type PreparedRequest, profileOf } from './request.ts'
 
 // No point is spent on a run unless every outcome that its profile admits can be downloaded, decoded and staged.
@@ -31,17 +32,11 @@ export const limits = Object.freeze({
   maxTextBytes: 1_048_576,
 })
 
-const MIME_OF_FORMAT = new Map<unknown, string>([
-  ['wav', 'audio/wav'],
-  ['mp3', 'audio/mpeg'],
-  ['aac', 'audio/aac'],
-  ['flac', 'audio/flac'],
-  ['opus', 'audio/ogg'],
-])
+const MIME_OF_FORMAT = mimeTypesOf(['wav', 'mp3', 'aac', 'flac', 'opus'])
 
 /** A request that names a format binds its sounds to exactly that type. */
 export const fitsFormat = (mimeType: string, { format }: Parameters): boolean =>
-  format === undefined || MIME_OF_FORMAT.get(format) === mimeType
+  format === undefined || MIME_OF_FORMAT.get(String(format)) === mimeType
 
 function picturesFit({ width, height, maxPixels }: PictureLimits, local: Record<'maxDimension' | 'maxPixels', number>) {
   return (

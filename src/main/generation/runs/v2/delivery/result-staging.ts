@@ -2,6 +2,7 @@ import type { GeneratedAsset } from '#shared/generation/requests/answers.ts'
 import { outputKind } from '#shared/models/protocols/run-v2/capability.ts'
 import { clone, fail } from '#shared/models/protocols/run-v2/core.ts'
 import type { GenerationRunStatus, GenerationRunV2Result } from '#shared/models/protocols/run-v2/replies.ts'
+import { extensionsByMimeType } from '#shared/media/media-types.ts'
 import { withoutAbsent } from '#shared/kit/values.ts'
 import { discardStagedImage, stageGeneratedImage } from '#main/generation/delivery/staging/staged-files.ts'
 import { stagingDirectory, type StagingRequest } from '#main/storage/grants/work/staging-paths.ts'
@@ -14,14 +15,7 @@ import { type DownloadedOutput, type DownloadOptions, downloadResultOutputs } fr
 
 const STAGING_METHODS = { stagingDirectory, stageGeneratedImage, discardStagedImage }
 
-const EXTENSIONS: Readonly<Record<string, string>> = {
-  'image/png': 'png',
-  'image/jpeg': 'jpg',
-  'image/webp': 'webp',
-  'audio/mpeg': 'mp3',
-  'audio/wav': 'wav',
-  'video/mp4': 'mp4',
-}
+const EXTENSIONS = extensionsByMimeType(['png', 'jpg', 'webp', 'mp3', 'wav', 'mp4'])
 
 type StagingMethods = typeof STAGING_METHODS
 
@@ -74,7 +68,7 @@ async function stageOutput(options: StageOptions, output: DownloadedOutput, ordi
   await options.assertDelivery()
   const remote = result.outputs.find(({ role, index }) => role === output.role && index === output.index)?.asset
   if (remote?.id !== asset.id || remote.sha256 !== asset.sha256) return fail('RESULT_MATERIALIZATION')
-  const extension = EXTENSIONS[asset.mimeType] ?? fail('RESULT_OWNER_UNAVAILABLE')
+  const extension = EXTENSIONS.get(asset.mimeType) ?? fail('RESULT_OWNER_UNAVAILABLE')
   const cloudMediaOriginJson = binding.accountDigest && originOf(binding.accountDigest, prepared, result, remote)
   const file = await staging(options, 'stageGeneratedImage', request, decoded.buffer, extension)
   return withoutAbsent({

@@ -1,6 +1,6 @@
 import { codedError } from '#shared/kit/errors.ts'
 import type { RunScope, ThreadScope } from '#shared/kit/runtime-scopes.ts'
-import { HARNESS_PROTOCOL } from '../records/journal/apply-event.ts'
+import { MAIN_HARNESS_PROTOCOL } from '#shared/assistant/runtime/run-terms.ts'
 import type { RunTerminal } from '../records/runs/types.ts'
 import type { RuntimeStore } from '../store/types.ts'
 
@@ -26,7 +26,7 @@ export async function settleUnknownMainStop(input: {
 }): Promise<TaskControlResult> {
   const { runtimeStore, scope, now } = input
   const run = await runtimeStore.runStore.getRun({ scope })
-  if (run?.runtimeProtocol !== HARNESS_PROTOCOL) throw new Error('MAIN_TASK_CONTROL_PROTOCOL')
+  if (run?.runtimeProtocol !== MAIN_HARNESS_PROTOCOL) throw new Error('MAIN_TASK_CONTROL_PROTOCOL')
   if (run.terminal) return resultOf(run.terminal.status, scope)
   const terminal: RunTerminal = {
     status: 'recovery-required',

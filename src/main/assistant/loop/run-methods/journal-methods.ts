@@ -1,11 +1,14 @@
+import { MAIN_HARNESS_PROTOCOL } from '#shared/assistant/runtime/run-terms.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { exactRecord, type Fail, safeInteger } from '#shared/kit/records.ts'
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
 import { type DraftsByDigest, storeDrafts } from '../../records/generation/stored-drafts.ts'
+import { harnessRuns } from '../../records/harness/owned-run.ts'
 import { type Snapshot, snapshotOf } from '../../records/harness/snapshot.ts'
-import { failJournal, HARNESS_EVENT_KIND, HARNESS_PROTOCOL, journalOf } from '../../records/journal/apply-event.ts'
+import { failJournal, HARNESS_EVENT_KIND, journalOf } from '../../records/journal/apply-event.ts'
 import type { HarnessJournalSnapshot } from '../../records/journal/types.ts'
 import type { AssistantRun, DerivedRunState } from '../../records/runs/types.ts'
+import { NO_MODEL_TURNS } from '../../records/model/turn-records.ts'
 import type { ModelTurnRecords } from '../../records/model/types.ts'
 import { holdOriginalDrafts } from '../../store/original-drafts.ts'
 import type { RunStorePorts } from '../../store/types.ts'
@@ -23,7 +26,7 @@ export interface AppendHarnessEvent {
 }
 
 export interface JournalAnswer extends Snapshot<HarnessJournalSnapshot> {
-  readonly protocol: typeof HARNESS_PROTOCOL
+  readonly protocol: typeof MAIN_HARNESS_PROTOCOL
 }
 
 /** What proves a tool call's source, all from one verified load. */
@@ -39,46 +42,25 @@ export interface JournalMethods {
   readonly readHarnessToolSourceEvidence: (input: { readonly scope: RunScope }) => Promise<ToolSourceEvidence>
 }
 
-const EMPTY_TURNS: ModelTurnRecords = Object.freeze({ version: 0, turns: Object.freeze([]) })
-
 function failMethod(reason: string): never {
   throw codedError(`RUN_STORE_HARNESS_${reason}`, 'Main Harness storage ownership or version is invalid')
 }
 const badInput: Fail = () => failMethod('INPUT_INVALID')
 
-function answerOf(state: DerivedRunState): JournalAnswer {
+function journalSnapshot(state: DerivedRunState): HarnessJournalSnapshot {
   const { stopIntent, terminal } = state.record
-  const journal = Object.freeze({ ...journalOf(state), stopRequested: Boolean(stopIntent ?? terminal) })
-  const snapshot = snapshotOf(journal)
-  return Object.freeze({
-    protocol: HARNESS_PROTOCOL,
-    state: journal,
-    get snapshotJson() {
-      return snapshot.snapshotJson
-    },
-  })
+  return Object.freeze({ ...journalOf(state), stopRequested: Boolean(stopIntent ?? terminal) })
 }
 
-const withDuplicate = (answer: JournalAnswer, duplicate: boolean) =>
-  Object.freeze({
-    protocol: answer.protocol,
-    state: answer.state,
-    duplicate,
-    get snapshotJson() {
-      return answer.snapshotJson
-    },
-  })
+const answerOf = (state: DerivedRunState, duplicate: boolean) =>
+  snapshotOf(journalSnapshot(state), { protocol: MAIN_HARNESS_PROTOCOL, duplicate })
 
 export function createJournalMethods({
   ownedRoot,
   load,
   appendMutation,
 }: Pick<RunStorePorts, 'ownedRoot' | 'load' | 'appendMutation'>): JournalMethods {
-  async function loadOwned(scope: RunScope): Promise<DerivedRunState> {
-    const state = await load(scope)
-    const isOwned = state?.record.runtimeProtocol === HARNESS_PROTOCOL && state.bindingDigest
-    return isOwned ? state : failMethod('OWNER_INVALID')
-  }
+  const loadOwned = harnessRuns(load, () => failMethod('OWNER_INVALID'))
 
   async function appendHarnessEvent(input: AppendHarnessEvent) {
     const { scope, expectedVersion, eventJson, now, drafts } = exactRecord(
@@ -93,24 +75,26 @@ export function createJournalMethods({
     const { version, events } = journalOf(found)
     if (expectedVersion < version) {
       if (storeDrafts(events[expectedVersion]).eventJson !== eventJson) failJournal('VERSION_CONFLICT')
-      return withDuplicate(answerOf(found), true)
+      return answerOf(found, true)
     }
     const state = drafts ? holdOriginalDrafts(ownedRoot, found, drafts) : found
-    const payload = { protocol: HARNESS_PROTOCOL, version: expectedVersion + 1, eventJson, now }
+    const payload = { protocol: MAIN_HARNESS_PROTOCOL, version: expectedVersion + 1, eventJson, now }
     const appended = await appendMutation(state, state.record.cursor, HARNESS_EVENT_KIND, payload, now)
-    return withDuplicate(answerOf(appended.state), appended.duplicate)
+    return answerOf(appended.state, appended.duplicate)
   }
 
   return Object.freeze<JournalMethods>({
     appendHarnessEvent,
-    readHarnessJournal: async (input) =>
-      answerOf(await loadOwned(exactRecord(input, ['scope'], badInput).scope as RunScope)),
+    async readHarnessJournal(input) {
+      const state = await loadOwned(exactRecord(input, ['scope'], badInput).scope)
+      return snapshotOf(journalSnapshot(state), { protocol: MAIN_HARNESS_PROTOCOL })
+    },
     async readHarnessToolSourceEvidence(input) {
-      const state = await loadOwned(exactRecord(input, ['scope'], badInput).scope as RunScope)
+      const state = await loadOwned(exactRecord(input, ['scope'], badInput).scope)
       return Object.freeze({
         run: state.record,
-        journal: answerOf(state).state,
-        modelTurns: state.modelTurns ?? EMPTY_TURNS,
+        journal: journalSnapshot(state),
+        modelTurns: state.modelTurns ?? NO_MODEL_TURNS,
       })
     },
   })

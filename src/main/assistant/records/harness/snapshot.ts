@@ -6,9 +6,11 @@ export interface Snapshot<State> {
   readonly snapshotJson: string
 }
 
-export function snapshotOf<State>(state: State): Snapshot<State> {
+/** `facts` stand beside the state in the answer. */
+export function snapshotOf<State, const Facts extends object = object>(state: State, facts?: Facts): Snapshot<State> & Facts {
   let text: string | undefined
   return Object.freeze({
+    ...(facts as Facts),
     state,
     get snapshotJson() {
       return (text ??= canonicalJson(state))

@@ -1,9 +1,11 @@
 import { canonicalJson } from '#shared/kit/canonical-json.ts'
+import { MAIN_HARNESS_PROTOCOL } from '#shared/assistant/runtime/run-terms.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { exactRecord, type Fail } from '#shared/kit/records.ts'
 import { isOneOf } from '#shared/kit/values.ts'
 import type { JournalCursor } from '#main/platform/files/journal-records.ts'
 import { restoreDrafts } from '../generation/stored-drafts.ts'
+import { isHarnessRun } from '../harness/owned-run.ts'
 import { assertReady } from '../media/message-media-ready.ts'
 import { hasUndispatchedModelRequest } from '../model/call-identity.ts'
 import { enabled as approvesTurns } from '../policy/turn-approval.ts'
@@ -18,7 +20,6 @@ import {
   MAX_JOURNAL_VERSION,
 } from './types.ts'
 
-export const HARNESS_PROTOCOL = 'main-harness-v1'
 export const HARNESS_EVENT_KIND = 'harness-event-recorded'
 
 const MAX_EVENT_BYTES = 16_777_216
@@ -44,9 +45,11 @@ export const journalOf = ({ harness }: Pick<DerivedRunState, 'harness'>): Harnes
   harness ?? EMPTY_JOURNAL
 
 /** The protocol of a new run, or nothing for a run of another kind of runtime. */
-export function runtimeProtocol(protocol: unknown, kind: string): typeof HARNESS_PROTOCOL | undefined {
+export function runtimeProtocol(protocol: unknown, kind: string): typeof MAIN_HARNESS_PROTOCOL | undefined {
   if (protocol === undefined) return undefined
-  return protocol === HARNESS_PROTOCOL && kind === 'model-task' ? HARNESS_PROTOCOL : failJournal('PROTOCOL_INVALID')
+  return protocol === MAIN_HARNESS_PROTOCOL && kind === 'model-task'
+    ? MAIN_HARNESS_PROTOCOL
+    : failJournal('PROTOCOL_INVALID')
 }
 
 function readEvent(eventJson: unknown, drafts: DerivedRunState['originalDrafts']): HarnessJournalEvent {
@@ -160,9 +163,8 @@ export const applyHarnessEvent: RunReducer = (draft, payload, cursor) => {
     ['protocol', 'version', 'eventJson', 'now'],
     badInput,
   )
-  const { record, bindingDigest } = draft
-  const isOwned =
-    protocol === HARNESS_PROTOCOL && record.runtimeProtocol === protocol && bindingDigest && !record.terminal
+  const { record } = draft
+  const isOwned = protocol === MAIN_HARNESS_PROTOCOL && isHarnessRun(draft) && !record.terminal
   if (!isOwned || !Number.isSafeInteger(now) || (now as number) < 0) failJournal('OWNER_INVALID')
   const journal = nextJournal(draft, version, eventJson)
   const event = cleanHarnessEvent(journal.events.at(-1))

@@ -1,7 +1,8 @@
 import { describe, expect, test } from 'vitest'
 import { canonicalJson } from '#shared/kit/canonical-json.ts'
 import type { DerivedRunState, RunDraft } from '../runs/types.ts'
-import { applyHarnessEvent, HARNESS_PROTOCOL, runtimeProtocol } from './apply-event.ts'
+import { MAIN_HARNESS_PROTOCOL } from '#shared/assistant/runtime/run-terms.ts'
+import { applyHarnessEvent, runtimeProtocol } from './apply-event.ts'
 import { replayHarnessJournal } from './replay.ts'
 
 const RUN_ID = 'run-1'
@@ -91,7 +92,7 @@ describe('a run takes an event', () => {
 
   function aRun(events: readonly object[], changes: object = {}, record: object = {}): DerivedRunState {
     const state = {
-      record: { scope, runtimeProtocol: HARNESS_PROTOCOL, runDigest, status: 'executing', ...record },
+      record: { scope, runtimeProtocol: MAIN_HARNESS_PROTOCOL, runDigest, status: 'executing', ...record },
       bindingDigest: 'b',
       harness: { version: events.length, events },
       modelSession: { budgetOffer: offer, turns: {} },
@@ -104,7 +105,7 @@ describe('a run takes an event', () => {
   function apply(state: DerivedRunState, next: object, changes: object = {}): RunDraft {
     const draft: RunDraft = { ...state }
     const payload = {
-      protocol: HARNESS_PROTOCOL,
+      protocol: MAIN_HARNESS_PROTOCOL,
       version: state.harness!.version + 1,
       eventJson: canonicalJson(next),
       now: 1,
@@ -178,6 +179,6 @@ describe('a run takes an event', () => {
 
 test('only a model task runs in the loop', () => {
   expect(runtimeProtocol(undefined, 'discussion')).toBeUndefined()
-  expect(runtimeProtocol(HARNESS_PROTOCOL, 'model-task')).toBe(HARNESS_PROTOCOL)
-  expect(() => runtimeProtocol(HARNESS_PROTOCOL, 'discussion')).toThrow('RUN_STORE_HARNESS_PROTOCOL_INVALID')
+  expect(runtimeProtocol(MAIN_HARNESS_PROTOCOL, 'model-task')).toBe(MAIN_HARNESS_PROTOCOL)
+  expect(() => runtimeProtocol(MAIN_HARNESS_PROTOCOL, 'discussion')).toThrow('RUN_STORE_HARNESS_PROTOCOL_INVALID')
 })

@@ -1,8 +1,10 @@
 import { lookup as systemLookup } from 'node:dns/promises'
-import http from 'node:http'
-import https from 'node:https'
+import type { IncomingMessage } from 'node:http'
+import type { RequestOptions } from 'node:https'
 import { isIP } from 'node:net'
 import { errorCode } from '#shared/kit/errors.ts'
+import { withTimeLimit } from '#shared/kit/waiting.ts'
+import { fitsAnnouncedLength, isWhole, openExchange, readBounded } from '#main/platform/http/exchange.ts'
 import * as remoteMediaOrigin from './remote-media-origin.ts'
 import {
   error,
@@ -46,46 +48,27 @@ export function requestOptions({ url, hostname }: RemoteSource, { address, famil
     insecureHTTPParser: false,
     rejectUnauthorized: true,
     servername: isIP(hostname) ? '' : hostname,
-  } satisfies https.RequestOptions
+  } satisfies RequestOptions
 }
 
-function refusalOf({ statusCode = 0, headers }: http.IncomingMessage, maxBytes: number): RemoteMediaReason | undefined {
-  const { 'content-encoding': encoding = 'identity', 'content-length': length = '0' } = headers
+function refusalOf({ statusCode = 0, headers }: IncomingMessage, maxBytes: number): RemoteMediaReason | undefined {
+  const { 'content-encoding': encoding = 'identity', 'content-length': length } = headers
   if (statusCode >= 300 && statusCode <= 399) return 'REDIRECT'
   if (statusCode !== 200) return 'HTTP_REJECTED'
   if (encoding.toLowerCase() !== 'identity') return 'ENCODING'
-  return /^\d{1,20}$/.test(length) && Number(length) <= maxBytes ? undefined : 'LIMIT'
+  return fitsAnnouncedLength(length, maxBytes) ? undefined : 'LIMIT'
 }
 
-async function readBody(response: http.IncomingMessage, maxBytes: number): Promise<Buffer> {
-  const refusal = refusalOf(response, maxBytes)
-  if (refusal) throw error(refusal)
-  const chunks: Buffer[] = []
-  let total = 0
-  for await (const chunk of response as AsyncIterable<Buffer>) {
-    total += chunk.length
-    if (total > maxBytes) throw error('LIMIT')
-    chunks.push(chunk)
-  }
-  const declared = Number(response.headers['content-length'] ?? total)
-  if (!response.complete || total === 0 || total !== declared) throw error('UNAVAILABLE')
-  return Buffer.concat(chunks, total)
-}
-
-/** With a pool of its own, so that no proxy, cookie or connection is shared with anything else. */
 async function receive(source: RemoteSource, address: ResolvedAddress, maxBytes: number, signal: AbortSignal) {
-  const transport = source.url.protocol === 'https:' ? https : http
-  const agent = new transport.Agent({ keepAlive: false, maxSockets: 1 })
+  const response = await openExchange(source.url, { ...requestOptions(source, address), signal })
   try {
-    const response = await new Promise<http.IncomingMessage>((resolve, reject) => {
-      transport
-        .request({ ...requestOptions(source, address), agent, signal }, resolve)
-        .on('error', reject)
-        .end()
-    })
-    return await readBody(response, maxBytes)
+    const refusal = refusalOf(response, maxBytes)
+    if (refusal) throw error(refusal)
+    const { sizeBytes, bytes } = await readBounded(response, { maxBytes, tooLong: () => error('LIMIT') })
+    if (sizeBytes === 0 || !isWhole(response, sizeBytes)) throw error('UNAVAILABLE')
+    return bytes
   } finally {
-    agent.destroy()
+    response.destroy()
   }
 }
 
@@ -146,16 +129,15 @@ export function createRemoteMediaReader(options: RemoteMediaOptions = {}): Remot
   return async (address, { maxBytes, signal }) => {
     if (!isCount(maxBytes, MAX_REMOTE_MEDIA_BYTES)) throw error('LIMIT')
     const source = remoteMediaOrigin.parse(address)
-    const clock = new AbortController()
-    const timer = setTimeout(() => clock.abort(), timeoutMs)
-    try {
-      return await download(source, maxBytes, AbortSignal.any(signal ? [signal, clock.signal] : [clock.signal]))
-    } catch (failure) {
-      if (clock.signal.aborted) throw error('TIMEOUT')
-      if (signal?.aborted) throw error('STOPPED')
-      throw errorCode(failure)?.startsWith('HARNESS_REMOTE_MEDIA_') ? failure : error('UNAVAILABLE')
-    } finally {
-      clearTimeout(timer)
-    }
+    return withTimeLimit(
+      timeoutMs,
+      signal,
+      (bounded) => download(source, maxBytes, bounded),
+      (failure, { isTimeUp, isStopped }) => {
+        if (isTimeUp) return error('TIMEOUT')
+        if (isStopped) return error('STOPPED')
+        return errorCode(failure)?.startsWith('HARNESS_REMOTE_MEDIA_') ? failure : error('UNAVAILABLE')
+      },
+    )
   }
 }

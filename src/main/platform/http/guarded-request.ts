@@ -1,9 +1,10 @@
-import { type ClientRequest, type IncomingMessage, request as plainRequest } from 'node:http'
-import { request as secureRequest } from 'node:https'
+import type { IncomingMessage } from 'node:http'
 import { sha256 } from '#primitives'
 import { canonicalJson } from '#shared/kit/canonical-json.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { matches } from '#shared/kit/records.ts'
+import { untilAborted } from '#shared/kit/waiting.ts'
+import { fitsAnnouncedLength, isWhole, openExchange, readBounded } from './exchange.ts'
 
 // One exchange for each call: never repeated, never redirected, with a cap on the answer and no content coding.
 
@@ -64,76 +65,45 @@ export function checkOrigin(baseUrl: string, allowLoopback = false): string {
   return origin
 }
 
-function answerHead(request: GuardedRequest, onOpen: (outgoing: ClientRequest) => void): Promise<IncomingMessage> {
-  const { method, body } = request
-  const url = new URL(request.url)
-  const send = url.protocol === 'https:' ? secureRequest : plainRequest
-  const headers = { ...request.headers, ...(body !== undefined && { 'Content-Length': Buffer.byteLength(body) }) }
-  return new Promise((resolve, reject) => {
-    const outgoing = send(url, { method, headers, agent: false }, resolve).on('error', reject)
-    onOpen(outgoing)
-    outgoing.end(body)
-  })
-}
-
 function screenHead({ statusCode: status = 0, headers }: IncomingMessage, maxBytes: number): HeaderFacts {
   if (status >= 300 && status < 400) throw new TransportFailure('REDIRECT')
-  const declared = headers['content-length']
-  const isTooLong = declared !== undefined && (!/^\d+$/.test(declared) || Number(declared) > maxBytes)
-  if (isTooLong || (headers['content-encoding'] || 'identity') !== 'identity') throw new TransportFailure('LIMIT')
+  const isPlain = (headers['content-encoding'] || 'identity') === 'identity'
+  if (!isPlain || !fitsAnnouncedLength(headers['content-length'], maxBytes)) throw new TransportFailure('LIMIT')
   const { 'content-type': contentType = '', 'cache-control': cacheControl = '', date = '' } = headers
   return { status, contentType, cacheControl, date }
 }
 
-async function readBody(incoming: IncomingMessage, { signal, maxBytes, consume }: GuardedRequest) {
-  const chunks: Buffer[] = []
-  let sizeBytes = 0
-  for await (const chunk of incoming as AsyncIterable<Buffer>) {
-    signal.throwIfAborted()
-    sizeBytes += chunk.length
-    if (sizeBytes > maxBytes) throw new TransportFailure('LIMIT')
-    if (consume) await consume(chunk)
-    else chunks.push(chunk)
-  }
-  const declared = Number(incoming.headers['content-length'] ?? sizeBytes)
-  if (!incoming.complete || declared !== sizeBytes) throw new TransportFailure('UNCONFIRMED')
-  return { sizeBytes, buffer: consume ? null : Buffer.concat(chunks) }
-}
-
-function untilAborted<Value>(signal: AbortSignal, work: Promise<Value>): Promise<Value> {
-  return new Promise((resolve, reject) => {
-    const abort = () => reject(new TransportFailure('ABORTED'))
-    signal.addEventListener('abort', abort, { once: true })
-    void work.then(resolve, reject).finally(() => signal.removeEventListener('abort', abort))
-  })
-}
+const aborted = () => new TransportFailure('ABORTED')
 
 /** The request is on its way when the call returns. Every status but a redirect goes back to the caller. */
 export async function requestBytes(request: GuardedRequest): Promise<GuardedAnswer> {
-  const { signal, maxBytes, inspectHeaders } = request
-  let outgoing: ClientRequest | undefined
+  const { url, method, headers, body, signal, maxBytes, consume, inspectHeaders } = request
+  let incoming: IncomingMessage | undefined
 
   async function exchange(): Promise<GuardedAnswer> {
-    const incoming = await answerHead(request, (opened) => (outgoing = opened))
+    incoming = await openExchange(url, { method, headers, body, signal })
     const facts = screenHead(incoming, maxBytes)
     inspectHeaders?.(facts)
-    return { status: facts.status, contentType: facts.contentType, ...(await readBody(incoming, request)) }
+    const tooLong = () => new TransportFailure('LIMIT')
+    const { sizeBytes, bytes } = await readBounded(incoming, { maxBytes, tooLong, consume })
+    if (!isWhole(incoming, sizeBytes)) throw new TransportFailure('UNCONFIRMED')
+    return { status: facts.status, contentType: facts.contentType, sizeBytes, buffer: consume ? null : bytes }
   }
 
   try {
     signal.throwIfAborted()
-    return await untilAborted(signal, exchange())
+    return await untilAborted(signal, exchange(), aborted)
   } catch (failure) {
-    outgoing?.destroy()
-    if (signal.aborted) throw new TransportFailure('ABORTED')
+    incoming?.destroy()
+    if (signal.aborted) throw aborted()
     throw failure instanceof TransportFailure ? failure : new TransportFailure('UNCONFIRMED')
   }
 }
 
 /** Bounds the wait, not the action: after an abort it runs on, and what it yields is dropped. */
 export function guard<Value>(signal: AbortSignal, action: () => Value | Promise<Value>): Promise<Value> {
-  if (signal.aborted) return Promise.reject(new TransportFailure('ABORTED'))
-  return untilAborted(signal, Promise.resolve().then(action))
+  if (signal.aborted) return Promise.reject(aborted())
+  return untilAborted(signal, Promise.resolve().then(action), aborted)
 }
 
 /** Names an account for the image run protocols. It never stands for `modelAccountDigest`. */

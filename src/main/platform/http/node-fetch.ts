@@ -1,9 +1,8 @@
-import * as http from 'node:http'
-import * as https from 'node:https'
+import type http from 'node:http'
 import { errorCode } from '#shared/kit/errors.ts'
+import { abortError, clientFor, openExchange, readBounded } from './exchange.ts'
 
-// The built-in fetch ends a body that stays silent for five minutes, and a model may think for longer. This one has
-// no time limit of its own and follows no redirect.
+// The built-in fetch ends a body that stays silent for five minutes, and a model may think for longer.
 
 export const PROVIDER_NODE_FETCH_LIMITS = Object.freeze({ maxResponseTextBytes: 1_048_576, maxHeaderPairs: 128 })
 
@@ -42,8 +41,6 @@ function fetchError(code: string, options?: ErrorOptions): TypeError {
   return Object.assign(new TypeError(`provider node fetch failed: ${code}`, options), { code })
 }
 
-const abortError = () => new DOMException('This operation was aborted', 'AbortError')
-
 function readAddress(address: FetchAddress): URL {
   const url = URL.parse(typeof address === 'string' ? address : (address.url ?? address.href ?? ''))
   if (!url) throw fetchError('ERR_INVALID_URL')
@@ -51,13 +48,10 @@ function readAddress(address: FetchAddress): URL {
   return url
 }
 
-function requestHeaders(given: FetchInit['headers'] = {}, body?: Buffer): http.OutgoingHttpHeaders {
+function requestHeaders(given: FetchInit['headers'] = {}): http.OutgoingHttpHeaders {
   const entries = Object.entries(given).filter(([, value]) => value !== null && value !== undefined)
   if (entries.length > PROVIDER_NODE_FETCH_LIMITS.maxHeaderPairs) throw fetchError('ERR_TOO_MANY_HEADERS')
-  return {
-    ...(Object.fromEntries(entries) as http.OutgoingHttpHeaders),
-    ...(body && { 'content-length': body.length }),
-  }
+  return Object.fromEntries(entries) as http.OutgoingHttpHeaders
 }
 
 function responseOf(incoming: http.IncomingMessage): FetchResponse {
@@ -68,15 +62,9 @@ function responseOf(incoming: http.IncomingMessage): FetchResponse {
   async function text(): Promise<string> {
     if (isBodyUsed) throw fetchError('ERR_BODY_ALREADY_USED')
     isBodyUsed = true
-    const chunks: Buffer[] = []
-    let size = 0
-    // Leaving the loop early destroys the answer, and its connection with it.
-    for await (const chunk of incoming as AsyncIterable<Buffer>) {
-      size += chunk.length
-      if (size > PROVIDER_NODE_FETCH_LIMITS.maxResponseTextBytes) throw fetchError('ERR_RESPONSE_TEXT_TOO_LARGE')
-      chunks.push(chunk)
-    }
-    return Buffer.concat(chunks).toString('utf8')
+    const maxBytes = PROVIDER_NODE_FETCH_LIMITS.maxResponseTextBytes
+    const tooLong = () => fetchError('ERR_RESPONSE_TEXT_TOO_LARGE')
+    return (await readBounded(incoming, { maxBytes, tooLong })).bytes.toString('utf8')
   }
 
   return Object.freeze<FetchResponse>({
@@ -91,28 +79,6 @@ function responseOf(incoming: http.IncomingMessage): FetchResponse {
   })
 }
 
-function exchange(outgoing: http.ClientRequest, body?: Buffer, signal?: AbortSignal): Promise<FetchResponse> {
-  return new Promise((resolve, reject) => {
-    let answer: http.IncomingMessage | undefined
-    const release = () => signal?.removeEventListener('abort', abort)
-    function abort(): void {
-      reject(abortError())
-      answer?.destroy(abortError())
-      outgoing.destroy()
-    }
-    signal?.addEventListener('abort', abort, { once: true })
-    outgoing.on('error', (cause) => {
-      release()
-      reject(fetchError(`ERR_REQUEST_FAILED:${errorCode(cause) ?? 'UNKNOWN'}`, { cause }))
-    })
-    outgoing.on('response', (incoming) => {
-      answer = incoming.on('close', release).on('error', release)
-      resolve(responseOf(incoming))
-    })
-    outgoing.setTimeout(0).end(body)
-  })
-}
-
 export function createProviderNodeFetchV1(options: ProviderFetchOptions = {}): ProviderFetch {
   const { keepAlive = false, idleTimeoutMs = MAX_IDLE_TIMEOUT_MS } = options
   const isTimeout = Number.isInteger(idleTimeoutMs) && idleTimeoutMs >= 1 && idleTimeoutMs <= MAX_IDLE_TIMEOUT_MS
@@ -124,10 +90,13 @@ export function createProviderNodeFetchV1(options: ProviderFetchOptions = {}): P
     const url = readAddress(address)
     if (signal?.aborted) throw abortError()
     const bytes = body === undefined ? undefined : Buffer.from(body)
-    const client = url.protocol === 'https:' ? https : http
-    const agent = pools.get(url.protocol) ?? new client.Agent(poolOptions)
+    const agent = pools.get(url.protocol) ?? new (clientFor(url).Agent)(poolOptions)
     pools.set(url.protocol, agent)
-    const terms = { method: method.toUpperCase(), headers: requestHeaders(headers, bytes), agent, timeout: 0 }
-    return exchange(client.request(url, terms), bytes, signal)
+    const terms = { method: method.toUpperCase(), headers: requestHeaders(headers), agent }
+    const incoming = await openExchange(url, { ...terms, body: bytes, signal }).catch((cause: unknown) => {
+      if (signal?.aborted) throw abortError()
+      throw fetchError(`ERR_REQUEST_FAILED:${errorCode(cause) ?? 'UNKNOWN'}`, { cause })
+    })
+    return responseOf(incoming)
   }
 }

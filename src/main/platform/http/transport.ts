@@ -1,8 +1,8 @@
-import { type IncomingMessage, request as plainRequest } from 'node:http'
-import { request as secureRequest } from 'node:https'
+import type { IncomingMessage } from 'node:http'
+import { abortError, openExchange } from './exchange.ts'
 
-// The built-in fetch gives up after five minutes without an answer, which would abandon a paid run. This
-// transport has no time limit of its own, follows no redirect and never presents a TLS client certificate.
+// The built-in fetch gives up after five minutes without an answer, which would abandon a paid run. This one answers
+// in its form, and waits.
 
 const STATUSES_WITHOUT_BODY = [204, 205, 304]
 
@@ -15,7 +15,7 @@ export interface HttpRequest {
 
 /** In the words of the built-in fetch, by which callers tell a broken connection from other failures. */
 function transportFailure(cause: unknown, signal: AbortSignal | undefined): Error {
-  if (signal?.aborted) return new DOMException('This operation was aborted', 'AbortError')
+  if (signal?.aborted) return abortError()
   return new TypeError('fetch failed', { cause })
 }
 
@@ -44,14 +44,10 @@ function responseOf(incoming: IncomingMessage, signal: AbortSignal | undefined):
 
 /** Answers at the response's head; the signal also ends the reading of its body. */
 export async function sendHttp(url: string, { method, headers, body, signal }: HttpRequest): Promise<Response> {
-  const send = url.startsWith('https:') ? secureRequest : plainRequest
   let incoming: IncomingMessage | undefined
   try {
-    signal?.throwIfAborted()
-    incoming = await new Promise<IncomingMessage>((resolve, reject) => {
-      // A connection of its own: one that was kept idle may be closed by the other side just as a run goes out.
-      send(url, { method, headers, signal, agent: false }, resolve).on('error', reject).end(body)
-    })
+    // A connection of its own: one that was kept idle may be closed by the other side just as a run goes out.
+    incoming = await openExchange(url, { method, headers, body, signal })
     return responseOf(incoming, signal)
   } catch (cause) {
     incoming?.destroy()

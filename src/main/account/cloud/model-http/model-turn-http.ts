@@ -3,6 +3,7 @@ import { argumentsObject } from '#shared/kit/plain-json.ts'
 import { HEX64_PATTERN, matches, orNull, safeInteger } from '#shared/kit/records.ts'
 import { isOneOf, type UnknownRecord } from '#shared/kit/values.ts'
 import { startTimeLimit } from '#shared/kit/waiting.ts'
+import { fitsAnnouncedLength, readBounded } from '#main/platform/http/exchange.ts'
 import { bareOrigin } from '#main/platform/http/guarded-request.ts'
 import { buildMediaUpload, type MediaUploadInput, type UploadReceipt, uploadReceipt } from './media-upload.ts'
 import {
@@ -98,16 +99,9 @@ function screenStatus(status: number, { method, allowNotModified }: Exchange<unk
 
 async function readObject({ headers, body }: FetchResponse, maxBytes: number): Promise<UnknownRecord> {
   safeInteger(maxBytes, { min: 1, max: MAX_ANSWER_BYTES }, () => fail('LIMIT'))
-  const declared = headers.get('content-length')
-  if (declared && (!/^\d+$/.test(declared) || Number(declared) > maxBytes)) fail('LIMIT')
-  const chunks: Uint8Array[] = []
-  let size = 0
-  for await (const chunk of body ?? fail('EMPTY')) {
-    size += chunk.length
-    if (size > maxBytes) fail('LIMIT')
-    chunks.push(chunk)
-  }
-  const text = orNull(() => new TextDecoder('utf-8', { fatal: true }).decode(Buffer.concat(chunks))) ?? fail('UTF8')
+  if (!fitsAnnouncedLength(headers.get('content-length'), maxBytes)) fail('LIMIT')
+  const { bytes } = await readBounded(body ?? fail('EMPTY'), { maxBytes, tooLong: () => fail('LIMIT') })
+  const text = orNull(() => new TextDecoder('utf-8', { fatal: true }).decode(bytes)) ?? fail('UTF8')
   return orNull(() => argumentsObject(text, maxBytes)) ?? fail('UNCONFIRMED')
 }
 

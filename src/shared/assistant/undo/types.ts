@@ -101,6 +101,21 @@ export interface DeterministicMoveIntent {
   readonly deltaY: 0
 }
 
+export interface LayoutMove {
+  readonly type: 'v2_move_node'
+  readonly node: string
+  readonly deltaX: number
+  readonly deltaY: number
+}
+
+export interface SelectedLayoutPlan {
+  readonly schema: 'assistant-selected-layout-plan-v1'
+  readonly contextDigest: string
+  readonly goalRevision: number
+  readonly planRevision: number
+  readonly moves: readonly LayoutMove[]
+}
+
 export interface SelectedLayoutIntent {
   readonly schema: 'assistant-selected-layout-intent-v1'
   readonly confirmationId: string
@@ -115,12 +130,7 @@ export interface SelectedLayoutIntent {
   readonly modelCallRef: string
   readonly planDigest: string
   readonly selectedNodeIds: readonly string[]
-  readonly moves: readonly {
-    readonly type: 'v2_move_node'
-    readonly node: string
-    readonly deltaX: number
-    readonly deltaY: number
-  }[]
+  readonly moves: readonly LayoutMove[]
 }
 
 export interface ProviderCanvasToolReference {

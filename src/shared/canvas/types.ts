@@ -419,6 +419,29 @@ export interface NodeDataByKind {
 export type NodeData = NodeDataByKind[NodeKind]
 export type GenerationNodeData = NodeDataByKind[MediaKind]
 
+/** What a generation node holds besides the user's choices for its next run: what is past, shown or derived. */
+type AttendantField =
+  | keyof (Lockable & GenerationResultFields & ResultCaption & RunFields)
+  | 'adaptiveVisualAspectRatio'
+  | 'aspectRatioAuthority'
+  | 'autoFocus'
+  | 'displayName'
+  | 'generationResultPolicy'
+  | 'imageCandidateSourceNodeId'
+  | 'mjPromptOriginal'
+  | 'pendingGeneratedArtifact'
+  | 'referenceAnnotation'
+  | 'referenceMentionHints'
+  | 'referencePromptSeededText'
+  | 'runOutcomeCode'
+  | 'transcriptionResult'
+  | 'visualSummary'
+
+/** A new field of a node's data counts as a choice: every list of choices then has to place it. */
+export type ChoiceField<Kind extends MediaKind = MediaKind> = {
+  [Each in Kind]: Exclude<keyof NodeDataByKind[Each], AttendantField>
+}[Kind]
+
 /** The draft node of one kind, or the union for several: `DraftNodeOf<'image' | 'video'>`. */
 export type DraftNodeOf<Kind extends NodeKind> = {
   [Each in Kind]: {

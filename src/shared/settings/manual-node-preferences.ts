@@ -1,6 +1,8 @@
+import type { ChoiceField, ImageControlValues } from '#shared/canvas/types.ts'
 import { deepFreeze } from '#shared/kit/canonical-json.ts'
 import { KINDS as MEDIA_KINDS, type GenerationKind } from '#shared/models/cloud/model-preferences.ts'
 import { recordOrMarker, type UnavailableMarker } from '#shared/models/cloud/unavailable-marker.ts'
+import { fieldList } from '#shared/kit/field-list.ts'
 import {
   boolean,
   exactRecord,
@@ -68,10 +70,20 @@ const ASPECT_RATIO = /^(?:\d+(?:\.\d+)?:\d+(?:\.\d+)?|adaptive|source)$/
 const ROUTE_MEMBERS = ['modelId', 'specId', 'lineId'] as const
 const AUDIO_NUMBERS = ['audioPitch', 'audioSpeed', 'audioVolume'] as const
 
+/** What a new node takes over. The sizes left out are derived from the spec. */
 const MEMBERS: Readonly<Record<GenerationKind, readonly (keyof ManualNodeSelection)[]>> = {
-  image: [...ROUTE_MEMBERS, 'aspectRatio'],
-  video: [...ROUTE_MEMBERS, 'aspectRatio', 'durationId', 'generateAudio'],
-  audio: [...ROUTE_MEMBERS, 'audioFormat', 'audioLanguage', 'audioVoice', ...AUDIO_NUMBERS],
+  image: fieldList<
+    ChoiceField<'image'>,
+    'kind' | 'prompt' | 'generationPreset' | 'mjActionJson' | 'resolution' | keyof ImageControlValues
+  >()([...ROUTE_MEMBERS, 'aspectRatio']),
+  video: fieldList<
+    ChoiceField<'video'>,
+    'kind' | 'prompt' | 'audioEnabled' | 'qualityId' | 'videoInputMode' | 'videoReferenceMode'
+  >()([...ROUTE_MEMBERS, 'aspectRatio', 'durationId', 'generateAudio']),
+  audio: fieldList<
+    ChoiceField<'audio'>,
+    'kind' | 'prompt' | 'authorizedVoiceClone' | 'instrumental' | 'voiceDescription'
+  >()([...ROUTE_MEMBERS, 'audioFormat', 'audioLanguage', 'audioVoice', ...AUDIO_NUMBERS]),
 }
 
 const fail: Fail = () => {

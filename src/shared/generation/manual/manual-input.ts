@@ -1,41 +1,48 @@
+import type { ChoiceField } from '#shared/canvas/types.ts'
+import { fieldList } from '#shared/kit/field-list.ts'
 import { finiteNumber, text, type Fail } from '#shared/kit/records.ts'
 import { isRecord } from '#shared/kit/values.ts'
 import type { ParameterValue } from '#shared/models/inputs/input-profile.ts'
 
-/** The fields of a node that are generation choices. */
-export const FIELDS = Object.freeze([
-  'kind',
-  'modelId',
-  'specId',
-  'resolution',
-  'qualityId',
-  'lineId',
-  'prompt',
-  'aspectRatio',
-  'imageCount',
-  'durationSeconds',
-  'durationId',
-  'audioVoice',
-  'audioFormat',
-  'audioSpeed',
-  'audioPitch',
-  'audioVolume',
-  'audioLanguage',
-  'videoInputMode',
-  'videoReferenceMode',
-  'audioEnabled',
-  'generateAudio',
-  'voiceDescription',
-  'authorizedVoiceClone',
-  'instrumental',
-  'imageWeight',
-  'stylize',
-  'chaos',
-  'raw',
-  'seed',
-  'weird',
-  'mjActionJson',
-] as const)
+/** The last two are parameters of a run; today no node holds them. */
+type InputField = ChoiceField | 'imageCount' | 'durationSeconds'
+
+/** The fields of a node that are generation choices. A preset acts through the prompt. */
+export const FIELDS = Object.freeze(
+  fieldList<InputField, 'generationPreset'>()([
+    'kind',
+    'modelId',
+    'specId',
+    'resolution',
+    'qualityId',
+    'lineId',
+    'prompt',
+    'aspectRatio',
+    'imageCount',
+    'durationSeconds',
+    'durationId',
+    'audioVoice',
+    'audioFormat',
+    'audioSpeed',
+    'audioPitch',
+    'audioVolume',
+    'audioLanguage',
+    'videoInputMode',
+    'videoReferenceMode',
+    'audioEnabled',
+    'generateAudio',
+    'voiceDescription',
+    'authorizedVoiceClone',
+    'instrumental',
+    'imageWeight',
+    'stylize',
+    'chaos',
+    'raw',
+    'seed',
+    'weird',
+    'mjActionJson',
+  ]),
+)
 
 export type ManualGenerationInput = Readonly<Partial<Record<(typeof FIELDS)[number], ParameterValue>>>
 

@@ -3,9 +3,12 @@ import type {
   CanvasDraftEdge,
   CanvasDraftGroup,
   CanvasDraftNode,
+  ChoiceField,
   GenerationDraftNode,
   GenerationNodeData,
+  MediaAsset,
 } from '#shared/canvas/types.ts'
+import { fieldList } from '#shared/kit/field-list.ts'
 import { pickMembers } from '#shared/kit/values.ts'
 import { FIELDS as CONTROL_FIELDS } from '#shared/models/midjourney/image-controls.ts'
 import { buildExecutionGraph, graphIntoNode, toExecutionNode } from './execution-graph.ts'
@@ -14,7 +17,10 @@ import type { IncomingReference } from './types.ts'
 
 // Signatures are stored in canvases and compared as texts: the order of every list of keys is part of the format.
 
-const ASSET_KEYS = [
+const ASSET_KEYS = fieldList<
+  keyof MediaAsset,
+  'asyncTaskId' | 'candidateIndex' | 'cloudUrl' | 'semanticGroupId' | 'semanticRole' | 'thumbnailPath'
+>()([
   'durationMs',
   'contentSha256',
   'cloudMediaOriginJson',
@@ -29,8 +35,8 @@ const ASSET_KEYS = [
   'type',
   'url',
   'width',
-] as const
-const IMAGE_KEYS = [
+])
+const IMAGE_KEYS = fieldList<ChoiceField<'image'>>()([
   'aspectRatio',
   'generationPreset',
   'kind',
@@ -41,8 +47,8 @@ const IMAGE_KEYS = [
   'resolution',
   'specId',
   ...CONTROL_FIELDS,
-] as const
-const VIDEO_KEYS = [
+])
+const VIDEO_KEYS = fieldList<ChoiceField<'video'>>()([
   'aspectRatio',
   'audioEnabled',
   'durationId',
@@ -55,8 +61,9 @@ const VIDEO_KEYS = [
   'specId',
   'videoInputMode',
   'videoReferenceMode',
-] as const
-const AUDIO_KEYS = [
+])
+/** Nothing changes `instrumental` on a node, and stored signatures lack it. */
+const AUDIO_KEYS = fieldList<ChoiceField<'audio'>, 'instrumental'>()([
   'audioFormat',
   'audioLanguage',
   'audioPitch',
@@ -70,7 +77,7 @@ const AUDIO_KEYS = [
   'prompt',
   'specId',
   'voiceDescription',
-] as const
+])
 
 function signedSettings(data: GenerationNodeData) {
   if (data.kind === 'video') return pickMembers(data, VIDEO_KEYS)

@@ -1,4 +1,19 @@
-import { plainRecord, refuse } from '#shared/kit/records.ts'
+import {
+  cleanAssistantCanvasQueryCaptureEventV2,
+  type CaptureResponse,
+} from '#shared/assistant/formats/capture-events.ts'
+import { cleanMainCanvasRequest } from '#shared/assistant/formats/main-canvas-wire.ts'
+import type { MainCanvasClaim, MainCanvasResponse } from '#shared/assistant/formats/main-canvas.ts'
+import type {
+  MutationPlanReadbackRequest,
+  MutationReadbackRequest,
+} from '#shared/assistant/formats/mutation-readback.ts'
+import {
+  cleanCanvasNavigationSaveRequest,
+  cleanCanvasNavigationSaveSettled,
+  type NavigationSaveResponse,
+} from '#shared/assistant/formats/navigation-save.ts'
+import type { ProviderCanvasCommand, ProviderCanvasResponse } from '#shared/assistant/formats/provider-canvas.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
 import type { ExecutionModeOffer } from '#shared/assistant/runtime/execution-modes.ts'
 import type { CanvasScope } from '#shared/kit/runtime-scopes.ts'
@@ -19,13 +34,43 @@ export interface AgentChatIdentity {
 
 export type AgentChatRequest = AgentChatIdentity & UnknownRecord
 
-const cleanRecord = (raw: unknown): UnknownRecord => plainRecord(raw, refuse('ASSISTANT_EVENT_INVALID'))
+/** Whether the main process took it. */
+export interface Acknowledgement {
+  readonly ok: boolean
+}
 
 export const ASSISTANT_CHANNELS = Object.freeze({
-  onCanvasNavigationSave: pushedEvent('desktop:canvas-navigation-save-request-v1', cleanRecord),
-  onCanvasNavigationSaveSettled: pushedEvent('desktop:canvas-navigation-save-settled-v1', cleanRecord),
-  onAssistantCanvasQueryCaptureV2: pushedEvent('desktop:assistant-canvas-query-capture-v2', cleanRecord),
-  onAssistantMainCanvasRequest: pushedEvent('desktop:assistant-main-canvas-request-v1', cleanRecord),
+  onCanvasNavigationSave: pushedEvent('desktop:canvas-navigation-save-request-v1', cleanCanvasNavigationSaveRequest),
+  onCanvasNavigationSaveSettled: pushedEvent(
+    'desktop:canvas-navigation-save-settled-v1',
+    cleanCanvasNavigationSaveSettled,
+  ),
+  answerCanvasNavigationSave: request<[response: NavigationSaveResponse], Acknowledgement>(
+    'desktop:canvas-navigation-save-response-v1',
+  ),
+  onAssistantMainCanvasRequest: pushedEvent('desktop:assistant-main-canvas-request-v1', cleanMainCanvasRequest),
+  answerAssistantMainCanvasRequest: request<[response: MainCanvasResponse], Acknowledgement>(
+    'desktop:assistant-main-canvas-response-v1',
+  ),
+  /** Asked before a requested change is written. */
+  claimAssistantMainCanvasRequest: request<[claim: MainCanvasClaim], Acknowledgement>(
+    'desktop:assistant-main-canvas-claim-v1',
+  ),
+  onAssistantCanvasQueryCaptureV2: pushedEvent(
+    'desktop:assistant-canvas-query-capture-v2',
+    cleanAssistantCanvasQueryCaptureEventV2,
+  ),
+  answerAssistantCanvasQueryCaptureV2: request<[response: CaptureResponse], Acknowledgement>(
+    'desktop:assistant-canvas-query-capture-response-v2',
+  ),
+  /** What the saved file holds of a change made for a cloud run; null when that is not proven. */
+  readPersistedAssistantCanvasMutationV2: request<
+    [request: MutationReadbackRequest | MutationPlanReadbackRequest],
+    UnknownRecord | null
+  >('desktop:read-persisted-assistant-canvas-mutation-v2'),
+  runAssistantProviderCanvasCommandV2: request<[command: ProviderCanvasCommand], ProviderCanvasResponse>(
+    'desktop:assistant-provider-canvas-tool-v2',
+  ),
   onAssistantRuntimeProjection: pushedEvent('desktop:assistant-runtime-projection', cleanProjectionEvent),
   /** A page hears of one canvas at a time. */
   subscribeAssistantRuntime: request<[subscription: { readonly canvasScope: CanvasScope }], Result>(

@@ -14,6 +14,13 @@ export function refuse(code: string, text?: string): Fail {
   }
 }
 
+/** A refusal whose message is the code alone, for records whose readers compare it. */
+export const refuseBare =
+  (code: string): Fail =>
+  () => {
+    throw codedError(code)
+  }
+
 /** Runs a strict reader for callers that drop a bad value instead of failing. */
 export function orNull<Value>(read: () => Value): Value | null {
   try {

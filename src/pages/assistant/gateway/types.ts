@@ -10,7 +10,7 @@ import type {
   AssistantGenerationReservation,
   DeliveryOutcome,
 } from '#shared/assistant/generation/types.ts'
-import type { CanvasScope } from '#shared/assistant/scopes/runtime-scopes.ts'
+import type { CanvasScope } from '#shared/kit/runtime-scopes.ts'
 import type { SceneInteraction, SceneSnapshot, SelectionTarget } from '#shared/canvas/scene/types.ts'
 import type { CanvasDraft, DraftViewport, Point, Size } from '#shared/canvas/types.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'

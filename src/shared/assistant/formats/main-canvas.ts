@@ -1,4 +1,4 @@
-import type { RunScope } from '../scopes/runtime-scopes.ts'
+import type { RunScope } from '#shared/kit/runtime-scopes.ts'
 import type { WireOperation } from './canvas-operations.ts'
 
 // Main process and page about one canvas: request, answer, and the claim that comes before every write.

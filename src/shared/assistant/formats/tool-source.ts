@@ -1,5 +1,5 @@
 import type { JsonObject } from '#shared/kit/canonical-json.ts'
-import type { RunScope } from '../scopes/runtime-scopes.ts'
+import type { RunScope } from '#shared/kit/runtime-scopes.ts'
 
 export const TOOL_SOURCE_SCHEMA = 'assistant-main-tool-source-v1'
 

@@ -1,8 +1,7 @@
+import { boolean, exactRecord, list, matching, oneOf, plainRecord, refuseBare, text } from '#shared/kit/records.ts'
 import type { LayoutOperation, PrivateGraphOperation } from '#shared/canvas/connections/operations/operation.ts'
 import { TABLE_ROW_OUTPUT_PREFIX, V2_INPUT_HANDLE_ID, V2_OUTPUT_HANDLE_ID } from '#shared/canvas/constants.ts'
 import { asList, asRecord, isOneOf, type UnknownRecord } from '#shared/kit/values.ts'
-import { boolean, text } from '#shared/kit/records.ts'
-import { exactRecord, list, matching, oneOf, plainRecord, refusal } from './plan-checks.ts'
 import type { MutationChange, MutationKind } from './types.ts'
 
 // The arguments of the three tools that group, link and remove. Objects are named as the run has shown them.
@@ -48,7 +47,7 @@ const MAX_TITLE_CODE_POINTS = 80
 const ROW_REF = /^row-[a-f0-9]{48}$/
 const refPattern = (kind: MutationKind) => new RegExp(`^${kind}-[a-f0-9]{64}$`)
 
-const fail = refusal('MAIN_GRAPH_ARGUMENTS_INVALID')
+const fail = refuseBare('MAIN_GRAPH_ARGUMENTS_INVALID')
 
 export type GraphOperation = Exclude<PrivateGraphOperation, LayoutOperation>
 

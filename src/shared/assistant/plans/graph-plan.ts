@@ -1,3 +1,4 @@
+import { exactRecord, hex64, list, literal, oneOf, plainRecord, refuseBare } from '#shared/kit/records.ts'
 import type { MediaCatalogFacts } from '../catalogue/types.ts'
 import {
   cleanArguments,
@@ -15,17 +16,10 @@ import {
   assertSameData,
   assertSummary,
   contentText,
-  exactRecord,
-  hex64,
   keyOf,
-  list,
-  literal,
   MUTATION_KINDS,
-  oneOf,
-  plainRecord,
   readChange,
   readPlanBindings,
-  refusal,
   targetId,
   titleText,
 } from './plan-checks.ts'
@@ -75,7 +69,7 @@ const PLAN_KEYS = [
   'intentDigest',
 ] as const
 
-const fail = refusal('ASSISTANT_MAIN_GRAPH_PLAN_INVALID')
+const fail = refuseBare('ASSISTANT_MAIN_GRAPH_PLAN_INVALID')
 
 export const graphIdentity = ({ digest }: DigestPorts, sourceDigest: string): string =>
   digest('assistant-main-graph-identity-v1', { sourceDigest })

@@ -1,20 +1,15 @@
+import { exactRecord, hex64, isPlainObject, list, literal, refuseBare } from '#shared/kit/records.ts'
 import type { LayoutOperation } from '#shared/canvas/connections/operations/operation.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { asRecord, isOneOf } from '#shared/kit/values.ts'
-import { isPlainObject } from '#shared/kit/records.ts'
 import {
   assertDistinct,
   assertPlanFrame,
   assertSameData,
   assertSummary,
-  exactRecord,
-  hex64,
   keyOf,
-  list,
-  literal,
   readChange,
   readPlanBindings,
-  refusal,
   targetId,
   titleText,
   VISIBLE_NODE_REF,
@@ -65,7 +60,7 @@ const PLAN_KEYS = [
   'intentDigest',
 ] as const
 
-const fail = refusal('ASSISTANT_MAIN_LAYOUT_PLAN_INVALID')
+const fail = refuseBare('ASSISTANT_MAIN_LAYOUT_PLAN_INVALID')
 
 export const isLayoutPlan = (value: unknown): boolean => isOneOf(asRecord(value).schema, [SCHEMA, AUTO_SCHEMA])
 export const isLayoutObservation = (value: unknown): boolean => isOneOf(asRecord(value).schema, OBSERVATION_SCHEMAS)

@@ -1,9 +1,10 @@
+import { exactRecord, literal, matching, refuseBare, safeInteger } from '#shared/kit/records.ts'
 import { isAssistantCanvasMutationSummaryV2 } from './mutation-description.ts'
 import { isGraphSummary } from './graph-arguments.ts'
 import { SCHEMA as GRAPH_PLAN_SCHEMA, type MainGraphPlan } from './graph-plan.ts'
 import { MAX_TEXT_LENGTH } from './literal-replacement.ts'
 import type { MainMutationPlan } from './mutation-plan.ts'
-import { contentText, exactRecord, literal, matching, refusal, safeInteger, titleText } from './plan-checks.ts'
+import { contentText, titleText } from './plan-checks.ts'
 import { MAX_PREVIEW_LENGTH, SCHEMA as TABLE_PLAN_SCHEMA, type MainTablePlan } from './table-plan.ts'
 
 // What the user is asked before a change that replaces or removes something.
@@ -70,7 +71,7 @@ const KEYS = {
   ],
 } as const
 
-const fail = refusal('MUTATION_CONFIRMATION_INVALID')
+const fail = refuseBare('MUTATION_CONFIRMATION_INVALID')
 
 type Unsummarized<Confirmation> = Confirmation extends MutationConfirmation ? Omit<Confirmation, 'summary'> : never
 

@@ -1,3 +1,4 @@
+import { exactRecord, literal, refuseBare } from '#shared/kit/records.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { cleanEffect, MAX_TEXT_LENGTH, SCHEMA as LITERAL_SCHEMA } from './literal-replacement.ts'
 import {
@@ -7,9 +8,6 @@ import {
   assertSingleNodeChange,
   assertSummary,
   contentText,
-  exactRecord,
-  literal,
-  refusal,
   targetId,
 } from './plan-checks.ts'
 import type { DigestPorts, PlanCodec, PlanFrame } from './types.ts'
@@ -79,7 +77,7 @@ const PLAN_KEYS = [
   'intentDigest',
 ] as const
 
-const fail = refusal('ASSISTANT_MAIN_MUTATION_PLAN_INVALID')
+const fail = refuseBare('ASSISTANT_MAIN_MUTATION_PLAN_INVALID')
 
 /** Tables use the same ids. */
 export const MUTATION_ID_PREFIX = 'main-mutation'

@@ -1,8 +1,8 @@
+import { exactRecord, hex64, list, literal, matching, refuseBare, safeInteger, text } from '#shared/kit/records.ts'
 import { buildAssistantExecutionPostStateEvidence } from '#shared/canvas/assistant/post-state.ts'
 import type { ExecutionReceipt } from '#shared/canvas/assistant/types.ts'
 import { unique } from '#shared/kit/values.ts'
 import { createAssistantCanvasMutationUndoV1, objectsOf, type UndoDraft } from './mutation-undo.ts'
-import { exactRecord, hex64, list, literal, matching, refusal, safeInteger, text } from './plan-checks.ts'
 import {
   PROJECT_UNDO_POLICY,
   type ChangedFact,
@@ -53,7 +53,7 @@ const EVIDENCE_KEYS = [
   'assistantMutationChangesDigestV2',
 ] as const
 
-const fail = refusal('ASSISTANT_CANVAS_MUTATION_PROOF_V2_UNKNOWN')
+const fail = refuseBare('ASSISTANT_CANVAS_MUTATION_PROOF_V2_UNKNOWN')
 const time = (value: unknown) => safeInteger(value, { min: 0 }, fail)
 
 export interface MutationProofCodec {

@@ -1,25 +1,20 @@
+import {
+  exactRecord,
+  hex64,
+  list,
+  literal,
+  matching,
+  oneOf,
+  refuseBare,
+  safeInteger,
+  text,
+} from '#shared/kit/records.ts'
 import { utf8Length } from '#primitives'
 import { asRecord, compareTexts, isRecord, unique, type UnknownRecord } from '#shared/kit/values.ts'
 import type { AssistantTaskLedger, ExecutionReceipt } from '#shared/canvas/assistant/types.ts'
 import type { CanvasDraft, CanvasDraftEdge, CanvasDraftGroup } from '#shared/canvas/types.ts'
 import { canonicalForm } from './canonical-form.ts'
-import {
-  assertDistinct,
-  exactRecord,
-  hex64,
-  keyOf,
-  list,
-  literal,
-  matching,
-  MUTATION_KINDS,
-  oneOf,
-  readChange,
-  refusal,
-  safeInteger,
-  targetId,
-  text,
-  without,
-} from './plan-checks.ts'
+import { assertDistinct, keyOf, MUTATION_KINDS, readChange, targetId, without } from './plan-checks.ts'
 import type {
   CanvasObject,
   DigestPorts,
@@ -71,7 +66,7 @@ const REFERENCE_KEYS = [
   'changes',
 ] as const
 
-const fail = refusal('ASSISTANT_MUTATION_UNDO_INVALID')
+const fail = refuseBare('ASSISTANT_MUTATION_UNDO_INVALID')
 
 /** What the codec reads of a draft; a saved one may lack its groups or its ledger. */
 export type UndoDraft = Pick<CanvasDraft, 'nodes' | 'edges'> & {

@@ -1,4 +1,16 @@
-import { boolean } from '#shared/kit/records.ts'
+import {
+  boolean,
+  exactRecord,
+  finiteNumber,
+  hex64,
+  list,
+  literal,
+  matching,
+  oneOf,
+  plainRecord,
+  refuseBare,
+  text,
+} from '#shared/kit/records.ts'
 import { asRecord, isOneOf, withoutAbsent, type UnknownRecord } from '#shared/kit/values.ts'
 import { MEDIA_KINDS } from '#shared/media/media-kinds.ts'
 import { decode } from '#shared/models/midjourney/action-draft.ts'
@@ -18,16 +30,6 @@ import {
   assertSameData,
   assertSingleNodeChange,
   assertSummary,
-  exactRecord,
-  finiteNumber,
-  hex64,
-  list,
-  literal,
-  matching,
-  oneOf,
-  plainRecord,
-  refusal,
-  text,
   VISIBLE_NODE_REF,
   without,
 } from './plan-checks.ts'
@@ -123,7 +125,7 @@ const CONFIGURATION_MEMBERS = [
   'expectedConfiguration',
 ] as const
 
-const fail = refusal('MAIN_NODE_SETTINGS_INVALID')
+const fail = refuseBare('MAIN_NODE_SETTINGS_INVALID')
 
 /** The image parameters that the arguments may hold: none, those of the first protocol, or all. */
 const controlsFor = (imageControls: boolean, v2: boolean): readonly ControlField[] =>

@@ -1,8 +1,6 @@
 import { canonicalJson, digest } from '#shared/kit/canonical-json.ts'
-import { codedError } from '#shared/kit/errors.ts'
 import {
   exactRecord,
-  finiteNumber,
   hex64,
   list,
   literal,
@@ -22,13 +20,6 @@ import { PROJECT_UNDO_POLICY, type DigestPorts, type MutationKind, type PlanBind
 
 /** The same functions in the page and in the main process. */
 export const DIGEST_PORTS: DigestPorts = Object.freeze({ digest, canonical: canonicalJson })
-
-/** Throws the code alone: callers compare the message. */
-export const refusal =
-  (code: string): Fail =>
-  () => {
-    throw codedError(code)
-  }
 
 export const MUTATION_KINDS: readonly MutationKind[] = ['node', 'edge', 'group']
 export const VISIBLE_NODE_REF = /^node-[a-f0-9]{64}$/
@@ -152,5 +143,3 @@ export const keyOf = ({ kind, id }: { readonly kind: unknown; readonly id: unkno
 export function assertDistinct(items: readonly unknown[], fail: Fail): void {
   if (new Set(items).size !== items.length) fail()
 }
-
-export { exactRecord, finiteNumber, hex64, list, literal, matching, oneOf, plainRecord, safeInteger, text, type Fail }

@@ -1,18 +1,8 @@
+import { exactRecord, list, matching, oneOf, plainRecord, refuseBare } from '#shared/kit/records.ts'
 import { utf8Length } from '#primitives'
 import { asList, unique, type UnknownRecord } from '#shared/kit/values.ts'
 import { TABLE_TEMPLATE_IDS, type TableTemplateId } from '#shared/canvas/table/types.ts'
-import {
-  assertDistinct,
-  contentText,
-  exactRecord,
-  list,
-  matching,
-  objectKindRef,
-  oneOf,
-  plainRecord,
-  refusal,
-  VISIBLE_NODE_REF,
-} from './plan-checks.ts'
+import { assertDistinct, contentText, objectKindRef, VISIBLE_NODE_REF } from './plan-checks.ts'
 
 // The arguments of `canvas_edit_table`. Rows and columns are named as an earlier read of the node showed them.
 
@@ -100,7 +90,7 @@ const MAX_CELLS = 100
 const MAX_CELL_LENGTH = 1000
 const MAX_TITLE_LENGTH = 80
 
-const fail = refusal('MAIN_TABLE_ARGUMENTS_INVALID')
+const fail = refuseBare('MAIN_TABLE_ARGUMENTS_INVALID')
 
 const readTitle = (value: unknown) => {
   const title = contentText(value, MAX_TITLE_LENGTH, fail)

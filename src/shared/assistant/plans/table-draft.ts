@@ -1,7 +1,6 @@
+import { exactRecord, list, orNull, refuseBare, text } from '#shared/kit/records.ts'
 import { utf8Length } from '#primitives'
-import { orNull } from '#shared/kit/records.ts'
 import { asList, asRecord, isRecord, type UnknownRecord } from '#shared/kit/values.ts'
-import { exactRecord, list, refusal, text } from './plan-checks.ts'
 
 const MAX_BYTES = 48 * 1024
 const MAX_TITLES = 80
@@ -17,7 +16,7 @@ export interface TableDraft {
   readonly rows: readonly (readonly string[])[]
 }
 
-const fail = refusal('ASSISTANT_TABLE_DRAFT_INVALID')
+const fail = refuseBare('ASSISTANT_TABLE_DRAFT_INVALID')
 
 function readText(value: unknown, maxLength: number): string {
   const content = text(value, { maxLength, allowEmpty: true }, fail)

@@ -1,3 +1,4 @@
+import { exactRecord, hex64, list, literal, oneOf, refuseBare, safeInteger, text } from '#shared/kit/records.ts'
 import { describeAssistantCanvasMutationV2 } from './mutation-description.ts'
 import { MUTATION_ID_PREFIX, mutationIdentity } from './mutation-plan.ts'
 import {
@@ -7,17 +8,9 @@ import {
   assertSameData,
   assertSummary,
   contentText,
-  exactRecord,
-  hex64,
-  list,
-  literal,
   objectKindRef,
-  oneOf,
   readChange,
-  refusal,
-  safeInteger,
   targetId,
-  text,
 } from './plan-checks.ts'
 import {
   cleanArguments,
@@ -77,7 +70,7 @@ const PLAN_KEYS = [
   'preview',
 ] as const
 
-const fail = refusal('MAIN_TABLE_PLAN_INVALID')
+const fail = refuseBare('MAIN_TABLE_PLAN_INVALID')
 
 /** What the user reads before the change; rows and columns by the labels that the model saw. */
 export function preview(args: TableArguments, { entries }: Pick<TableEvidence, 'entries'>): string {

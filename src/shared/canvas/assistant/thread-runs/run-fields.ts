@@ -1,15 +1,19 @@
-import { codedError } from '#shared/kit/errors.ts'
-import { finiteNumber, isPlainObject, matching, oneOf, safeInteger, text, type Fail } from '#shared/kit/records.ts'
+import {
+  finiteNumber,
+  isPlainObject,
+  matching,
+  oneOf,
+  refuseBare,
+  safeInteger,
+  text,
+  type Fail,
+} from '#shared/kit/records.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
 
 // Each rule of a stored run has its own reason code. The store drops a run on any of them.
 
 /** Throws the reason code alone. */
-export const because =
-  (reasonCode: string): Fail =>
-  () => {
-    throw codedError(reasonCode)
-  }
+export const because = refuseBare
 
 export function demand(holds: unknown, reasonCode: string): asserts holds {
   if (!holds) because(reasonCode)()

@@ -1,1 +1,0 @@
-export * from '#shared/kit/runtime-scopes.ts'

@@ -1,9 +1,10 @@
 import { dirname, join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
-import { Worker } from 'node:worker_threads'
 import { codedError } from '#shared/kit/errors.ts'
 import { isPending } from '#main/storage/grants/saved-publication.ts'
 import { fileError } from '#main/platform/files/failures.ts'
+import { createJobThread, type Settling } from '#main/platform/threads/job-thread.ts'
 import {
   answerOf,
   type CallbackName,
@@ -36,12 +37,10 @@ export interface FileJobsOptions {
 
 export type GenerationFileJobs = ReturnType<typeof createGenerationFileJobs>
 
-interface PendingJob {
-  readonly message: JobMessage
+interface FileJob {
+  readonly operation: JobName
+  readonly input: JobMessage['input']
   readonly callbacks: JobCallbacks
-  readonly timer: NodeJS.Timeout
-  readonly resolve: (value: never) => void
-  readonly reject: (error: Error) => void
 }
 
 /** The job may or may not have reached the disk. It is never replayed: recovery finds out from the files. */
@@ -51,39 +50,14 @@ const unconfirmed = () =>
 /** One thread for the blocking file work of generation. Callers hold the root's file gate around a job. */
 export function createGenerationFileJobs({ workerPath, timeoutMs = JOB_TIMEOUT_MS }: FileJobsOptions = {}) {
   const scope = createObservationScope()
-  const pending = new Map<number, PendingJob>()
-  let worker: Worker | undefined
-  let stopping: Promise<void> | undefined
-  let lastId = 0
+  const options = { env: {}, resourceLimits: { maxOldGenerationSizeMb: WORKER_HEAP_MB } }
+  const thread = workerPath
+    ? createJobThread<GuardCall | JobResult>({ workerPath, options, endFailure: unconfirmed })
+    : undefined
   let isInsideCallback = false
   let isDisposed = false
 
-  /** Jobs fail only once the thread is gone: their callers then release the gate. */
-  function stop(): Promise<void> {
-    const ending = worker
-    worker = undefined
-    stopping ??= Promise.allSettled([ending?.terminate()]).then(() => {
-      for (const id of pending.keys()) take(id)?.reject(unconfirmed())
-      stopping = undefined
-    })
-    return stopping
-  }
-
-  function take(id: number): PendingJob | undefined {
-    const job = pending.get(id)
-    clearTimeout(job?.timer)
-    pending.delete(id)
-    if (pending.size === 0) worker?.unref()
-    return job
-  }
-
-  function settle(result: JobResult): void {
-    const job = take(result.id)
-    if (result.ok) job?.resolve(result.value as never)
-    else job?.reject(rebuildFailure(result.error))
-  }
-
-  function answer({ callbacks, message }: PendingJob, { name, args, observation }: GuardQuestion): GuardAnswer {
+  function answer({ callbacks, input }: FileJob, { name, args, observation }: GuardQuestion): GuardAnswer {
     function call(): unknown {
       const callback = callbacks[name]
       if (!callback || !Array.isArray(args)) throw unconfirmed()
@@ -91,7 +65,7 @@ export function createGenerationFileJobs({ workerPath, timeoutMs = JOB_TIMEOUT_M
     }
     isInsideCallback = true
     const answered = answerOf(() => {
-      const value = observation ? scope.withObservation(message.input.observationContext, observation, call) : call()
+      const value = observation ? scope.withObservation(input.observationContext, observation, call) : call()
       if (isPending(value)) throw codedError('GENERATION_FILE_GUARD_ASYNC')
       return value
     })
@@ -99,38 +73,22 @@ export function createGenerationFileJobs({ workerPath, timeoutMs = JOB_TIMEOUT_M
     return answered
   }
 
-  function receive(message: GuardCall | JobResult): void {
-    const job = pending.get(message.id)
-    if (!job) return
-    if (message.type === 'result') return settle(message)
+  function receive(job: FileJob, message: GuardCall | JobResult, { resolve, reject }: Settling<unknown>): void {
+    if (message.type === 'result') {
+      if (message.ok) resolve(message.value)
+      else reject(rebuildFailure(message.error))
+      return
+    }
     const isGuardCall = message.type === 'callback' && isGuardBlock(message.shared)
-    if (!isGuardCall || !writeAnswer(message.shared, answer(job, message))) void stop()
+    if (!isGuardCall || !writeAnswer(message.shared, answer(job, message))) throw unconfirmed()
   }
 
-  function startWorker(path: string): Worker {
-    const started = new Worker(path, { env: {}, resourceLimits: { maxOldGenerationSizeMb: WORKER_HEAP_MB } })
-    function stopIfCurrent(): void {
-      if (started === worker) void stop()
-    }
-    started.on('message', (message: GuardCall | JobResult) => {
-      if (started === worker) receive(message)
-    })
-    return started.on('error', stopIfCurrent).on('exit', stopIfCurrent)
-  }
-
-  function performHere(job: PendingJob): void {
-    if (pending.has(job.message.id)) settle(performJob(job.message, (question) => valueOf(answer(job, question))))
-  }
-
-  function handOver(job: PendingJob, transfer: readonly ArrayBuffer[]): void {
-    if (!workerPath) return void setImmediate(performHere, job)
-    try {
-      worker ??= startWorker(workerPath)
-      worker.ref()
-      worker.postMessage(job.message, [...transfer])
-    } catch {
-      void stop()
-    }
+  async function runHere(job: FileJob): Promise<unknown> {
+    await nextTurn()
+    if (isDisposed) throw unconfirmed()
+    const result = performJob({ id: 1, ...job }, (question) => valueOf(answer(job, question)))
+    if (result.ok) return result.value
+    throw rebuildFailure(result.error)
   }
 
   /** The buffers in `transfer` are given away instead of being copied. */
@@ -140,15 +98,18 @@ export function createGenerationFileJobs({ workerPath, timeoutMs = JOB_TIMEOUT_M
     callbacks: JobCallbacks = {},
     transfer: readonly ArrayBuffer[] = [],
   ): Promise<JobValue<Name>> {
-    const isRefused = isDisposed || stopping || isInsideCallback || pending.size >= MAX_PENDING_JOBS
-    if (isRefused) return Promise.reject(unconfirmed())
-    return new Promise((resolve, reject) => {
-      const id = (lastId += 1)
-      const timer = setTimeout(() => void stop(), timeoutMs)
-      const job = { message: { id, operation, input }, callbacks, timer, resolve, reject }
-      pending.set(id, job)
-      handOver(job, transfer)
-    })
+    const isFull = thread && (thread.isStopping() || thread.pendingCount() >= MAX_PENDING_JOBS)
+    if (isDisposed || isInsideCallback || isFull) return Promise.reject(unconfirmed())
+    const job: FileJob = { operation, input, callbacks }
+    const outcome = thread
+      ? thread.run<unknown>({
+          request: { operation, input },
+          transfer,
+          timeoutMs,
+          receive: (message, settling) => receive(job, message, settling),
+        })
+      : runHere(job)
+    return outcome as Promise<JobValue<Name>>
   }
 
   /** Runs `read` on fresh evidence about the canvas. Its answer never leaves this thread, so it may be anything. */
@@ -158,9 +119,9 @@ export function createGenerationFileJobs({ workerPath, timeoutMs = JOB_TIMEOUT_M
     return value as Answer
   }
 
-  function dispose(): Promise<void> {
+  async function dispose(): Promise<void> {
     isDisposed = true
-    return stop()
+    await thread?.stop()
   }
 
   return Object.freeze({ run, observe, scope, dispose })

@@ -1,8 +1,8 @@
 import { dirname, join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
-import { Worker } from 'node:worker_threads'
 import { codedError } from '#shared/kit/errors.ts'
+import { createJobThread } from '#main/platform/threads/job-thread.ts'
 import { buffersAmong, type CanvasJobs, type JobAnswer, type JobName, performJob } from './canvas-jobs.ts'
 
 /** Below this a job takes a few milliseconds, less than starting the thread. */
@@ -29,51 +29,6 @@ export interface CanvasWorker {
   readonly dispose: () => void
 }
 
-interface Thread {
-  readonly run: (name: JobName, args: readonly unknown[]) => Promise<unknown>
-  readonly stop: () => void
-}
-
-function startThread(workerPath: string, onStopped: () => void): Thread {
-  const worker = new Worker(workerPath)
-  const pending = new Map<number, (answer: Omit<JobAnswer, 'id'>) => void>()
-  let lastId = 0
-  let idleTimer: NodeJS.Timeout | undefined
-  let stopped = false
-
-  function stop(failure: JobAnswer['failure'] = codedError('CANVAS_WORKER_STOPPED')): void {
-    if (stopped) return
-    stopped = true
-    onStopped()
-    clearTimeout(idleTimer)
-    // Callers release the file gate when they fail: by then the thread must have stopped writing.
-    void worker.terminate().finally(() => pending.forEach((settle) => settle({ failure })))
-  }
-
-  worker.on('error', (cause) => stop(codedError('CANVAS_WORKER_FAILED', cause.message)))
-  worker.on('exit', () => stop())
-  worker.on('message', (answer: JobAnswer) => {
-    pending.get(answer.id)?.(answer)
-    pending.delete(answer.id)
-    if (pending.size > 0) return
-    worker.unref()
-    idleTimer = setTimeout(stop, IDLE_MS).unref()
-  })
-
-  function run(name: JobName, args: readonly unknown[]): Promise<unknown> {
-    return new Promise((resolve, reject) => {
-      const id = (lastId += 1)
-      worker.postMessage({ id, name, args }, buffersAmong(args))
-      worker.ref()
-      clearTimeout(idleTimer)
-      pending.set(id, ({ value, failure }) =>
-        failure ? reject(Object.assign(new Error(failure.message), { code: failure.code })) : resolve(value),
-      )
-    })
-  }
-  return { run, stop }
-}
-
 /** Posting a large text would copy it in one go. */
 async function unitsOf(pieces: readonly string[], length: number): Promise<Uint8Array> {
   const units = Buffer.allocUnsafeSlow(length * 2)
@@ -85,16 +40,26 @@ async function unitsOf(pieces: readonly string[], length: number): Promise<Uint8
   return units
 }
 
+const endFailure = (cause?: Error): Error =>
+  cause ? codedError('CANVAS_WORKER_FAILED', cause.message) : codedError('CANVAS_WORKER_STOPPED')
+
 /** Keeps large canvases off the main thread. Without a `workerPath` every job runs in this process. */
 export function createCanvasWorker({ workerPath }: { readonly workerPath?: string } = {}): CanvasWorker {
-  let thread: Thread | undefined
-  const usesThread = (size: number) => workerPath !== undefined && size > IN_PROCESS_LIMIT
+  const thread = workerPath ? createJobThread<JobAnswer>({ workerPath, idleMs: IDLE_MS, endFailure }) : undefined
+  const threadFor = (size: number) => (size > IN_PROCESS_LIMIT ? thread : undefined)
 
   function jobsFor(size: number): RunJob {
     return (async (name: JobName, ...args: unknown[]) => {
-      if (!workerPath || !usesThread(size)) return performJob(name, args)
-      thread ??= startThread(workerPath, () => (thread = undefined))
-      return thread.run(name, args)
+      const distant = threadFor(size)
+      if (!distant) return performJob(name, args)
+      return distant.run<unknown>({
+        request: { name, args },
+        transfer: buffersAmong(args),
+        receive({ value, failure }, job) {
+          if (failure) job.reject(Object.assign(new Error(failure.message), { code: failure.code }))
+          else job.resolve(value)
+        },
+      })
     }) as RunJob
   }
 
@@ -102,9 +67,9 @@ export function createCanvasWorker({ workerPath }: { readonly workerPath?: strin
     jobsFor,
     async encodeCanvas(pieces, replacing) {
       const length = pieces.reduce((sum, piece) => sum + piece.length, 0)
-      const json = usesThread(length) ? await unitsOf(pieces, length) : pieces.join('')
+      const json = threadFor(length) ? await unitsOf(pieces, length) : pieces.join('')
       return jobsFor(length)('encodeCanvas', json, replacing)
     },
-    dispose: () => thread?.stop(),
+    dispose: () => void thread?.stop(),
   })
 }

@@ -1,6 +1,9 @@
 export const WORKFLOW_FILE_SUFFIX = '.kelpflow.json'
 export const UNTITLED_CANVAS = '未命名画布'
 
+/** The code of a failure that lies in the content of a canvas file, so that its backup may take its place. */
+export const CANVAS_FILE_DAMAGED = 'CANVAS_FILE_DAMAGED'
+
 /** Further fields that the page writes are carried unchanged. */
 export interface WorkflowHeader {
   readonly id: string

@@ -1,8 +1,8 @@
 import type { DesktopBridge } from '#shared/bridge/index.ts'
 import type { CanvasCreationRequest, CanvasMutation, SelectedFolder } from '#shared/bridge/projects.ts'
 import { normalizeCanvasDraft } from '#shared/canvas/draft/canvas-draft.ts'
-import { errorMessage } from '#shared/kit/errors.ts'
-import { WORKFLOW_FILE_SUFFIX, type WorkflowSummary } from '#shared/bridge/workflow-payload.ts'
+import { errorCode } from '#shared/kit/errors.ts'
+import { CANVAS_FILE_DAMAGED, WORKFLOW_FILE_SUFFIX, type WorkflowSummary } from '#shared/bridge/workflow-payload.ts'
 import type { Toasts } from '#pages/ui/toasts.tsx'
 import type { HandedCanvas } from '../stage/shown-canvas.ts'
 import { succeeded } from '../state/succeeded.ts'
@@ -18,11 +18,8 @@ const RENAME_FAILURES: Record<Exclude<CanvasMutation['status'], 'committed'>, st
   unavailable: '画布重命名失败。',
 }
 
-/**
- * A file that is no JSON fails with the parser's own words; one of another shape with a sentence on its schema. After
- * any other failure the file may be sound, and putting its backup in its place would lose work.
- */
-const isDamaged = (failure: unknown) => /\bJSON\b| schema /.test(errorMessage(failure))
+/** After any other failure the file may be sound, and putting its backup in its place would lose work. */
+const isDamaged = (failure: unknown) => errorCode(failure) === CANVAS_FILE_DAMAGED
 
 function blankCanvas(title: string): CanvasCreationRequest {
   const id = `workflow-${crypto.randomUUID()}`

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { sha256 } from '#primitives'
 import { asRecord, isRecord, type UnknownRecord } from '#shared/kit/values.ts'
-import { WORKFLOW_FILE_SUFFIX, type WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
+import { CANVAS_FILE_DAMAGED, WORKFLOW_FILE_SUFFIX, type WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
 import { openStableOrdinaryFile, type StableFileHandle } from '#main/platform/files/owned-files.ts'
 import type { FileIdentity } from '#main/platform/files/owned-paths.ts'
 import { isSingleName, linkStatus } from '#main/platform/files/paths.ts'
@@ -60,8 +60,16 @@ export function assertWorkflowShape(value: unknown): WorkflowPayload {
   return value as unknown as WorkflowPayload
 }
 
+function readWorkflowShape(raw: string): WorkflowPayload {
+  try {
+    return assertWorkflowShape(JSON.parse(raw))
+  } catch (error) {
+    throw Object.assign(error as Error, { code: CANVAS_FILE_DAMAGED })
+  }
+}
+
 export function assertStrictWorkflowPayload(raw: string, expectedDigest = ''): StrictWorkflowText {
-  const payload = assertWorkflowShape(JSON.parse(raw))
+  const payload = readWorkflowShape(raw)
   const digest = sha256(raw)
   if (expectedDigest && digest !== expectedDigest) throw new Error('画布文件摘要复核失败。')
   return { digest, payload, raw }

@@ -66,6 +66,12 @@ describe('a verified write', () => {
     expect(readVerifiedWorkflowBackup(root, FILE).payload).toEqual(revision(1))
   })
 
+  it.each(['{"version": 1, "work', '{"version": 2}'])('tells a damaged file, here %s, by its code', (content) => {
+    const { filePath, stored } = savedTwice()
+    putFile(filePath, content)
+    expect(stored).toThrow(expect.objectContaining({ code: 'CANVAS_FILE_DAMAGED' }))
+  })
+
   it('creates only under a name of which nothing is left, and yields to a file that arrives meanwhile', () => {
     const { root, revision, filePath, backupPath } = savedTwice()
     for (const path of [filePath, backupPath]) rmSync(path)

@@ -19,6 +19,7 @@ import { createIds } from './ids.ts'
 import { createJobRunner } from './jobs/jobs.ts'
 import { writeVideo, type WriteVideo } from './media/video.ts'
 import { makeFiles } from './media/work-orders.ts'
+import { createModelTurns } from './model-turns/model-turns.ts'
 import { olderRunRoutes } from './older-runs/routes.ts'
 import { openStore } from './store.ts'
 
@@ -70,30 +71,46 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
     released: faults.released,
     stopped,
   })
+  const modelTurns = createModelTurns({
+    dataFolder,
+    store,
+    nextId,
+    now,
+    sessions,
+    billing,
+    assets,
+    released: faults.released,
+    stopped,
+  })
   const control: ServiceControl = {
+    ...modelTurns.control,
     addFault: faults.add,
     clearFaults: faults.clear,
     release: faults.release,
     requests: log.list,
     clearRequests: log.clear,
     expireAccessTokens: sessions.expireAccessTokens,
+    setBalance: accounts.setBalance,
   }
 
+  const { fundingOf } = modelTurns
   const routes = [
     ...accountRoutes({ accounts, sessions, billing }),
     ...applicationRoutes({ sessions }),
-    ...catalogRoutes({ sessions }),
+    ...catalogRoutes({ sessions, terms: modelTurns.terms }),
     ...assetRoutes({ sessions, assets, now }),
     ...firstPathRoutes({ sessions, billing, assets, runner, nextId }),
-    ...generationRunRoutes({ sessions, store, billing, assets, runner, nextId, now, quoteLifetimeMs }),
+    ...generationRunRoutes({ sessions, store, billing, assets, runner, nextId, now, quoteLifetimeMs, fundingOf }),
     ...priceBoundRoutes({ sessions, now }),
-    ...olderRunRoutes({ sessions, store, billing, assets, runner, nextId, now }),
+    ...olderRunRoutes({ sessions, store, billing, assets, runner, nextId, now, fundingOf }),
+    ...modelTurns.routes,
     ...controlRoutes(control),
   ]
 
   const { baseUrl, close } = await listenOnKeptPort(store, createExchange({ routes, faults, log, stopped }))
   const firstAccount = await accounts.ensureFirstAccount()
   runner.resume()
+  modelTurns.resume()
 
   async function stop(): Promise<void> {
     stopping.abort()

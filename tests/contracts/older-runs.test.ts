@@ -10,10 +10,10 @@ import type { ImageRunProtocol } from '#shared/models/protocols/image-run/core.t
 import { freezeGenerationCatalogModel } from '#shared/models/protocols/run-v1/catalog.ts'
 import { taskHandle } from '#shared/models/protocols/run-v1/replies.ts'
 import { prepareRequest, ROOT } from '#shared/models/protocols/run-v1/request.ts'
-import { FUNDING } from '#shared/models/protocols/run-v1/testing.ts'
 import { asList, asRecord } from '#shared/kit/values.ts'
 import { until } from '../support/until.ts'
 import { connectSignedIn } from './connection.ts'
+import { openFundingTask } from './funding-task.ts'
 
 type Connection = Awaited<ReturnType<typeof connectSignedIn>>
 
@@ -59,7 +59,7 @@ async function mediaCaller(connection: Connection): Promise<Caller> {
     ...naming,
     capabilityRevision: capability.revision,
     mediaKind: 'video',
-    fundingContext: FUNDING,
+    fundingContext: await openFundingTask(connection),
     input,
   }
   return {
@@ -90,7 +90,7 @@ async function imageCaller(protocol: ImageRunProtocol, connection: Connection): 
     ...naming,
     capabilityRevision: capability.revision,
     input,
-    ...(contract.isFunded && { fundingContext: FUNDING }),
+    ...(contract.isFunded && { fundingContext: await openFundingTask(connection) }),
   }
   return {
     client: createImageRunHttp({ ...accessOf(connection, accountDigest), protocol }) as unknown as Caller['client'],

@@ -34,6 +34,8 @@ export interface Registration {
 export interface Accounts {
   readonly inviteCode: string
   readonly byId: (id: string) => Account | undefined
+  /** Every account has this many points from now on. */
+  readonly setBalance: (points: number) => void
   /** Answers the credentials only when it made the account: the password is kept nowhere. */
   readonly ensureFirstAccount: () => Promise<Credentials | undefined>
   readonly register: (registration: Registration) => Promise<Account>
@@ -43,7 +45,7 @@ export interface Accounts {
 export interface AccountsNeeds {
   readonly store: Store
   readonly nextId: NextId
-  readonly billing: Pick<Billing, 'grant'>
+  readonly billing: Pick<Billing, 'balance' | 'grant'>
 }
 
 function hashPassword(password: string, salt: string): Promise<Buffer> {
@@ -70,6 +72,10 @@ export function createAccounts({ store, nextId, billing }: AccountsNeeds): Accou
   return Object.freeze<Accounts>({
     inviteCode,
     byId: accounts.get,
+    setBalance: (points) =>
+      store.transaction(() => {
+        for (const { id } of accounts.rows()) billing.grant(id, toMicroPoints(points) - billing.balance(id))
+      }),
     async ensureFirstAccount() {
       if (accounts.rows().length > 0) return undefined
       const { points, ...who } = FIRST_ACCOUNT

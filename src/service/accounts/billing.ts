@@ -24,6 +24,9 @@ export interface Charge {
   readonly outputTokens?: number
 }
 
+/** What was taken at first, corrected by what the work really used. */
+export type Used = Partial<Pick<Charge, 'cost' | 'inputTokens' | 'outputTokens'>>
+
 export type ChargeOutcome = 'succeeded' | 'failed' | 'canceled'
 
 export interface BillingRow extends Omit<Charge, 'prompt'> {
@@ -41,8 +44,8 @@ export interface Billing {
   readonly grant: (accountId: string, amount: MicroPoints) => void
   /** Takes the points at once; refuses with 402 when they are not there. */
   readonly charge: (accountId: string, charge: Charge) => BillingRow
-  /** Closes a pending row. Work that did not succeed costs nothing: its points go back. */
-  readonly settle: (rowId: string, outcome: ChargeOutcome) => void
+  /** Closes a pending row. Work that did not succeed costs nothing: its points go back, as do those not used. */
+  readonly settle: (rowId: string, outcome: ChargeOutcome, used?: Used) => void
   readonly row: (rowId: string) => BillingRow | undefined
   /** Newest first. */
   readonly rowsOf: (accountId: string) => BillingRow[]
@@ -70,13 +73,13 @@ export function createBilling({ store, nextId, now }: BillingNeeds): Billing {
     })
   }
 
-  function settle(rowId: string, status: ChargeOutcome): void {
+  function settle(rowId: string, status: ChargeOutcome, used: Used = {}): void {
     const row = rows.get(rowId)
     if (row?.status !== 'pending') return
-    const cost = status === 'succeeded' ? row.cost : 0
+    const cost = status === 'succeeded' ? (used.cost ?? row.cost) : 0
     store.transaction(() => {
       grant(row.accountId, row.cost - cost)
-      rows.put(rowId, { ...row, status, cost, latencyMs: now() - row.createdAt })
+      rows.put(rowId, { ...row, ...used, status, cost, latencyMs: now() - row.createdAt })
     })
   }
 

@@ -1,4 +1,4 @@
-import { FIRST_FRAME_ALONE, FRAME_AND_REFERENCE_SLOTS, type Model, slot } from './model.ts'
+import { FIRST_FRAME_ALONE, FRAME_AND_REFERENCE_SLOTS, type Model, slot, type Spec } from './model.ts'
 import { IMAGE_TASKS, perSecondVideoSpec, pictureSpec, SPEECH_CONTROLS, VIDEO_TASKS, videoSpec } from './specs.ts'
 
 const IMAGE_MODELS: readonly Model[] = [
@@ -139,25 +139,45 @@ const AUDIO_MODELS: readonly Model[] = [
   },
 ]
 
+const TEXT_TASKS = ['content-node.text.generate', 'assistant.chat']
+
+const tokenSpec = (inputTokenPoints: number, outputTokenPoints: number): Spec => ({
+  id: 'standard',
+  label: '标准',
+  description: '按用量计费',
+  billingMode: 'token',
+  salePoints: 0.01,
+  inputTokenPoints,
+  outputTokenPoints,
+})
+
 const TEXT_MODEL: Model = {
   id: 'tessary-text-writer',
   title: '文思 · 写作',
   description: '写梗概、对白和提示词，也能看图作答。',
   capability: 'assistant',
-  taskTypes: ['content-node.text.generate', 'assistant.chat'],
+  taskTypes: TEXT_TASKS,
   inputCapabilities: { text: true, image: true },
-  contextTokens: 128_000,
-  specs: [
-    {
-      id: 'standard',
-      label: '标准',
-      description: '按用量计费',
-      billingMode: 'token',
-      salePoints: 0.01,
-      inputTokenPoints: 0.2,
-      outputTokenPoints: 0.8,
-    },
-  ],
+  takesModelTurns: true,
+  specs: [tokenSpec(0.2, 0.8)],
 }
 
-export const FIRST_PATH_MODELS: readonly Model[] = [...IMAGE_MODELS, ...VIDEO_MODELS, ...AUDIO_MODELS, TEXT_MODEL]
+const BRIEF_TEXT_MODEL: Model = {
+  id: 'tessary-text-brief',
+  title: '文思 · 速记',
+  description: '写短句和标题，不支持助手任务。',
+  capability: 'assistant',
+  badges: ['快速'],
+  taskTypes: TEXT_TASKS,
+  inputCapabilities: { text: true },
+  contextTokens: 32_000,
+  specs: [tokenSpec(0.1, 0.4)],
+}
+
+export const FIRST_PATH_MODELS: readonly Model[] = [
+  ...IMAGE_MODELS,
+  ...VIDEO_MODELS,
+  ...AUDIO_MODELS,
+  TEXT_MODEL,
+  BRIEF_TEXT_MODEL,
+]

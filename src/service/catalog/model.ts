@@ -43,6 +43,8 @@ export interface Model {
   readonly capabilityProfile?: CapabilityProfile
   readonly inputCapabilities?: CloudInputCapabilities
   readonly contextTokens?: number
+  /** Also answers the turns of an assistant task. */
+  readonly takesModelTurns?: true
   /** Answers a run with four candidates and their grid. */
   readonly makesGrid?: true
   /** Also takes media runs of protocol v1. The canvas runs such a model on the first path. */

@@ -3,12 +3,26 @@ import { IMAGE_RUN_PROTOCOLS, type ImageRunProtocol } from '#shared/models/proto
 import { PROFILE_PROTOCOL } from '#shared/models/inputs/input-constraints.ts'
 import { ACTION_PROTOCOLS, type ActionProtocol } from '#shared/models/midjourney/image-actions.ts'
 import { IMAGE_PROTOCOLS } from '#shared/models/midjourney/image-controls.ts'
+import { MEDIA_INPUT_PROTOCOL, type TaskProtocol } from '#shared/assistant/model/wire-records.ts'
 import { oneOf } from '#shared/kit/records.ts'
 import { APP_ID, type Sessions } from '../accounts/sessions.ts'
 import { invalidRequest, json, type Route, type ServiceRequest } from '../http/route.ts'
 import type { Model, Spec } from './model.ts'
 import { MODELS } from './models.ts'
+import {
+  contextTokensOf,
+  MEDIA_CAPABILITY,
+  type ModelTerms,
+  tokenBudgetOf,
+  turnCapabilityOf,
+} from '../model-turns/terms.ts'
 import { imageRunCapability, mediaRunCapability } from './older-capabilities.ts'
+
+/** What a client asks of the models that answer assistant turns. */
+interface AskedTurns {
+  readonly taskProtocol?: TaskProtocol
+  readonly withMedia: boolean
+}
 
 const CAPABILITIES = ['assistant', 'image', 'video', 'audio'] as const
 
@@ -25,6 +39,28 @@ function askedProtocols(query: URLSearchParams): AskedProtocols {
     generationProfileProtocol: asked('generationProfileProtocol', [PROFILE_PROTOCOL]),
     generationImageProtocol: asked('generationImageProtocol', IMAGE_PROTOCOLS),
     generationActionProtocol: asked('generationActionProtocol', ACTION_PROTOCOLS),
+  }
+}
+
+function askedTurns(query: URLSearchParams): AskedTurns {
+  const asked = <const Choice>(name: string, known: readonly Choice[]) =>
+    query.has(name) ? oneOf(query.get(name), known, invalidRequest) : undefined
+  const turnProtocol = asked('modelTurnProtocol', ['model-turn-v1', 'model-turn-v2'])
+  const walletProtocol = asked('modelTaskProtocol', ['model-task-v3', 'model-task-v4'])
+  const withMedia = asked('inputMediaProtocol', [MEDIA_INPUT_PROTOCOL]) !== undefined
+  if (turnProtocol === undefined) return { withMedia }
+  return {
+    taskProtocol: walletProtocol ?? (turnProtocol === 'model-turn-v1' ? 'model-task-v1' : 'model-task-v2'),
+    withMedia,
+  }
+}
+
+function turnFields({ id }: Model, terms: ModelTerms, { taskProtocol, withMedia }: AskedTurns) {
+  return {
+    contextTokens: contextTokensOf(terms),
+    inputTokenBudget: tokenBudgetOf(terms),
+    ...(taskProtocol && { modelTurn: turnCapabilityOf(taskProtocol, id, terms) }),
+    ...(withMedia && { processInput: MEDIA_CAPABILITY }),
   }
 }
 
@@ -67,7 +103,8 @@ function publishedModel(model: Model, protocols: CatalogProtocols, imageRunProto
   }
 }
 
-function modelCatalog({ query }: ServiceRequest) {
+function modelCatalog({ query }: ServiceRequest, terms: ModelTerms) {
+  const turns = askedTurns(query)
   const protocols = askedProtocols(query)
   const imageRunProtocol = query.has('imageRunProtocol')
     ? oneOf(query.get('imageRunProtocol'), IMAGE_RUN_PROTOCOLS, invalidRequest)
@@ -79,10 +116,19 @@ function modelCatalog({ query }: ServiceRequest) {
     ...protocols,
     defaults: Object.fromEntries(CAPABILITIES.map((capability) => [capability, idsOf(capability)[0]])),
     starterModels: Object.fromEntries(CAPABILITIES.map((capability) => [capability, idsOf(capability)])),
-    models: shown.map((model) => publishedModel(model, protocols, imageRunProtocol)),
+    models: shown.map((model) => ({
+      ...publishedModel(model, protocols, imageRunProtocol),
+      ...(model.takesModelTurns && turnFields(model, terms, turns)),
+    })),
   })
 }
 
-export function catalogRoutes({ sessions }: { readonly sessions: Sessions }): Route[] {
-  return [{ method: 'GET', path: '/client/model-catalog', answer: sessions.signedIn(modelCatalog) }]
+export interface CatalogNeeds {
+  readonly sessions: Sessions
+  readonly terms: () => ModelTerms
+}
+
+export function catalogRoutes({ sessions, terms }: CatalogNeeds): Route[] {
+  const answer = sessions.signedIn((request) => modelCatalog(request, terms()))
+  return [{ method: 'GET', path: '/client/model-catalog', answer }]
 }

@@ -1,3 +1,4 @@
+import type { SeenTurn } from '../model-turns/model-turns.ts'
 import type { LoggedRequest } from './request-log.ts'
 import { CONTROL_PATH, type ServiceControl } from './routes.ts'
 
@@ -28,5 +29,10 @@ export function remoteControl(baseUrl: string): RemoteControl {
       (await ask('GET', `requests?${new URLSearchParams(Object.entries(filter)).toString()}`)) as LoggedRequest[],
     clearRequests: () => tell('DELETE', 'requests'),
     expireAccessTokens: () => tell('POST', 'expire-access-tokens'),
+    setBalance: (points) => tell('POST', 'balance', { points }),
+    script: (turns) => tell('POST', 'model-script', { turns }),
+    clearScript: () => tell('DELETE', 'model-script'),
+    setModelTerms: (terms) => tell('POST', 'model-terms', terms),
+    turns: async () => (await ask('GET', 'model-turns')) as readonly SeenTurn[],
   })
 }

@@ -1,12 +1,16 @@
-import { json, jsonBody, type Method, type Route, type ServiceRequest } from '../http/route.ts'
+import { exactRecord, finiteNumber } from '#shared/kit/records.ts'
+import { invalidRequest, json, jsonBody, type Method, type Route, type ServiceRequest } from '../http/route.ts'
 import { type Fault, readFault, type RequestFilter } from './faults.ts'
+import type { ModelTurnControl } from '../model-turns/model-turns.ts'
+import { readScriptedTurns } from '../model-turns/scripted-driver.ts'
+import { readModelTerms } from '../model-turns/terms.ts'
 import type { LoggedRequest } from './request-log.ts'
 
 /** Requests below this path are neither logged nor struck by faults. */
 export const CONTROL_PATH = '/local/'
 
 /** What tests and developers can ask of the service beyond the cloud's own interface. */
-export interface ServiceControl {
+export interface ServiceControl extends ModelTurnControl {
   readonly addFault: (fault: Fault) => void
   readonly clearFaults: () => void
   /** Lets go of the answers and tasks that the faults `hold` and `hold-task` are holding. */
@@ -15,6 +19,8 @@ export interface ServiceControl {
   readonly clearRequests: () => void
   /** As if minutes had passed: every access token is refused, every refresh token still works. */
   readonly expireAccessTokens: () => void
+  /** What every account has from now on. */
+  readonly setBalance: (points: number) => void
 }
 
 function command(method: Method, name: string, run: (request: ServiceRequest) => void): Route {
@@ -35,6 +41,14 @@ export function controlRoutes(control: ServiceControl): Route[] {
     command('POST', 'release', control.release),
     command('DELETE', 'requests', control.clearRequests),
     command('POST', 'expire-access-tokens', control.expireAccessTokens),
+    command('POST', 'balance', (request) => {
+      const { points } = exactRecord(jsonBody(request), ['points'], invalidRequest)
+      control.setBalance(finiteNumber(points, { min: 0 }, invalidRequest))
+    }),
+    command('POST', 'model-script', (request) => control.script(readScriptedTurns(jsonBody(request)))),
+    command('DELETE', 'model-script', control.clearScript),
+    command('POST', 'model-terms', (request) => control.setModelTerms(readModelTerms(jsonBody(request)))),
+    { method: 'GET', path: `${CONTROL_PATH}model-turns`, answer: () => json(control.turns()) },
     {
       method: 'GET',
       path: `${CONTROL_PATH}requests`,

@@ -146,7 +146,6 @@ export function planRun(
 ): RunPlan {
   const { model, spec, profile } = offer
   checked(() => match(body, profile, profile.capabilityRevision), body)
-  if (body.fundingContext.protocol === 'model-task-v2') throw new RunRefusal('MODEL_TASK_NOT_FOUND', body)
   const referenced = referencedAssets(body, profile, findAsset)
   const imagining = offer.imagining ?? imaginingOf(profile, body.input)
   const input = { ...body.input, prompt: imagining?.prompt ?? body.input.prompt }

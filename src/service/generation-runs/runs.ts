@@ -1,3 +1,4 @@
+import { asRecord } from '#shared/kit/values.ts'
 import type { PollLimits, Retention } from '#shared/models/run-terms.ts'
 import { outputKind } from '#shared/models/protocols/run-v2/capability.ts'
 import { digest, points, PROTOCOL } from '#shared/models/protocols/run-v2/core.ts'
@@ -13,6 +14,7 @@ import type { Assets } from '../assets/assets.ts'
 import type { TaskFault } from '../http/route.ts'
 import type { NextId } from '../ids.ts'
 import { isUnderWay, type Job, type JobRunner } from '../jobs/jobs.ts'
+import type { ModelTurns } from '../model-turns/model-turns.ts'
 import type { Store } from '../store.ts'
 import { isoTime, pointsText, pricingRevision } from './pricing.ts'
 import { type RunIdentity, RunRefusal } from './refusals.ts'
@@ -71,6 +73,8 @@ export interface RunsNeeds {
   readonly nextId: NextId
   readonly now: () => number
   readonly quoteLifetimeMs?: number
+  /** Whether this task of the account may pay for a run. */
+  readonly fundingOf: ModelTurns['fundingOf']
 }
 
 export interface Runs<Body extends RunBody = RequestBody> {
@@ -92,7 +96,7 @@ export function statusExpiry(job: Job<RunDetails>): number {
 
 export function createRunsOf<Body extends RunBody>(
   protocol: RunProtocol<Body>,
-  { store, billing, runner, nextId, now, quoteLifetimeMs }: RunsNeeds,
+  { store, billing, runner, nextId, now, quoteLifetimeMs, fundingOf }: RunsNeeds,
 ): Runs<Body> {
   const jobs = runner.forProtocol<RunDetails<Body>>(protocol.name)
   const quotes = store.table<IssuedQuote>('runQuotes')
@@ -107,6 +111,13 @@ export function createRunsOf<Body extends RunBody>(
     return { ...job, stopRequested, revision: job.revision + Number(stopRequested) }
   }
 
+  /** A run inside an assistant's task is paid only while that task is open. */
+  function checkFunding(accountId: string, body: Body): void {
+    const { protocol: funding, taskId } = asRecord(asRecord(body).fundingContext)
+    const state = funding === 'model-task-v2' ? fundingOf(accountId, String(taskId)) : 'open'
+    if (state !== 'open') throw new RunRefusal(state === 'closed' ? 'MODEL_TASK_CLOSED' : 'MODEL_TASK_NOT_FOUND', body)
+  }
+
   function planNewRun(accountId: string, body: Body, requestDigest: string): RunTerms {
     const earlier = jobs.findByClientId(accountId, body.clientRunId)
     if (earlier) {
@@ -115,6 +126,7 @@ export function createRunsOf<Body extends RunBody>(
     }
     if (stops.get(runKey(accountId, body.clientRunId))) throw new RunRefusal('GENERATION_RUN_CLOSED', body)
     const plan = protocol.plan(accountId, body, requestDigest)
+    checkFunding(accountId, body)
     if (plan.chargeLimit > points(body.budget.maxUserChargePoints))
       throw new RunRefusal('GENERATION_CHARGE_LIMIT_EXCEEDED', body)
     return plan

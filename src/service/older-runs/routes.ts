@@ -12,8 +12,6 @@ import type { Dialect, OlderBody } from './dialect.ts'
 import { imageRuns } from './image-runs.ts'
 import { MEDIA_RUNS } from './media-runs.ts'
 
-// This service holds no model tasks yet, so the funding context of a body is checked for its form only.
-
 type Reply = (request: ServiceRequest, account: Account) => object
 
 function runBody(request: ServiceRequest): OlderBody {

@@ -10,6 +10,8 @@ export const ERROR_STATUSES = Object.freeze({
   MODEL_TASK_CONFLICT: 409,
   MODEL_TURN_CONFLICT: 409,
   MODEL_TASK_CLOSED: 409,
+  /** Neither the task nor the wallet behind it can pay the turn. */
+  MODEL_TASK_UNFUNDED: 409,
   /** The client fenced the creation under this client id. */
   MODEL_TASK_CREATION_FENCED: 409,
   /** A turn of the task is still running, or the history leaves out what an earlier turn answered. */

@@ -1,0 +1,39 @@
+import { appendFileSync, existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import type { CompletedTurn, TurnInput } from '#shared/assistant/model/wire-records.ts'
+import { replaceFile } from '../store.ts'
+
+/** A turn's long texts. They lie beside the store, which is written whole at every change. */
+export interface TurnFiles {
+  readonly saveInput: (turnId: string, inputJson: string) => void
+  readonly input: (turnId: string) => TurnInput
+  readonly saveResult: (turnId: string, result: CompletedTurn) => void
+  readonly result: (turnId: string) => CompletedTurn
+  /** One line each, as the client receives them. */
+  readonly addEvent: (turnId: string, eventJson: string) => void
+  readonly events: (turnId: string) => readonly string[]
+  readonly remove: (turnId: string) => void
+}
+
+export function createTurnFiles(dataFolder: string): TurnFiles {
+  const folderOf = (turnId: string) => join(dataFolder, 'model-turns', turnId)
+  const pathOf = (turnId: string, name: string) => join(folderOf(turnId), name)
+  const read = <Value>(turnId: string, name: string) => JSON.parse(readFileSync(pathOf(turnId, name), 'utf8')) as Value
+
+  return Object.freeze<TurnFiles>({
+    saveInput(turnId, inputJson) {
+      mkdirSync(folderOf(turnId), { recursive: true })
+      replaceFile(pathOf(turnId, 'input.json'), inputJson)
+    },
+    input: (turnId) => read(turnId, 'input.json'),
+    saveResult: (turnId, result) => replaceFile(pathOf(turnId, 'result.json'), JSON.stringify(result)),
+    result: (turnId) => read(turnId, 'result.json'),
+    addEvent: (turnId, eventJson) => appendFileSync(pathOf(turnId, 'events.jsonl'), `${eventJson}\n`),
+    events(turnId) {
+      const path = pathOf(turnId, 'events.jsonl')
+      // A line that a crash cut off was never sent.
+      return existsSync(path) ? readFileSync(path, 'utf8').split('\n').slice(0, -1) : []
+    },
+    remove: (turnId) => rmSync(folderOf(turnId), { recursive: true, force: true }),
+  })
+}

@@ -2,6 +2,8 @@ import { cpSync, linkSync, mkdirSync, readdirSync, readFileSync, renameSync, sym
 import { join } from 'node:path'
 import { describe, expect, it } from 'vitest'
 import { sha256 } from '#primitives'
+import { publishJsonAtomic, publishJsonAtomicAsync } from './atomic-publish.ts'
+import { createJournal } from './journal.ts'
 import type { ScopedStage } from './scoped-directories.ts'
 import { writeScopedJsonDurable, writeScopedTextDurable } from './scoped-files.ts'
 import {
@@ -13,7 +15,8 @@ import {
   type StagedReplacementOptions,
   syncStagedReplacement,
 } from './staged-replacement.ts'
-import { temporaryFolder } from './testing.ts'
+import { diskStepsOf, REPLACED_DURABLY, temporaryFolder } from './testing.ts'
+import { createTextDurable, replaceTextDurable, writeTextExclusive } from './text-files.ts'
 
 const FILE_STAGES = ['before-scoped-file-open', 'before-scoped-file-write', 'before-scoped-file-rename'] as const
 const withCode = (code: string) => expect.objectContaining({ code })
@@ -29,6 +32,29 @@ function withTarget() {
     writeScopedTextDurable(root, target, 'new', { inject: (stage) => stage === at && interfere() })
   return { root, folder, target, writeWith }
 }
+
+describe('the order on the disk', () => {
+  it.each<[string, (root: string, target: string) => unknown]>([
+    ['replaced text', (_root, target) => replaceTextDurable(target, 'new')],
+    ['created text', (_root, target) => createTextDurable(`${target}.new`, 'new')],
+    ['exclusive text', (_root, target) => writeTextExclusive(`${target}.new`, 'new')],
+    ['published JSON', (_root, target) => publishJsonAtomic(target, 'new')],
+    ['JSON published beside other work', (_root, target) => publishJsonAtomicAsync(target, 'new')],
+    ['scoped text', (root, target) => writeScopedTextDurable(root, target, 'new')],
+    ['staged text', (root, target) => replaceTextResponsive(root, target, 'new')],
+  ])('of %s', async (_name, write) => {
+    const { root, target } = withTarget()
+    expect(await diskStepsOf(() => write(root, target))).toEqual(REPLACED_DURABLY)
+  })
+
+  it('of a journal record', async () => {
+    const place = { ownedRoot: temporaryFolder(), relativeDirectory: 'a', journal: 'events', store: 'a' }
+    const journal = createJournal({ ...place, scopeDigest: 'a'.repeat(64) })
+    const append = () => journal.appendCurrentVerified({ kind: 'note', payload: '', occurredAt: 1 })
+    await append()
+    expect(await diskStepsOf(append)).toEqual(['write file', 'flush file', ...REPLACED_DURABLY])
+  })
+})
 
 describe('a scoped write', () => {
   it('creates its folders, and answers the identity of what it read back', () => {

@@ -5,6 +5,7 @@ import { isOneOf, type UnknownRecord } from '#shared/kit/values.ts'
 import { startTimeLimit } from '#shared/kit/waiting.ts'
 import { fitsAnnouncedLength, readBounded } from '#main/platform/http/exchange.ts'
 import { bareOrigin } from '#main/platform/http/guarded-request.ts'
+import { createEventReader, type EventReader, type EventStreamTerms } from './event-stream.ts'
 import { buildMediaUpload, type MediaUploadInput, type UploadReceipt, uploadReceipt } from './media-upload.ts'
 import {
   type AccountAccess,
@@ -50,6 +51,8 @@ export interface JsonRequest extends Bounded {
   readonly allowTemporaryReadStatus?: boolean
 }
 
+export interface EventsRequest extends Omit<JsonRequest, 'allowTemporaryReadStatus'>, EventStreamTerms {}
+
 export interface JsonAnswer {
   readonly status: number
   readonly body: UnknownRecord | null
@@ -61,6 +64,8 @@ export interface ModelTurnHttp {
   readonly assertAccount: () => Promise<void>
   /** Returns every status but a redirect, 401 and 403: the caller judges it. */
   readonly json: (request: JsonRequest) => Promise<JsonAnswer>
+  /** Ends once the stream has ended cleanly and every event was taken. It is never opened a second time. */
+  readonly events: (request: EventsRequest) => Promise<void>
   readonly uploadMedia: (input: MediaUploadInput & Bounded) => Promise<UploadReceipt>
 }
 
@@ -69,6 +74,7 @@ interface Exchange<Value> extends Bounded, Pick<JsonRequest, 'path' | 'allowNotM
   readonly headers: Readonly<Record<string, string | undefined>>
   readonly body?: string | Uint8Array
   readonly uploadAppId?: string
+  readonly isStream?: true
   readonly read: (response: FetchResponse) => Promise<Value>
 }
 
@@ -97,10 +103,14 @@ function screenStatus(status: number, { method, allowNotModified }: Exchange<unk
   if (status === 403) fail('PERMISSION')
 }
 
-async function readObject({ headers, body }: FetchResponse, maxBytes: number): Promise<UnknownRecord> {
+async function readBytes({ headers, body }: FetchResponse, maxBytes: number, consume?: EventReader['take']) {
   safeInteger(maxBytes, { min: 1, max: MAX_ANSWER_BYTES }, () => fail('LIMIT'))
   if (!fitsAnnouncedLength(headers.get('content-length'), maxBytes)) fail('LIMIT')
-  const { bytes } = await readBounded(body ?? fail('EMPTY'), { maxBytes, tooLong: () => fail('LIMIT') })
+  return readBounded(body ?? fail('EMPTY'), { maxBytes, tooLong: () => fail('LIMIT'), consume })
+}
+
+async function readObject(response: FetchResponse, maxBytes: number): Promise<UnknownRecord> {
+  const { bytes } = await readBytes(response, maxBytes)
   const text = orNull(() => new TextDecoder('utf-8', { fatal: true }).decode(bytes)) ?? fail('UTF8')
   return orNull(() => argumentsObject(text, maxBytes)) ?? fail('UNCONFIRMED')
 }
@@ -108,6 +118,8 @@ async function readObject({ headers, body }: FetchResponse, maxBytes: number): P
 export function createModelTurnHttp(options: ModelTurnHttpOptions): ModelTurnHttp {
   const { readConnection, expectedAccountDigest, allowLoopback = false, readHttpQuery = sendOnce } = options
   const { fetchImpl = createProviderNodeFetchV1({ keepAlive: true }) } = options
+  // A long stream takes no connection from the pool.
+  const fetchStream = options.fetchImpl ?? createProviderNodeFetchV1()
   const hasFunctions = typeof readConnection === 'function' && typeof fetchImpl === 'function'
   if (!hasFunctions || !matches(expectedAccountDigest, HEX64_PATTERN) || typeof allowLoopback !== 'boolean')
     fail('OPTIONS')
@@ -143,13 +155,15 @@ export function createModelTurnHttp(options: ModelTurnHttpOptions): ModelTurnHtt
         Authorization: `Bearer ${current.accessToken}`,
         ...exchange.headers,
       }
-      const answer = await fetchImpl(originOf(current) + path, { method, headers, body, signal })
+      const fetch = exchange.isStream ? fetchStream : fetchImpl
+      const answer = await fetch(originOf(current) + path, { method, headers, body, signal })
       if (answer.status === 401) answer.body?.destroy()
       return answer
     }
 
     try {
-      response = await readHttpQuery(connection, path, method, send, signal)
+      const ask = exchange.isStream ? sendOnce : readHttpQuery
+      response = await ask(connection, path, method, send, signal)
       headLimit.lift()
       screenStatus(response.status, exchange)
       return await exchange.read(response)
@@ -163,19 +177,38 @@ export function createModelTurnHttp(options: ModelTurnHttpOptions): ModelTurnHtt
     }
   }
 
-  async function json(request: JsonRequest): Promise<JsonAnswer> {
-    checkRequest(request)
-    const { method = 'GET', bodyJson, admissionId, admissionHeader = ADMISSION_HEADER } = request
-    const headers = {
+  function headersOf({ bodyJson, admissionId, admissionHeader = ADMISSION_HEADER }: JsonRequest) {
+    return {
       ...(bodyJson !== undefined && { 'Content-Type': 'application/json' }),
       [admissionHeader]: admissionId,
     }
+  }
+
+  async function json(request: JsonRequest): Promise<JsonAnswer> {
+    checkRequest(request)
+    const { method = 'GET', bodyJson } = request
     async function read(response: FetchResponse): Promise<JsonAnswer> {
       const { status } = response
       const staysUnread = status === 304 || (request.allowTemporaryReadStatus && TEMPORARY_STATUSES.includes(status))
       return Object.freeze({ status, body: staysUnread ? null : await readObject(response, request.maxBytes) })
     }
-    return perform({ ...request, method, headers, body: bodyJson, read })
+    return perform({ ...request, method, headers: headersOf(request), body: bodyJson, read })
+  }
+
+  async function events(request: EventsRequest): Promise<void> {
+    checkRequest(request)
+    const { path, method = 'GET', bodyJson, maxBytes, eventBytes, onEvent } = request
+    if (typeof onEvent !== 'function') fail('OPTIONS')
+    safeInteger(eventBytes, { min: 1 }, () => fail('OPTIONS'))
+    const reader = createEventReader(path, request, fail)
+    async function read(response: FetchResponse): Promise<void> {
+      const type = response.headers.get('content-type') ?? ''
+      if (response.status !== 200 || !/^text\/event-stream(?:;|$)/i.test(type)) fail('STREAM')
+      await readBytes(response, maxBytes, reader.take)
+      reader.end()
+    }
+    const headers = { ...headersOf(request), Accept: 'text/event-stream' }
+    await perform({ ...request, method, headers, body: bodyJson, isStream: true, read })
   }
 
   async function uploadMedia(input: MediaUploadInput & Bounded): Promise<UploadReceipt> {
@@ -198,6 +231,7 @@ export function createModelTurnHttp(options: ModelTurnHttpOptions): ModelTurnHtt
     controlTimeoutMs: Math.min(CONTROL_TIMEOUT_MS, defaultTimeoutMs),
     assertAccount: () => checkedConnection().then(() => undefined),
     json,
+    events,
     uploadMedia,
   })
 }

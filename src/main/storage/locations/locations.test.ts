@@ -5,6 +5,7 @@ import { temporaryFolder } from '#main/platform/files/testing.ts'
 import { putFile } from '../projects/testing.ts'
 import { createStoragePathAuthority } from '../personal/path-authority.ts'
 import { resolveStartupStoragePaths } from '../personal/startup-paths.ts'
+import { safeError } from './requests/selection.ts'
 
 it.each([
   ['canvas', false, 'legacy'],
@@ -23,21 +24,25 @@ it.each([
 })
 
 it.each([
-  ['home', '不能直接使用系统用户目录或文档宽泛根位置，请选择其中一个专用子目录。'],
-  ['data/inner', '所选位置与程序、项目或现有数据目录重叠。'],
-  ['program/inner', '程序目录内只能使用专用用户数据位置，请选择其它文件夹。'],
-  ['project/inner', '不能把存储位置放在现有项目或画布归属目录内部。'],
-  ['link/inner', '位置上级不是普通目录或包含链接。'],
-  ['taken', '目标位置的上级路径不是普通目录或包含链接。'],
-])('refuses %s as a location', (base, sentence) => {
+  ['home', '不能直接使用系统用户目录或文档宽泛根位置，请选择其中一个专用子目录。', 'unusable'],
+  ['data/inner', '所选位置与程序、项目或现有数据目录重叠。', '与程序或现有数据范围重叠'],
+  ['program/inner', '程序目录内只能使用专用用户数据位置，请选择其它文件夹。', 'unusable'],
+  ['project/inner', '不能把存储位置放在现有项目或画布归属目录内部。', 'unusable'],
+  ['link/inner', '位置上级不是普通目录或包含链接。', '不是可安全使用的普通文件夹'],
+  ['taken', '目标位置的上级路径不是普通目录或包含链接。', '不是可安全使用的普通文件夹'],
+  ['used', '目标位置已有同名内容，不能自动覆盖或合并。', '已经有同名内容'],
+])('refuses %s as a location', (base, sentence, told) => {
   const folder = temporaryFolder()
   const at = (name: string) => join(folder, name)
   putFile(at('project/.tessary/project.json'), {})
   putFile(at('taken/TessaryCorvelune'), '')
+  mkdirSync(at('used/TessaryCorvelune/我的画布'), { recursive: true })
   symlinkSync(at('taken'), at('link'), 'junction')
   mkdirSync(at(base), { recursive: true })
   const blocked = { blockedExactRoots: [at('home')], blockedRoots: [at('data')], installRoot: at('program') }
-  expect(() => createStoragePathAuthority(blocked).inspect({ basePath: at(base), kind: 'personal' })).toThrow(sentence)
+  const inspect = () => createStoragePathAuthority(blocked).inspect({ basePath: at(base), kind: 'personal' })
+  expect(inspect).toThrow(sentence)
+  expect(inspect).toThrow(expect.toSatisfy((error) => safeError(error, 'unusable').includes(told)))
 })
 
 it('takes a selection once, and for five minutes', () => {

@@ -45,8 +45,11 @@ export interface PathAuthorityOptions {
 
 export type StoragePathAuthority = ReturnType<typeof createStoragePathAuthority>
 
-function refuseWhen(condition: unknown, sentence: string): void {
-  if (condition) throw new Error(sentence)
+/** What is wrong with a place, where the user can be told more than that it cannot be used. */
+export type LocationFault = 'LOCATION_FULL' | 'LOCATION_TAKEN' | 'LOCATION_NOT_ORDINARY' | 'LOCATION_OVERLAPS'
+
+function refuseWhen(condition: unknown, sentence: string, code?: LocationFault): void {
+  if (condition) throw Object.assign(new Error(sentence), code && { code })
 }
 
 export const overlaps = (left: string, right: string): boolean =>
@@ -54,7 +57,7 @@ export const overlaps = (left: string, right: string): boolean =>
 
 function assertOrdinaryAncestors(folder: string): void {
   for (const path of pathPrefixes(resolve(folder))) {
-    refuseWhen(!linkStatus(path).isDirectory(), '位置上级不是普通目录或包含链接。')
+    refuseWhen(!linkStatus(path).isDirectory(), '位置上级不是普通目录或包含链接。', 'LOCATION_NOT_ORDINARY')
   }
 }
 
@@ -68,6 +71,7 @@ function assertNotBlocked(base: string, options: PathAuthorityOptions): void {
     [...blockedRoots, ...(options.readBlockedRoots?.() ?? [])].some((root) => overlaps(root, base)) ||
       options.readStorageRoots?.().some((root) => isInsideOrSame(root, base)),
     '所选位置与程序、项目或现有数据目录重叠。',
+    'LOCATION_OVERLAPS',
   )
   refuseWhen(
     installRoot && overlaps(installRoot, base) && !(installedDataRoot && isInsideOrSame(installedDataRoot, base)),
@@ -88,11 +92,11 @@ function assertOutsideCanvasRoots(folder: string): void {
 function freeTarget(base: string, kind: LocationKind): string {
   const [outer, inner] = TARGET_SEGMENTS[kind]
   const notOrdinary = '目标位置的上级路径不是普通目录或包含链接。'
-  refuseWhen(linkStatusIfPresent(join(base, outer))?.isDirectory() === false, notOrdinary)
+  refuseWhen(linkStatusIfPresent(join(base, outer))?.isDirectory() === false, notOrdinary, 'LOCATION_NOT_ORDINARY')
   const targetPath = join(base, outer, inner)
   const existing = linkStatusIfPresent(targetPath)
-  refuseWhen(existing?.isSymbolicLink(), notOrdinary)
-  refuseWhen(existing, '目标位置已有同名内容，不能自动覆盖或合并。')
+  refuseWhen(existing?.isSymbolicLink(), notOrdinary, 'LOCATION_NOT_ORDINARY')
+  refuseWhen(existing, '目标位置已有同名内容，不能自动覆盖或合并。', 'LOCATION_TAKEN')
   return targetPath
 }
 
@@ -113,16 +117,20 @@ export function createStoragePathAuthority(options: PathAuthorityOptions = {}) {
     const isPath = typeof basePath === 'string' && isAbsolute(basePath)
     refuseWhen(!Object.hasOwn(TARGET_SEGMENTS, kind) || !isPath, '所选存储位置无效。')
     const base = resolve(basePath)
-    refuseWhen(dirname(base) === base, '磁盘根目录不能直接作为存储位置。')
+    refuseWhen(dirname(base) === base, '磁盘根目录不能直接作为存储位置。', 'LOCATION_OVERLAPS')
     assertOrdinaryAncestors(base)
-    refuseWhen(!linkStatus(base).isDirectory(), '所选位置不是普通文件夹。')
+    refuseWhen(!linkStatus(base).isDirectory(), '所选位置不是普通文件夹。', 'LOCATION_NOT_ORDINARY')
     const canonicalBase = realpathSync.native(base)
     assertNotBlocked(canonicalBase, options)
     assertOutsideCanvasRoots(canonicalBase)
     const targetPath = freeTarget(canonicalBase, kind)
     probeWrite(canonicalBase)
     const availableBytes = availableBytesOf(canonicalBase)
-    refuseWhen(requiredBytes > 0 && availableBytes < requiredBytes + SPARE_BYTES, '目标位置剩余空间不足。')
+    refuseWhen(
+      requiredBytes > 0 && availableBytes < requiredBytes + SPARE_BYTES,
+      '目标位置剩余空间不足。',
+      'LOCATION_FULL',
+    )
     return Object.freeze({ availableBytes, canonicalBase, kind, requiredBytes, targetPath })
   }
 

@@ -1,23 +1,23 @@
 import { LOCATION_KINDS, type LocationKind, type SelectionAnswer } from '#shared/bridge/storage-locations.ts'
-import { errorMessage } from '#shared/kit/errors.ts'
+import { errorCode } from '#shared/kit/errors.ts'
 import { asRecord, isOneOf } from '#shared/kit/values.ts'
 import type { PageEvent } from '#main/platform/requests/trusted-ipc.ts'
+import type { LocationFault } from '../../personal/path-authority.ts'
 import { directorySize } from '../directory-size.ts'
 import { isFirstChoice, rootInForce, type StorageRequestNeeds } from './needs.ts'
 
 const CANCELLED = Object.freeze({ ok: false, status: 'cancelled' } as const)
 const PICKER_TITLES = { personal: '选择“我的画布”保存位置', cache: '选择缓存保存位置' }
 
-/** The first row whose words occur in the error's text decides. */
-const USER_TEXTS: readonly (readonly [RegExp, string])[] = [
-  [/剩余空间不足/, '所选位置剩余空间不足，请选择空间更充足的位置。'],
-  [/同名内容|覆盖|合并/, '所选位置已经有同名内容。为避免覆盖，请选择另一个空位置。'],
-  [/链接|普通文件夹|普通目录/, '所选位置不是可安全使用的普通文件夹。'],
-  [/重叠|根目录/, '这个位置与程序或现有数据范围重叠，请选择另一个文件夹。'],
-]
+const USER_TEXTS: ReadonlyMap<string | undefined, string> = new Map<LocationFault, string>([
+  ['LOCATION_FULL', '所选位置剩余空间不足，请选择空间更充足的位置。'],
+  ['LOCATION_TAKEN', '所选位置已经有同名内容。为避免覆盖，请选择另一个空位置。'],
+  ['LOCATION_NOT_ORDINARY', '所选位置不是可安全使用的普通文件夹。'],
+  ['LOCATION_OVERLAPS', '这个位置与程序或现有数据范围重叠，请选择另一个文件夹。'],
+])
 
 export function safeError(error: unknown, fallback: string): string {
-  return USER_TEXTS.find(([words]) => words.test(errorMessage(error)))?.[1] ?? fallback
+  return USER_TEXTS.get(errorCode(error)) ?? fallback
 }
 
 async function pickAndCheck(

@@ -45,7 +45,9 @@ export default defineConfig({
           // Each journey runs a browser with a software GPU: after the unit tests, and a few at a time.
           sequence: { groupOrder: 1 },
           maxWorkers: 5,
-          testTimeout: 180_000,
+          runner: './tests/support/journey-runner.ts',
+          // Only an endless loop gets on for so long.
+          testTimeout: 1_200_000,
           hookTimeout: 120_000,
           expect: { poll: { timeout: 20_000, interval: 100 } },
         },

@@ -21,7 +21,6 @@ const RUNS = [
 
 it.each(RUNS)(
   'brings a result of $model home once, whichever durable step the application is killed after',
-  { timeout: 480_000 },
   async ({ label, model, artifacts, submitPath }) => {
     const { app, killAfter } = await startWithKillSwitch()
     await signIn(app)
@@ -57,7 +56,6 @@ it.each(RUNS)(
 
 it.each(RUNS.filter(({ label }) => label === '图片'))(
   'keeps an error page of $model off the canvas, says so, and fetches the picture at the next press',
-  { timeout: 180_000 },
   async ({ label, model, artifacts, submitPath }) => {
     const app = await startApplication()
     await signIn(app)

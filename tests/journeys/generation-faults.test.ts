@@ -133,7 +133,7 @@ const hasEnded = ({ runStatus }: GenerationNodeData) => runStatus === 'done' || 
 const filesIn = (folder: string, kind: string) => readdirSync(path.join(folder, '.tessary', 'artifacts', kind))
 const madeByService = ({ serviceData }: Application) => readdirSync(path.join(serviceData, 'assets'))
 
-describe.each(RUN_PATHS)('on $name', { timeout: 360_000 }, (runPath) => {
+describe.each(RUN_PATHS)('on $name', (runPath) => {
   async function startWithNode(label: '图片' | '视频', options?: ApplicationOptions) {
     const app = await startApplication({ ...BRISK, ...options })
     await signIn(app)

@@ -80,4 +80,4 @@ it('follows four candidates up with a variation in a project, and with a remix a
   expect(reroll.actionContext?.source).toMatchObject({ taskId: remix.taskId, role: 'batch', candidateIndex: null })
   expect(await creates()).toHaveLength(5)
   expect(app.pageErrors).toEqual([])
-}, 240_000)
+})

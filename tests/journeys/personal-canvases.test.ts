@@ -138,7 +138,7 @@ it('keeps unsaved work in its own canvas through switches between personal and p
     expect(await (await editorOn(title, node)).inputValue()).toBe(text)
   }
   expect(app.pageErrors).toEqual([])
-}, 360_000)
+})
 
 it('goes on with a canvas whose create, save, rename and delete were each killed halfway', async () => {
   const { app, killAfter } = await startWithKillSwitch()

@@ -13,12 +13,14 @@ import {
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright-core'
-import { onTestFinished } from 'vitest'
+import { onTestFinished, type TestContext } from 'vitest'
+import { LAUNCHER_PIPE } from '#desktop/end-requests.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
 import { startServiceProcess } from '../../tools/setup/local-service.js'
 import { OUT } from '../../tools/setup/project.js'
 import { savePicture, startVirtualScreen } from '../../tools/setup/screen.js'
 import { processesUsing } from './processes.ts'
+import { noteProgress } from './progress.ts'
 import { until } from './until.ts'
 
 export type ServiceProcess = Awaited<ReturnType<typeof startServiceProcess>>
@@ -57,17 +59,35 @@ export async function startApplication(options: ApplicationOptions = {}) {
   }
   const [home, userData, automation] = [folder('home'), folder('user-data'), folder('automation')]
   const endpointFile = path.join(automation, 'endpoint')
-  const screen = process.platform === 'linux' ? await startVirtualScreen(options.screen) : null
-  let service = await startServiceProcess(folder('service'), options.serviceOptions)
-  const firstAccount = { account: service.account!, password: service.password!, inviteCode: service.inviteCode }
   const pageErrors: string[] = []
   let running: Running | undefined
   let orders = 0
+  let isOver = false
+
+  // All of it is released with the test, in reverse, also when a start has not come to its end by then.
+  onTestFinished(() => rmSync(root, { recursive: true, force: true, maxRetries: 5 }))
+  const startingScreen = process.platform === 'linux' ? startVirtualScreen(options.screen) : Promise.resolve(null)
+  onTestFinished(async () => (await startingScreen)?.stop())
+  const startService = () => startServiceProcess(folder('service'), options.serviceOptions)
+  let startingService = startService()
+  onTestFinished(async () => (await startingService).stop('SIGKILL'))
+  onTestFinished(endPrograms)
+  onTestFinished(photographFailure)
+  const screen = await startingScreen
+  let service = await startingService
+  const firstAccount = { account: service.account!, password: service.password!, inviteCode: service.inviteCode }
+
+  /** The steps of a test that ran out of time go on. */
+  function refuseWhenOver(): void {
+    if (isOver) throw new Error('This test is over: nothing starts any more.')
+  }
 
   function spawnProgram(): Running {
+    refuseWhenOver()
+    const program = path.join(OUT, 'main', 'start.js')
     const child = spawn(
       process.execPath,
-      ['--enable-source-maps', path.join(OUT, 'main', 'start.js'), `--user-data-dir=${userData}`],
+      ['--enable-source-maps', program, `--user-data-dir=${userData}`, LAUNCHER_PIPE.switch],
       {
         env: {
           ...process.env,
@@ -79,9 +99,11 @@ export async function startApplication(options: ApplicationOptions = {}) {
           TESSARY_CLOUD_TASK_POLL_INTERVAL_MS: '250',
           ...options.env,
         },
-        stdio: ['ignore', 'inherit', 'inherit'],
+        // The last one is the launcher's pipe: with this process, even by a kill, the application ends too.
+        stdio: ['ignore', 'inherit', 'inherit', 'pipe'],
       },
     )
+    child.stdio[LAUNCHER_PIPE.descriptor]!.on('error', () => {})
     return { process: child, ended: once(child, 'exit') }
   }
 
@@ -106,7 +128,7 @@ export async function startApplication(options: ApplicationOptions = {}) {
     return (current.page = page)
   }
 
-  function launch(): Promise<Page> {
+  async function launch(): Promise<Page> {
     rmSync(endpointFile, { force: true })
     running = spawnProgram()
     return attach()
@@ -133,6 +155,7 @@ export async function startApplication(options: ApplicationOptions = {}) {
 
   async function photographScreen(name: string): Promise<void> {
     mkdirSync(SCREENS, { recursive: true })
+    const screen = await startingScreen
     if (screen) await savePicture(screen.capture(), path.join(SCREENS, `${name}.png`))
   }
 
@@ -141,20 +164,23 @@ export async function startApplication(options: ApplicationOptions = {}) {
     await ended()
   }
 
-  onTestFinished(async ({ task }) => {
-    if (task.result?.state === 'fail')
-      await photographScreen(`failed-${task.name.replaceAll(/\W+/g, '-').slice(0, 60)}`)
+  async function photographFailure({ task }: TestContext): Promise<void> {
+    if (task.result?.state !== 'fail') return
+    await photographScreen(`failed-${task.name.replaceAll(/\W+/g, '-').slice(0, 60)}`)
+  }
+
+  async function endPrograms(): Promise<void> {
+    isOver = true
     running?.process.kill('SIGKILL')
     // A relaunched application is no child of ours, but it runs on this test's own user data.
     await until('the last process to end', () => processes().map((pid) => process.kill(pid, 'SIGKILL')).length === 0)
-    await Promise.all([service.stop(), screen?.stop()])
-    rmSync(root, { recursive: true, force: true, maxRetries: 5 })
-  })
+  }
 
   await launch()
 
   return {
     get page(): Page {
+      noteProgress()
       return running!.page!
     },
     get service(): ServiceProcess {
@@ -185,7 +211,9 @@ export async function startApplication(options: ApplicationOptions = {}) {
     startSecondInstance: () => spawnProgram().ended,
     async restartService(): Promise<void> {
       await service.stop('SIGKILL')
-      service = await startServiceProcess(folder('service'), options.serviceOptions)
+      refuseWhenOver()
+      startingService = startService()
+      service = await startingService
     },
     /** The answer to the next system dialog. */
     answerDialog: (answer: UnknownRecord) => order('answers', answer),

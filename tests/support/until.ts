@@ -1,4 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises'
+import { noteProgress } from './progress.ts'
 
 /** Asks again until `probe` gives something; a probe that throws counts as "not yet". */
 export async function until<Found>(
@@ -11,7 +12,10 @@ export async function until<Found>(
   while (Date.now() < deadline) {
     try {
       const found = await probe()
-      if (found) return found as Exclude<NonNullable<Found>, false>
+      if (found) {
+        noteProgress()
+        return found as Exclude<NonNullable<Found>, false>
+      }
     } catch (error) {
       cause = error
     }

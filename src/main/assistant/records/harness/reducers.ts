@@ -1,4 +1,5 @@
 import { applyHarnessEvent } from '../journal/apply-event.ts'
+import { applyModelSession } from '../model/session.ts'
 import { applyModelTurnRecord } from '../model/turn-records.ts'
 import type { RunReducer } from '../runs/types.ts'
 
@@ -22,5 +23,6 @@ export type HarnessRecordKind = (typeof HARNESS_RECORD_KINDS)[number]
 /** One reducer for each kind. A record of a kind without one can be neither written nor read. */
 export const HARNESS_REDUCERS: { readonly [Kind in HarnessRecordKind]?: RunReducer } = Object.freeze({
   'harness-event-recorded': applyHarnessEvent,
+  'harness-model-session-recorded': applyModelSession,
   'harness-model-turn-recorded': applyModelTurnRecord,
 })

@@ -7,7 +7,10 @@ export interface Snapshot<State> {
 }
 
 /** `facts` stand beside the state in the answer. */
-export function snapshotOf<State, const Facts extends object = object>(state: State, facts?: Facts): Snapshot<State> & Facts {
+export function snapshotOf<State, const Facts extends object = object>(
+  state: State,
+  facts?: Facts,
+): Snapshot<State> & Facts {
   let text: string | undefined
   return Object.freeze({
     ...(facts as Facts),

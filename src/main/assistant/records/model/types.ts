@@ -112,6 +112,8 @@ export interface StreamRecord {
 export interface SessionTurn {
   /** The digest of every received event; the event of sequence n stands at n - 1. */
   readonly hashes: readonly string[]
+  /** Of the last received event. */
+  readonly sequence?: number
   readonly admission?: TurnAdmission
   readonly approval?: ModelTurnApproval
   readonly dispatched?: boolean

@@ -1,5 +1,6 @@
 import type { CanvasScope, RunScope, ThreadScope } from '#shared/kit/runtime-scopes.ts'
 import type { ItemCompletion, TerminalStatus } from '#shared/assistant/runtime/run-terms.ts'
+import type { PresentationArtifact } from '#shared/assistant/runtime/thread-terms.ts'
 import type { JournalCursor } from '#main/platform/files/journal-records.ts'
 import type { HarnessRunMethods, HarnessThreadMethods } from '../records/harness/store-methods.ts'
 import type {
@@ -328,7 +329,51 @@ export interface CoreThreadStore {
   readonly deleteThread: (input: ThreadLifecycleInput) => Promise<AssistantThread>
 }
 
-export type ThreadStore = CoreThreadStore & HarnessThreadMethods
+/** A title that a model's tool call gave the thread. */
+export interface TitleResult {
+  readonly thread: AssistantThread
+  readonly receiptId: string
+  readonly status: 'accepted'
+  readonly title: string
+}
+
+/** A prompt card that a model's tool call put into the thread. */
+export interface PresentationResult extends CommittedMessage {
+  readonly artifact: PresentationArtifact
+  readonly receiptId: string
+  readonly status: 'accepted'
+}
+
+interface Absent {
+  readonly status: 'absent'
+}
+
+interface TitleAction extends OfThread {
+  readonly runId: string
+  readonly modelCallRef: string
+  readonly toolCallId: string
+  readonly title: string
+}
+
+interface PresentationAction extends OfThread {
+  readonly sourceRunId: string
+  readonly modelCallRef: string
+  readonly toolCallId: string
+  readonly kind: 'prompt'
+  readonly content: string
+  readonly label?: string
+}
+
+export interface PresentationOperations {
+  readonly suggestThreadTitle: (input: AtCursor & TitleAction & { readonly now: number }) => Promise<TitleResult>
+  readonly readTitleSuggestionCommit: (input: TitleAction) => Promise<TitleResult | Absent>
+  readonly appendPresentationArtifact: (
+    input: AtCursor & PresentationAction & { readonly now: number },
+  ) => Promise<PresentationResult>
+  readonly readPresentationArtifactCommit: (input: PresentationAction) => Promise<PresentationResult | Absent>
+}
+
+export type ThreadStore = CoreThreadStore & PresentationOperations & HarnessThreadMethods
 
 /** What the thread store gives to those who add operations of their own to it. */
 export interface ThreadStorePorts {

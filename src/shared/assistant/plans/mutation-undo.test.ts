@@ -1,17 +1,12 @@
 import fc from 'fast-check'
 import { describe, expect, it, test } from 'vitest'
-import { buildPostStateEvidence } from '#shared/canvas/assistant/post-state.ts'
-import { upsertExecutionReceipt } from '#shared/canvas/assistant/receipt-writer.ts'
 import { normalizeTaskLedger } from '#shared/canvas/assistant/task-ledger.ts'
 import type { AssistantTaskLedger } from '#shared/canvas/assistant/types.ts'
 import { testDraft, testEdge, testGroup, testNode } from '#shared/canvas/testing.ts'
 import type { CanvasDraft } from '#shared/canvas/types.ts'
-import { unique } from '#shared/kit/values.ts'
-import { CHANGES_DOMAIN, createAssistantCanvasMutationProofV2 } from './mutation-proof.ts'
-import { createAssistantCanvasMutationUndoV1, objectsOf } from './mutation-undo.ts'
-import { MUTATION_KINDS } from './plan-checks.ts'
-import { HEX, PORTS } from './testing.ts'
-import type { MutationIntent } from './types.ts'
+import { createAssistantCanvasMutationProofV2 } from './mutation-proof.ts'
+import { createAssistantCanvasMutationUndoV1 } from './mutation-undo.ts'
+import { PORTS, testChange } from './testing.ts'
 
 const undo = createAssistantCanvasMutationUndoV1(PORTS)
 const proof = createAssistantCanvasMutationProofV2(PORTS)
@@ -19,77 +14,14 @@ const proof = createAssistantCanvasMutationProofV2(PORTS)
 /** As the file gives it back. */
 const saved = (draft: CanvasDraft): CanvasDraft => JSON.parse(JSON.stringify(draft))
 
-function changesBetween(before: CanvasDraft, after: CanvasDraft) {
-  return MUTATION_KINDS.flatMap((kind) => {
-    const ids = unique([before, after].flatMap((draft) => objectsOf(draft, kind).map(({ id }) => id)))
-    return ids
-      .map((id) => ({
-        kind,
-        id,
-        beforeDigest: undo.hash(kind, undo.fact(before, kind, id)),
-        afterDigest: undo.hash(kind, undo.fact(after, kind, id)),
-      }))
-      .filter(({ beforeDigest, afterDigest }) => beforeDigest !== afterDigest)
-  })
-}
-
-function intentFor(before: CanvasDraft, after: CanvasDraft): MutationIntent {
-  const changes = changesBetween(before, after)
-  return {
-    actionId: 'action',
-    executionKey: 'key',
-    canvasTransactionId: 'transaction',
-    undoTransactionId: 'undo',
-    intentDigest: HEX,
-    binding: { sceneRevision: 3 },
-    actionTypes: ['v2_update_node'],
-    changes,
-    requiresConfirmation: false,
-    undoPolicy: 'project-ledger-v1',
-    undoSnapshotDigest: undo.snapshotDigest(before, after, changes),
-    safeProjection: { summary: '改好了' },
-  }
-}
-
 /** The saved canvas after a committed change, with its receipt. */
 function committed(before: CanvasDraft, after: CanvasDraft, baseRevision = 3) {
-  const intent = intentFor(before, after)
-  const { actionId, actionTypes, changes, executionKey } = intent
-  const targets = unique(changes.map(({ id }) => id))
-  const { evidence } = buildPostStateEvidence({ actionTypes, before, after, targetIds: targets })
-  const ledger = upsertExecutionReceipt(null, {
-    now: 9,
-    status: 'verified',
-    proposalId: actionId,
-    executionKey,
-    expectedActionTypes: actionTypes,
-    executedActionTypes: actionTypes,
-    summaries: ['改好了'],
-    targets,
-    mutationUndo: undo.create(before, after, intent),
-    verification: {
-      status: 'verified',
-      verifiedAt: 9,
-      mutationCount: 1,
-      actionTypes: ['v2_update_node'],
-      changedTargets: targets,
-      createdTargets: unique(changes.filter(({ beforeDigest }) => beforeDigest === null).map(({ id }) => id)),
-      warnings: [],
-      evidence: {
-        ...evidence,
-        assistantMutationIntentDigestV2: intent.intentDigest,
-        assistantMutationChangesDigestV2: PORTS.digest(CHANGES_DOMAIN, changes),
-      },
-    },
-  })
-  const canvasTransaction = {
-    transactionId: 'transaction',
-    executionKey,
-    baseRevision,
-    nextRevision: baseRevision + 1,
-  }
+  const { draft: planned, intent } = testChange(before, after)
+  const { canvasTransactionId: transactionId, executionKey } = intent
+  const canvasTransaction = { transactionId, executionKey, baseRevision, nextRevision: baseRevision + 1 }
+  const ledger = planned.assistantTaskLedger!
   const executionReceipts = ledger.executionReceipts!.map((receipt) => ({ ...receipt, canvasTransaction }))
-  const draft = saved({ ...after, assistantTaskLedger: { ...ledger, executionReceipts } })
+  const draft = saved({ ...planned, assistantTaskLedger: { ...ledger, executionReceipts } })
   return { intent, draft: { ...draft, assistantTaskLedger: normalizeTaskLedger(draft.assistantTaskLedger) } }
 }
 
@@ -123,7 +55,7 @@ test('any change is taken back, and what the user did elsewhere stays', () => {
         nodes: [...kept.nodes.filter(({ id }) => !removed.includes(id)), ...(adds ? [testNode('text', 'new')] : [])],
         edges: kept.edges.filter((_, index) => !links.includes(index)),
       }
-      fc.pre(changesBetween(before, after).length > 0)
+      fc.pre(rewritten.length + removed.length + links.length > 0 || adds)
       const { draft } = committed(before, after)
       const elsewhere = testNode('text', 'mine', { x: 9000 })
       const edited = saved({ ...draft, nodes: [elsewhere, ...draft.nodes], viewport: { x: 5, y: 5, scale: 2 } })
@@ -160,7 +92,7 @@ describe('an undo is refused', () => {
 
 test('a canvas of more than 1,024 nodes gets no undo record for a node', () => {
   const many = { ...before, nodes: Array.from({ length: 1025 }, (_, index) => testNode('text', `n${index}`)) }
-  expect(() => intentFor(many, rewrite(many, 'n0', 'x'))).toThrow('ASSISTANT_MUTATION_UNDO_INVALID')
+  expect(() => testChange(many, rewrite(many, 'n0', 'x'))).toThrow('ASSISTANT_MUTATION_UNDO_INVALID')
 })
 
 describe('the proof of a change', () => {

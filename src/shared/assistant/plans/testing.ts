@@ -1,9 +1,14 @@
+import { buildPostStateEvidence } from '#shared/canvas/assistant/post-state.ts'
+import { upsertExecutionReceipt } from '#shared/canvas/assistant/receipt-writer.ts'
+import type { CanvasDraft } from '#shared/canvas/types.ts'
 import { canonicalJson, digest } from '#shared/kit/canonical-json.ts'
-import type { UnknownRecord } from '#shared/kit/values.ts'
+import { unique, type UnknownRecord } from '#shared/kit/values.ts'
 import type { CreationContext } from '../formats/creation-context.ts'
 import { TOOL_SOURCE_SCHEMA, type ToolSource } from '../formats/tool-source.ts'
-import { planIds, sealPlan } from './plan-checks.ts'
-import { PROJECT_UNDO_POLICY } from './types.ts'
+import { CHANGES_DOMAIN } from './mutation-proof.ts'
+import { createAssistantCanvasMutationUndoV1, objectsOf } from './mutation-undo.ts'
+import { MUTATION_KINDS, planIds, sealPlan } from './plan-checks.ts'
+import { type MutationChange, type MutationIntent, PROJECT_UNDO_POLICY } from './types.ts'
 
 // Fixtures for tests and benchmarks.
 
@@ -70,4 +75,68 @@ export function testPlan(
     undoSnapshotDigest: HEX,
     ...fields,
   })
+}
+
+const undo = createAssistantCanvasMutationUndoV1(PORTS)
+
+function changesBetween(before: CanvasDraft, after: CanvasDraft): MutationChange[] {
+  return MUTATION_KINDS.flatMap((kind) => {
+    const ids = unique([before, after].flatMap((draft) => objectsOf(draft, kind).map(({ id }) => id)))
+    const hash = (draft: CanvasDraft, id: string) => undo.hash(kind, undo.fact(draft, kind, id))
+    return ids
+      .map((id) => ({ kind, id, beforeDigest: hash(before, id), afterDigest: hash(after, id) }))
+      .filter(({ beforeDigest, afterDigest }) => beforeDigest !== afterDigest)
+  })
+}
+
+/** A planned change of the canvas with the receipt that proves it, under ids that end in `suffix`. */
+export function testChange(
+  before: CanvasDraft,
+  after: CanvasDraft,
+  { suffix = '', sceneRevision = 3 } = {},
+): { draft: CanvasDraft; intent: MutationIntent } {
+  const changes = changesBetween(before, after)
+  const intent: MutationIntent = {
+    actionId: `action${suffix}`,
+    executionKey: `key${suffix}`,
+    canvasTransactionId: `transaction${suffix}`,
+    undoTransactionId: `undo${suffix}`,
+    intentDigest: HEX,
+    binding: { sceneRevision },
+    actionTypes: ['v2_update_node'],
+    changes,
+    requiresConfirmation: false,
+    undoPolicy: 'project-ledger-v1',
+    undoSnapshotDigest: undo.snapshotDigest(before, after, changes),
+    safeProjection: { summary: '改好了' },
+  }
+  const { actionId, actionTypes, executionKey } = intent
+  const targets = unique(changes.map(({ id }) => id))
+  const { evidence } = buildPostStateEvidence({ actionTypes, before, after, targetIds: targets })
+  const ledger = upsertExecutionReceipt(before.assistantTaskLedger, {
+    now: 9,
+    status: 'verified',
+    proposalId: actionId,
+    executionKey,
+    expectedActionTypes: actionTypes,
+    executedActionTypes: actionTypes,
+    summaries: ['改好了'],
+    targets,
+    mutationUndo: undo.create(before, after, intent),
+    verification: {
+      status: 'verified',
+      verifiedAt: 9,
+      mutationCount: 1,
+      actionTypes: ['v2_update_node'],
+      changedTargets: targets,
+      createdTargets: unique(changes.filter(({ beforeDigest }) => beforeDigest === null).map(({ id }) => id)),
+      warnings: [],
+      evidence: {
+        ...evidence,
+        assistantMutationIntentDigestV2: intent.intentDigest,
+        assistantMutationChangesDigestV2: PORTS.digest(CHANGES_DOMAIN, changes),
+      },
+    },
+  })
+  return { intent, draft: { ...after, assistantTaskLedger: ledger } }
 }

@@ -1,3 +1,4 @@
+import { sha256 } from '#primitives'
 import { asList, asRecord, clamp, isFiniteNumber, withoutAbsent } from '#shared/kit/values.ts'
 import { isPlainObject } from '#shared/kit/records.ts'
 import { choice, filled, positive } from '../draft/fields.ts'
@@ -20,6 +21,9 @@ export const MAX_RECEIPT_SUMMARIES = 8
 const STATUSES = ['authorized', 'executing', 'verified', 'blocked'] as const
 
 export const receiptIdOf = (executionKey: string): string => `assistant-receipt-${executionKey}`
+
+/** An undo writes a receipt of its own, under a key that a repeated request finds again. */
+export const undoExecutionKey = (undoTransactionId: string): string => `assistant-undo-${sha256(undoTransactionId)}`
 
 function readEvidence(value: unknown): VerificationEvidence | undefined {
   const proofs = Object.entries(asRecord(value)).filter((entry): entry is [string, boolean | number | string] => {

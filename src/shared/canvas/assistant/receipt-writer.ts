@@ -73,6 +73,13 @@ function retainedReceipts(newestFirst: readonly ExecutionReceipt[]): ExecutionRe
   })
 }
 
+/** `receipt` as the newest, in the place of an earlier one with its key. */
+export const withReceipt = (
+  receipts: readonly ExecutionReceipt[] | undefined,
+  receipt: ExecutionReceipt,
+): ExecutionReceipt[] =>
+  retainedReceipts([receipt, ...(receipts ?? []).filter(({ executionKey }) => executionKey !== receipt.executionKey)])
+
 /** Adds or updates the receipt of one step. Verified and blocked are final: asking for another status does nothing. */
 export function upsertExecutionReceipt(
   ledger: AssistantTaskLedger | null | undefined,
@@ -123,10 +130,9 @@ export function upsertExecutionReceipt(
     mutationUndo: (options.mutationUndo as UnknownRecord | undefined) ?? stored?.mutationUndo,
   })
 
-  const others = (current.executionReceipts ?? []).filter((each) => each.executionKey !== executionKey)
   return withoutAbsent<AssistantTaskLedger>({
     ...current,
-    executionReceipts: retainedReceipts([receipt, ...others]),
+    executionReceipts: withReceipt(current.executionReceipts, receipt),
     lastActionResult: isFinal(receipt) ? resultOf(receipt, now) : current.lastActionResult,
     pending: settlePending(current.pending, receipt, proposal),
     workflowPlan: signPlanStep(current.workflowPlan, receipt, proposal),

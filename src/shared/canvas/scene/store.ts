@@ -11,6 +11,7 @@ import type {
   DeclinedResult,
   DispatchResult,
   GestureResult,
+  SceneCommand,
   SceneSnapshot,
   SceneStore,
   SceneTransaction,
@@ -63,6 +64,11 @@ function createListeners<Arguments extends unknown[]>() {
       }
     },
   }
+}
+
+/** A step merges by field, so what its commands demanded of the scene at first must not hold it back. */
+function withoutDemands({ validate: _validate, ...command }: SceneCommand): SceneCommand {
+  return command
 }
 
 function movesHeldItems({ commands }: SceneTransaction, { heldIds }: Gesture): boolean {
@@ -165,7 +171,7 @@ export function createSceneStore(initial: SceneSnapshot, options: SceneStoreOpti
       transactionId,
       baseRevision: snapshot.sceneRevision,
       source: 'user',
-      commands: (direction === 'undo' ? entry?.inverseCommands : entry?.forwardCommands) ?? [],
+      commands: ((direction === 'undo' ? entry?.inverseCommands : entry?.forwardCommands) ?? []).map(withoutDemands),
     }
     if (appliedIds.has(transactionId)) return decline('duplicate', transaction)
     if (gesture) return announce(transaction, rejectTransaction(snapshot, transaction, 'gesture-already-active'))

@@ -76,12 +76,15 @@ function withoutPlace(item: SceneRecord | undefined): unknown {
   return item && { ...item, zIndex: 0, persistenceRef: { ...asRecord(persistenceRef), sourceIndex: 0 } }
 }
 
+export const equalApartFromPlace = (a: SceneRecord | undefined, b: SceneRecord | undefined): boolean =>
+  a === b || equalValues(withoutPlace(a), withoutPlace(b))
+
 function assertRestoredDraftFacts(draft: CanvasDraft, committed: SceneSnapshot, facts: readonly DraftFact[]): void {
   const scene = sceneFromDraft(draft)
   for (const fact of facts) {
     const [restored, expected] = [scene, committed].map((each) => recordsOf(each, collectionOf(fact)).get(fact.id))
     if (!restored) throw new Error('restored draft fact is missing')
-    if (!equalValues(withoutPlace(restored), withoutPlace(expected))) {
+    if (!equalApartFromPlace(restored, expected)) {
       throw new Error('restored draft fact does not match the committed Canvas fact')
     }
   }

@@ -4,7 +4,7 @@ import { createPortal } from 'react-dom'
 import { clamp } from '#shared/kit/values.ts'
 import { IGNORE_CANVAS_GESTURE } from './class-names.ts'
 import { UP_AND_DOWN } from './focus.ts'
-import { Popup } from './popup.tsx'
+import { ESCAPE_OR_TAB, Popup } from './popup.tsx'
 
 export interface MenuItem {
   readonly label: string
@@ -24,7 +24,6 @@ export interface MenuProps {
 }
 
 const WINDOW_MARGIN = 8
-const CLOSING_KEYS = ['Escape', 'Tab']
 
 export function Menu({ label, at, items, onClose }: MenuProps) {
   function place(menu: HTMLElement): void {
@@ -48,7 +47,7 @@ export function Menu({ label, at, items, onClose }: MenuProps) {
         role="menu"
         aria-label={label}
         place={place}
-        closesOn={CLOSING_KEYS}
+        closesOn={ESCAPE_OR_TAB}
         onClose={onClose}
         returnsFocus
         walk={{ steps: UP_AND_DOWN }}

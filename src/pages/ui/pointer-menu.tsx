@@ -4,7 +4,7 @@ import type { Point, Size } from '#shared/canvas/types.ts'
 import { classNames } from './class-names.ts'
 import { UP_AND_DOWN } from './focus.ts'
 import { placePointerMenu } from './menu-placement.ts'
-import { Popup } from './popup.tsx'
+import { ESCAPE_OR_TAB, Popup } from './popup.tsx'
 import { Spinner } from './progress.tsx'
 import './pointer-menu.css'
 
@@ -35,8 +35,6 @@ export interface PointerMenuProps {
   readonly onDismiss: (reason: 'escape' | 'outside') => void
 }
 
-const CLOSING_KEYS = ['Escape', 'Tab']
-
 /** Give it the store's revision as its `key`, so that each opening starts afresh. */
 export function PointerMenu(props: PointerMenuProps) {
   const { actions, anchor, boundary, errorMessage, onAction, onDismiss } = props
@@ -57,7 +55,7 @@ export function PointerMenu(props: PointerMenuProps) {
       data-canvas-v3-pointer-menu="true"
       {...props.dataAttributes}
       place={place}
-      closesOn={CLOSING_KEYS}
+      closesOn={ESCAPE_OR_TAB}
       dismissOn={['pointerdown', 'resize']}
       onClose={(byKey) => onDismiss(byKey ? 'escape' : 'outside')}
       walk={{ steps: UP_AND_DOWN }}

@@ -1,5 +1,12 @@
-import { type ComponentProps, type KeyboardEvent, type Ref, useEffect, useEffectEvent } from 'react'
-import { useImperativeHandle, useLayoutEffect, useRef } from 'react'
+import {
+  type ComponentProps,
+  type KeyboardEvent,
+  useEffect,
+  useEffectEvent,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+} from 'react'
 import { createPortal } from 'react-dom'
 import { classNames, IGNORE_CANVAS_GESTURE } from './class-names.ts'
 import { consume } from './events.ts'
@@ -10,7 +17,6 @@ import './menu.css'
 export type Dismissal = 'pointerdown' | 'focusin' | 'wheel' | 'resize' | 'blur'
 
 export interface PopupProps extends ComponentProps<'div'> {
-  readonly ref?: Ref<HTMLDivElement>
   /** Runs after each render and when its own or the window's size changes. False when there is no room: it closes. */
   readonly place?: (popup: HTMLElement) => boolean | void
   readonly onClose?: (restoreFocus: boolean) => void
@@ -30,6 +36,7 @@ export interface PopupProps extends ComponentProps<'div'> {
 }
 
 const ESCAPE = ['Escape']
+export const ESCAPE_OR_TAB = ['Escape', 'Tab']
 const POPUP_ITSELF: readonly string[] = []
 
 function useDismissal(popup: { readonly current: HTMLElement | null }, props: PopupProps): void {

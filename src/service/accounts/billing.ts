@@ -1,4 +1,4 @@
-import { exactDecimal, pointsNumber, roundPoints } from '#shared/kit/points.ts'
+import { exactDecimal, pointsNumber, pointsText, roundPoints } from '#shared/kit/points.ts'
 import { refusal } from '../http/route.ts'
 import type { NextId } from '../ids.ts'
 import type { Store } from '../store.ts'
@@ -10,6 +10,7 @@ export type MicroPoints = number
 
 export const toMicroPoints = (points: number): MicroPoints => Number(roundPoints(exactDecimal(points)))
 export const toPoints = (amount: MicroPoints): number => pointsNumber(BigInt(amount))
+export const amountText = (amount: MicroPoints): string => pointsText(BigInt(amount))
 
 export interface Charge {
   readonly cost: MicroPoints

@@ -21,10 +21,11 @@ import {
 import { PROTOCOL } from '#shared/models/protocols/run-v2/core.ts'
 import type { RequestBody } from '#shared/models/protocols/run-v2/request-body.ts'
 import { type Offer, resolveOffer } from '../catalog/models.ts'
+import { amountText } from '../accounts/billing.ts'
 import { priceOf } from '../catalog/prices.ts'
 import { candidates, choice, profileOf } from '../catalog/run-v2-profiles.ts'
 import { isUnderWay, type Job } from '../jobs/jobs.ts'
-import { isoTime, pointsText, pricingRevision } from './pricing.ts'
+import { isoTime, pricingRevision } from './pricing.ts'
 import { checked, RunRefusal } from './refusals.ts'
 import { digestOf, resultExpiry, type RunAnswerNeeds } from './run-answers.ts'
 import type { Imagining, ProfileOffer } from './run-plan.ts'
@@ -43,7 +44,7 @@ function descriptorOf(
   action: ImageAction,
 ): MjActionDescriptor {
   const aspectRatio = String(parameters.aspectRatio)
-  const fee = pointsText(priceOf(spec, {}))
+  const fee = amountText(priceOf(spec, {}))
   return {
     action,
     sourceRole: sourceRoleOf(protocol, action),

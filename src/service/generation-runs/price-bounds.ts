@@ -11,10 +11,11 @@ import {
 } from '#shared/models/protocols/run-v2/price-bound.ts'
 import { HTTP } from '#shared/models/protocols/run-v2/error-replies.ts'
 import type { Account } from '../accounts/accounts.ts'
+import { amountText } from '../accounts/billing.ts'
 import { assertKnownApp, type Sessions } from '../accounts/sessions.ts'
 import { json, type Route, type ServiceRequest } from '../http/route.ts'
 import { sha256Hex } from '../ids.ts'
-import { isoTime, pointsText, pricingRevision } from './pricing.ts'
+import { isoTime, pricingRevision } from './pricing.ts'
 import { checked, type RefusalForm, refusingAs, strictBody } from './refusals.ts'
 import { findProfile, highestPrice } from './run-plan.ts'
 
@@ -31,7 +32,7 @@ export function priceBoundRoutes({
     const request = checked(() => cleanRequest(strictBody(incoming, MAX_REQUEST_BYTES)))
     assertKnownApp(request.appId)
     const offer = findProfile(request)
-    const limit = pointsText(highestPrice(offer))
+    const limit = amountText(highestPrice(offer))
     // Clients hold `observedAt` against the Date header, so both come from one reading of the clock.
     const time = now()
     const { protocol, ...named } = request

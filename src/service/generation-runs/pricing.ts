@@ -1,10 +1,6 @@
-import { pointsText as textOf } from '#shared/kit/points.ts'
 import { canonical } from '#shared/models/protocols/run-v2/core.ts'
-import type { MicroPoints } from '../accounts/billing.ts'
 import type { Spec } from '../catalog/model.ts'
 import { sha256Hex } from '../ids.ts'
-
-export const pointsText = (amount: MicroPoints): string => textOf(BigInt(amount))
 
 export const isoTime = (time: number): string => new Date(time).toISOString()
 

@@ -16,11 +16,12 @@ import {
   stableAsset,
   type TaskAcknowledgement,
 } from '#shared/models/protocols/run-v2/replies.ts'
+import { amountText } from '../accounts/billing.ts'
 import { type Asset, type Assets, assetUrl } from '../assets/assets.ts'
 import { sha256Hex } from '../ids.ts'
 import { isUnderWay, type Job } from '../jobs/jobs.ts'
 import { SAMPLE_RATE } from '../media/sound.ts'
-import { isoTime, pointsText } from './pricing.ts'
+import { isoTime } from './pricing.ts'
 import { RunRefusal } from './refusals.ts'
 import { identityOf, type Run, type RunDetails, statusExpiry } from './runs.ts'
 
@@ -68,9 +69,9 @@ function billingOf(run: Run): RunBilling {
   if (isUnderWay(run))
     return { ...terms, chargedPoints: null, releasedPoints: '0', heldPoints: reservedPoints, state: 'reserved' }
   const charged = run.status === 'succeeded' ? cost : 0
-  const releasedPoints = pointsText(Number(points(reservedPoints)) - charged)
+  const releasedPoints = amountText(Number(points(reservedPoints)) - charged)
   const state = run.status === 'succeeded' ? 'captured' : 'released'
-  return { ...terms, chargedPoints: pointsText(charged), releasedPoints, heldPoints: '0', state }
+  return { ...terms, chargedPoints: amountText(charged), releasedPoints, heldPoints: '0', state }
 }
 
 function factsOf({ kind, hasSound, ...facts }: Asset): StableAsset {

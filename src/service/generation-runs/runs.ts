@@ -9,14 +9,14 @@ import {
 } from '#shared/models/protocols/run-v2/replies.ts'
 import type { RequestBody } from '#shared/models/protocols/run-v2/request-body.ts'
 import type { ResultKind, ResultRole } from '#shared/models/protocols/run-v2/result-rules.ts'
-import type { Billing, MicroPoints } from '../accounts/billing.ts'
+import { amountText, type Billing, type MicroPoints } from '../accounts/billing.ts'
 import type { Assets } from '../assets/assets.ts'
 import type { TaskFault } from '../http/route.ts'
 import type { NextId } from '../ids.ts'
 import { isUnderWay, type Job, type JobRunner } from '../jobs/jobs.ts'
 import type { ModelTurns } from '../model-turns/model-turns.ts'
 import type { Store } from '../store.ts'
-import { isoTime, pointsText, pricingRevision } from './pricing.ts'
+import { isoTime, pricingRevision } from './pricing.ts'
 import { type RunIdentity, RunRefusal } from './refusals.ts'
 import { type Imagining, planRun, type ProfileOffer, type RunPlan } from './run-plan.ts'
 
@@ -133,7 +133,7 @@ export function createRunsOf<Body extends RunBody>(
   }
 
   function termsOf({ spec, limits, retention, chargeLimit }: RunTerms): Omit<QuoteTerms, 'quoteDigest'> {
-    const limit = pointsText(chargeLimit)
+    const limit = amountText(chargeLimit)
     const exactCharge = spec.billingMode === 'token' ? null : limit
     return {
       id: nextId('quote'),

@@ -1,4 +1,3 @@
-import { pointsText } from '#shared/kit/points.ts'
 import type {
   AdmissionFunding,
   TurnAdmission,
@@ -6,7 +5,7 @@ import type {
   TurnAdmissionV2,
   TurnQuote,
 } from '#shared/assistant/model/wire-records.ts'
-import type { MicroPoints } from '../accounts/billing.ts'
+import { amountText, type MicroPoints } from '../accounts/billing.ts'
 import { randomHex, sha256Hex } from '../ids.ts'
 import type { Store } from '../store.ts'
 import { availableOf, timeText } from './answers.ts'
@@ -15,8 +14,6 @@ import { capacityOf, contextTokensOf } from './terms.ts'
 
 /** The most that a turn costs. */
 export const TURN_RESERVE: MicroPoints = 50_000
-
-const amount = (value: MicroPoints): string => pointsText(BigInt(value))
 
 /** Admissions are signed, not stored: asking for one changes nothing, and it outlives a restart. */
 export function createAdmissionSeal(store: Store, now: () => number) {
@@ -41,25 +38,25 @@ function fundingOf({ task, codec }: InspectedTurn, balance: MicroPoints): Admiss
   const required = {
     currency: 'points',
     billingBasis: 'logical-turn-v1',
-    requiredTurnReservePoints: amount(TURN_RESERVE),
+    requiredTurnReservePoints: amountText(TURN_RESERVE),
   } as const
   const { budget } = task.create
   if ('funding' in budget) {
     return {
       ...required,
       funding: budget.funding,
-      walletAvailablePoints: amount(balance),
+      walletAvailablePoints: amountText(balance),
       walletChargeExempt: false,
       ...(!codec.isTaskV3 && { walletUnlimited: false }),
     }
   }
   // What the wallet lacks, the task cannot spend either.
   const available = Math.min(availableOf(task), balance)
-  return { ...required, taskAuthorizedPoints: budget.maxChargePoints, taskAvailablePoints: amount(available) }
+  return { ...required, taskAuthorizedPoints: budget.maxChargePoints, taskAvailablePoints: amountText(available) }
 }
 
 function quoteOf({ budget }: InspectedTurn['task']['create']): TurnQuote {
-  const quote = { currency: 'points', maxTurnChargePoints: amount(TURN_RESERVE) } as const
+  const quote = { currency: 'points', maxTurnChargePoints: amountText(TURN_RESERVE) } as const
   return 'funding' in budget
     ? { ...quote, funding: budget.funding, ...TERMS }
     : { ...quote, taskMaxChargePoints: budget.maxChargePoints, ...TERMS }

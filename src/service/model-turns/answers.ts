@@ -1,4 +1,3 @@
-import { pointsText } from '#shared/kit/points.ts'
 import type { ModelCodec } from '#shared/assistant/model/codec-types.ts'
 import type {
   FundingState,
@@ -11,14 +10,12 @@ import type {
   TurnMediaSnapshot,
   TurnStatus,
 } from '#shared/assistant/model/wire-records.ts'
-import type { MicroPoints } from '../accounts/billing.ts'
-import { toMicroPoints } from '../accounts/billing.ts'
+import { amountText, type MicroPoints, toMicroPoints } from '../accounts/billing.ts'
 import { continuationOf, isRunning, type TaskRow, type TurnRow } from './tasks.ts'
 
 // The rows in the words of each protocol version. What a version does not know is left out.
 
 export const timeText = (time: number): string => new Date(time).toISOString()
-const amount = (value: MicroPoints): string => pointsText(BigInt(value))
 
 export const fundingStateOf = (task: TaskRow, now: number): FundingState => ({
   continuation: continuationOf(task),
@@ -55,8 +52,8 @@ function ledgerOf(task: TaskRow): TaskLedger {
   const { budget } = create
   const common = {
     currency: 'points',
-    spentPoints: amount(spent),
-    reservedPoints: amount(reserved),
+    spentPoints: amountText(spent),
+    reservedPoints: amountText(reserved),
     unresolvedPoints: '0',
     maxTurns: budget.maxTurns,
     createdTurns,
@@ -67,8 +64,8 @@ function ledgerOf(task: TaskRow): TaskLedger {
   return {
     ...common,
     authorizedPoints: budget.maxChargePoints,
-    availablePoints: amount(available),
-    releasedPoints: amount(released),
+    availablePoints: amountText(available),
+    releasedPoints: amountText(released),
   }
 }
 
@@ -97,7 +94,7 @@ export function settlementOf(turn: TurnRow): Settlement {
   const { charged = null } = turn
   return charged === null
     ? { state: 'released', chargedPoints: null }
-    : { state: 'settled', chargedPoints: amount(charged) }
+    : { state: 'settled', chargedPoints: amountText(charged) }
 }
 
 export function turnStatusOf(turn: TurnRow, task: TaskRow, codec: ModelCodec, now: number): TurnStatus {

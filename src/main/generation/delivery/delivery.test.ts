@@ -4,6 +4,7 @@ import { describe, expect, it, vi } from 'vitest'
 import { GENERATION_CHANNELS as CHANNELS } from '#shared/bridge/generation.ts'
 import { succeeded } from '#main/storage/grants/testing.ts'
 import { tryAcquireCanonicalObjects } from '#main/platform/files/file-gate.ts'
+import { leftUnflushed } from '#main/platform/files/testing.ts'
 import { putFile, testCanvas } from '#main/storage/projects/testing.ts'
 import { readGenerationWork } from '#main/storage/grants/work/generation-work.ts'
 import type { MaterializedAssetRecord } from '../records/results/types.ts'
@@ -88,6 +89,12 @@ describe('a picture whose process stops after a durable step', () => {
     expect(next.savedNode().generatedAsset).toBeUndefined()
     expect(await next.retained()).toMatchObject({ resources: [{ sourceNodeId: 'node' }, { sourceNodeId: 'node' }] })
   })
+})
+
+it('leaves nothing of a promoted group that a loss of power could take', async () => {
+  const app = projectWaitingFor('image').launch()
+  expect(await leftUnflushed(() => promoteUntil(app, 2))).toEqual([])
+  expect(app.artifacts()).toHaveLength(2)
 })
 
 it.each<[string, (assets: object[]) => object, object, string]>([

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import { beforeEach, describe, expect, it } from 'vitest'
 import type { ManagedCanvasRecord } from '#shared/bridge/personal-canvases.ts'
 import { STORAGE_LOCATION_CHANNELS as CHANNELS } from '#shared/bridge/storage-locations.ts'
-import { temporaryFolder } from '#main/platform/files/testing.ts'
+import { leftUnflushed, temporaryFolder } from '#main/platform/files/testing.ts'
 import { draftWith, namesIn, noteOf, primaryOf, stopAfter, succeeded, withoutFlushes } from '../personal/testing.ts'
 import { jsonOf, putFile, textOf } from '../projects/testing.ts'
 import { filesOf, inventory } from './migration/inventory.ts'
@@ -108,6 +108,12 @@ describe('a stop after each durable step', { timeout: 240_000 }, () => {
     expect(succeeded(next.verification).results).toMatchObject([{ status }])
     expect(next.readStorage()).toMatchObject({ cacheRootConfirmed: hasMoved, pendingRestartReason: '' })
   })
+})
+
+it('leaves nothing that a loss of power could take, when it moves and when it restarts', async () => {
+  const { run } = await runWithCanvas()
+  const steps = [() => run.move('cache'), () => run.move('personal'), run.restart]
+  for (const step of steps) expect(await leftUnflushed(async () => succeeded(await step()))).toEqual([])
 })
 
 describe('a move of personal storage', () => {

@@ -6,6 +6,7 @@ import { images } from '#desktop/images.ts'
 import { MATERIAL_CHANNELS as CHANNELS } from '#shared/bridge/materials.ts'
 import { startStorage, succeeded } from '../grants/testing.ts'
 import { heldCanonicalOperations, tryAcquireCanonicalObjects } from '#main/platform/files/file-gate.ts'
+import { diskStepsOf, REPLACED_DURABLY } from '#main/platform/files/testing.ts'
 import { putFile, textOf } from '../projects/testing.ts'
 import { createImportBudget } from './import-budget.ts'
 import { type MaterialNeeds, registerMaterials } from './register.ts'
@@ -94,6 +95,7 @@ describe('a thumbnail', () => {
     writeFileSync(join(root, 'a.jpg'), await picture(width, height, orientation))
     const thumbnail = (expectedContentSha256: string) =>
       ask(CHANNELS.ensureCanvasImageThumbnail, { sourceFilePath: 'a.jpg', expectedContentSha256 })
+    expect(await diskStepsOf(() => thumbnail('malformed'))).toEqual(REPLACED_DURABLY)
     const first = succeeded(await thumbnail('malformed'))
     expect(await images.inspect(first.thumbnailPath)).toMatchObject({ width: size[0], height: size[1] })
     expect(await thumbnail(first.contentSha256.toUpperCase())).toEqual(first)

@@ -4,6 +4,7 @@ import type { Release } from '#shared/kit/disposal.ts'
 import { orNull } from '#shared/kit/records.ts'
 import { renameAtomicSync } from '#main/platform/files/atomic-publish.ts'
 import { ignoringFailure } from '#main/platform/files/failures.ts'
+import { fsyncDirectory } from '#main/platform/files/scoped-directories.ts'
 import { removeExactFile } from '../../personal/journal/durable-json.ts'
 import type { MoveRoots } from '../migration/personal-cutover.ts'
 import { exists } from '../migration/roots.ts'
@@ -80,6 +81,7 @@ export function createPersonalStorageRestartOwner(needs: RestartOwnerNeeds) {
     if (exists(setAside)) throw new Error('位置备份已存在。')
     stayInBoundRoot()
     renameAtomicSync(targetRoot, setAside)
+    fsyncDirectory(dirname(targetRoot))
     try {
       await copyAgain(page, transactionId, targetRoot, setAside)
       return true

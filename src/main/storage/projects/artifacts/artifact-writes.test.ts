@@ -2,7 +2,7 @@ import { appendFileSync, mkdirSync, readdirSync, renameSync, symlinkSync } from 
 import { join, relative } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { openStableOrdinaryFile } from '#main/platform/files/owned-files.ts'
-import { temporaryFolder } from '#main/platform/files/testing.ts'
+import { diskStepsOf, temporaryFolder } from '#main/platform/files/testing.ts'
 import { putFile, textOf } from '../testing.ts'
 import {
   copyImportedArtifact,
@@ -56,6 +56,12 @@ it('writes neither over a file, nor outside its folder, nor through a link', () 
   symlinkSync(root, join(images, '../audio'))
   expect(() => writeGeneratedArtifact(request, { ...generated, kind: 'audio' })).toThrow('链接或联接点')
   expect([readdirSync(images), textOf(join(images, 'a.png'))]).toEqual([['a.png'], 'kept'])
+})
+
+it('has an artifact on the disk before it tells its path', async () => {
+  const { request } = project()
+  const write = () => writeImportedArtifactBuffer(request, bytes, 'image', 'png')
+  expect(await diskStepsOf(write)).toEqual(['write file', 'flush file', 'flush folder'])
 })
 
 it('removes the copy of a source that changed', () => {

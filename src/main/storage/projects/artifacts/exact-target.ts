@@ -10,6 +10,7 @@ import {
   linkStatusIfPresent,
   sameObject,
 } from '#main/platform/files/paths.ts'
+import { fsyncDirectory } from '#main/platform/files/scoped-directories.ts'
 import { assertArtifactFileName } from './artifact-folders.ts'
 
 /**
@@ -22,7 +23,7 @@ export interface ExactTarget {
   readonly descriptor: number
   readonly assertFolder: () => void
   readonly write: (bytes: Uint8Array, position: number) => void
-  /** Flushes, proves the file and its length, closes, and answers the file's path. */
+  /** Flushes, proves the file and its length, flushes the folder, closes, and answers the file's path. */
   readonly finish: (length: number) => string
   /** Removes the file if it is provably the one created here, closes, and answers the failure to throw. */
   readonly abandon: (failure: unknown) => unknown
@@ -126,6 +127,7 @@ export function createExactTarget(directory: string, fileName: string): ExactTar
     fsyncSync(descriptor)
     const held = descriptorStatus(descriptor)
     if (held.size !== BigInt(length) || !isInPlace(held)) throw new Error('画布产物写入后身份或长度不匹配。')
+    fsyncDirectory(folder.path)
     const closing = closeAll(open)
     if (closing) throw closing
     return filePath

@@ -157,6 +157,8 @@ function moveAside({ evidence, filePath }: RecoveryStage): Claim {
   try {
     if (!sameIdentity(witness.identity, evidence.identity)) throw new Error('恢复提交前主文件身份发生变化。')
     renameSync(filePath, claimPath)
+    // The new name first: a loss of power must leave the file in one of the two folders.
+    fsyncDirectory(dirname(claimPath))
     fsyncDirectory(dirname(filePath))
     return { claimPath, identity: witness.verifyAt(claimPath) }
   } finally {

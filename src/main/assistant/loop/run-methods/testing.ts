@@ -1,8 +1,9 @@
 import { codedError } from '#shared/kit/errors.ts'
 import { type RunScope, runScope } from '#shared/kit/runtime-scopes.ts'
 import { HARNESS_REDUCERS, type HarnessRecordKind } from '../../records/harness/reducers.ts'
+import { createKeyedLog } from '../../records/keyed-log.ts'
 import { RUN_DIGEST } from '../../records/model/testing.ts'
-import type { AssistantRun, DerivedRunState, RunDraft } from '../../records/runs/types.ts'
+import type { AssistantRun, DerivedRunState, RunDraft, RuntimeEvent } from '../../records/runs/types.ts'
 import type { RunStorePorts } from '../../store/types.ts'
 
 export const SCOPE: RunScope = runScope({
@@ -22,7 +23,11 @@ const RUN = {
   goal: { revision: 1, summary: 'Hello', sourceMessageId: 'message-1' },
   status: 'executing',
   cursor: { sequence: 0, lastDigest: '0'.repeat(64) },
+  executionTruthRefs: [],
+  activeItemIds: [],
 } as unknown as AssistantRun
+
+const NO_EVENTS = createKeyedLog<RuntimeEvent>(({ eventId }) => eventId)
 
 export interface MemoryRun {
   readonly records: { readonly kind: string; readonly payload: unknown }[]
@@ -37,7 +42,7 @@ export interface MemoryRun {
 export function createMemoryRun(initial: Partial<DerivedRunState> = {}): MemoryRun {
   const run: MemoryRun = {
     records: [],
-    state: Object.freeze({ record: RUN, bindingDigest: 'b', ...initial }) as DerivedRunState,
+    state: Object.freeze({ record: RUN, bindingDigest: 'b', events: NO_EVENTS, items: new Map(), ...initial }),
     conflicts: 0,
     change(record: Partial<AssistantRun>) {
       run.state = Object.freeze({ ...run.state, record: Object.freeze({ ...run.state.record, ...record }) })

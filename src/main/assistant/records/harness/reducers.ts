@@ -1,3 +1,4 @@
+import { applyGoalApplication, applyGoalInput } from '../goals/goal-inputs.ts'
 import { applyHarnessEvent } from '../journal/apply-event.ts'
 import { applyModelSession } from '../model/session.ts'
 import { applyModelTurnRecord } from '../model/turn-records.ts'
@@ -25,4 +26,6 @@ export const HARNESS_REDUCERS: { readonly [Kind in HarnessRecordKind]?: RunReduc
   'harness-event-recorded': applyHarnessEvent,
   'harness-model-session-recorded': applyModelSession,
   'harness-model-turn-recorded': applyModelTurnRecord,
+  'harness-goal-input-recorded': applyGoalInput,
+  'harness-goal-input-applied': applyGoalApplication,
 })

@@ -14,6 +14,7 @@ import type {
   AssistantGenerationSavedExpectation,
   AssistantRunIdentity,
   AssistantRunResult,
+  WorkflowPlacement,
 } from '../generation/types.ts'
 import type { MutationChange, MutationKind } from '../plans/types.ts'
 import type { QueryReferenceOwner, QuerySource, QuerySourceBinding } from '../query/types.ts'
@@ -74,7 +75,8 @@ export interface GenerationActionPlan {
       readonly nodeId: string
       readonly kind: MediaKind
       readonly executionIdentity: AssistantRunIdentity
-      readonly request: NodeExecutionRequest
+      readonly request: Partial<Pick<NodeExecutionRequest, 'generationCommitBinding'>>
+      readonly workflowPlacement?: WorkflowPlacement
     }
   }
 }

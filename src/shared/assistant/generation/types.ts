@@ -1,4 +1,5 @@
-import type { GenerationResultIdentity, MediaAsset, MediaKind, Point, ResultPolicy } from '#shared/canvas/types.ts'
+import type { GenerationResultIdentity, MediaKind, Point, ResultPolicy } from '#shared/canvas/types.ts'
+import type { GeneratedAsset } from '#shared/generation/requests/answers.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
 
 // One paid run of the assistant on one node: the main process owns the run, the page owns the node.
@@ -34,7 +35,7 @@ export interface AssistantRunResult {
   readonly ok: true
   readonly taskId: string
   readonly executionIdentity: AssistantRunIdentity & { readonly expectedTaskId?: string }
-  readonly assets: readonly (MediaAsset & UnknownRecord)[]
+  readonly assets: readonly GeneratedAsset[]
   readonly output: string
   readonly completedAt: number
   readonly model?: unknown

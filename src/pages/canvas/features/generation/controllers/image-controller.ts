@@ -1,10 +1,9 @@
 import { installGenerationResult } from '#shared/canvas/nodes/generation-result.ts'
-import type { MediaAsset } from '#shared/canvas/types.ts'
 import type { NodeExecutionSuccess } from '#shared/generation/requests/answers.ts'
 import { trimmedText } from '#shared/kit/values.ts'
 import type { FinishedRun } from '../runs/node-runner.ts'
 import { cancelNodeCloudTask } from '../runs/result-handoff.ts'
-import { isManualAttempt, writeNodeRunPatch } from '../runs/run-patches.ts'
+import { imageRunOutcomeCode, isManualAttempt, writeNodeRunPatch } from '../runs/run-patches.ts'
 import { commitResult, createNodeController, type NodeController, type NodeControllerNeeds } from './node-controller.ts'
 
 export interface ImageNodeController extends NodeController<'image'> {
@@ -25,17 +24,12 @@ export function assertImageResultTaskIdentity(
     throw new Error('生成图片的任务身份与本次运行不一致，已拒绝覆盖当前节点。')
 }
 
-function outcomeOf(before: MediaAsset | undefined, after: MediaAsset | undefined) {
-  if (!after?.contentSha256) return 'completed-unverified'
-  return after.contentSha256 === before?.contentSha256 ? 'same-content' : 'content-updated'
-}
-
 export function createImageNodeController(needs: NodeControllerNeeds): ImageNodeController {
   function install({ node, run, answer, result }: FinishedRun): 'applied' {
     // A task that finishes at once is first named by its result.
     assertImageResultTaskIdentity(answer, run.taskId ?? trimmedText(answer.taskId))
     const patch = installGenerationResult(node, result, 'image')
-    const runOutcomeCode = outcomeOf(node.data.generatedAsset, patch.generatedAsset)
+    const runOutcomeCode = imageRunOutcomeCode(node.data.generatedAsset, patch.generatedAsset)
     if (!commitResult(needs, { node, result, patch: { ...patch, runOutcomeCode }, startedAt: run.startedAt }))
       throw new Error('not written')
     return 'applied'

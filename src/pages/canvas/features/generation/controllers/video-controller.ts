@@ -105,9 +105,6 @@ export function createVideoNodeController(needs: NodeControllerNeeds): VideoNode
       generationResultIdentity: identity,
       runStatus: 'done',
       pendingGeneratedArtifact: undefined,
-      runOwner: undefined,
-      runPlanDigest: undefined,
-      runExecutionRequestId: undefined,
       visualSummary: undefined,
     }
     const result = {
@@ -126,11 +123,14 @@ export function createVideoNodeController(needs: NodeControllerNeeds): VideoNode
   function rejectPendingVideo(nodeId: string, token: string, reason: keyof typeof REJECTIONS = 'decode'): boolean {
     const found = findPending(nodeId, token)
     if (!found) return false
-    const { runExecutionKey, runResultPolicy } = found.node.data
+    const { node, pending } = found
+    const { runExecutionKey, runResultPolicy } = node.data
     // Fetched again and still unplayable, it would block the node for good: it goes to the retained results.
-    const givesUp = reason === 'decode' && unplayable.has(runExecutionKey)
+    const isOfAssistant = pending.generationResultIdentity !== undefined
+    const givesUp = !isOfAssistant && reason === 'decode' && unplayable.has(runExecutionKey)
     if (reason === 'decode') unplayable.add(runExecutionKey)
-    const keepsIdentity = runResultPolicy === 'media-result-v1' && !givesUp
+    // The assistant's main process lets go of its node itself, and has to find it by its identity.
+    const keepsIdentity = isOfAssistant || (runResultPolicy === 'media-result-v1' && !givesUp)
     const written = writeNodeRunPatch(session, nodeId, {
       ...NO_PROGRESS,
       ...(keepsIdentity ? {} : NO_IDENTITY),

@@ -1,7 +1,7 @@
 import { normalizeRunProgress, normalizeRunStage } from '#shared/canvas/draft/generation-data.ts'
 import { describeRunStage, type GenerationResultPatch } from '#shared/canvas/nodes/generation-result.ts'
 import type { CanvasSceneSession } from '#shared/canvas/scene/session/scene-session.ts'
-import type { GenerationNodeData, MediaKind, VideoNodeData } from '#shared/canvas/types.ts'
+import type { GenerationNodeData, MediaAsset, MediaKind, VideoNodeData } from '#shared/canvas/types.ts'
 import { COPY } from '#shared/models/failure-copy.ts'
 import type { NodeRunProgress } from '#shared/generation/requests/answers.ts'
 import { trimmedText, withoutAbsent } from '#shared/kit/values.ts'
@@ -23,6 +23,9 @@ export const NO_PROGRESS: RunPatch = Object.freeze({
   runRequestedAt: undefined,
 })
 export const NO_IDENTITY: RunPatch = Object.freeze({
+  runOwner: undefined,
+  runPlanDigest: undefined,
+  runExecutionRequestId: undefined,
   runAsyncTaskId: undefined,
   runExecutionKey: undefined,
   runInputSignature: undefined,
@@ -101,6 +104,11 @@ export function staleResultPatch(kind: MediaKind, retained: boolean): RunPatch {
     ? endedRunPatch(COPY.GENERATION_RESULT_RETAINED.message, 'input-changed')
     : endedRunPatch(STALE_MESSAGES[kind], 'identity-rejected')
   return { ...ended, pendingGeneratedArtifact: undefined }
+}
+
+export function imageRunOutcomeCode(before: MediaAsset | undefined, after: MediaAsset | undefined) {
+  if (!after?.contentSha256) return 'completed-unverified'
+  return after.contentSha256 === before?.contentSha256 ? 'same-content' : 'content-updated'
 }
 
 export const pendingVideoOf = (data: GenerationNodeData) =>

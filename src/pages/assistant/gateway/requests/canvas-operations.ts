@@ -1,0 +1,116 @@
+import type { CanvasFocusRequest, CanvasSaveRequest, CanvasWriteAnswer } from '#shared/assistant/formats/main-canvas.ts'
+import {
+  cleanAssistantGenerationDelivery,
+  isAssistantGenerationDeliverySaved,
+} from '#shared/assistant/generation/delivery.ts'
+import {
+  cleanAssistantGenerationReservation,
+  isReservedForAssistantRun,
+} from '#shared/assistant/generation/reservation.ts'
+import { findExecutionReceipt, receiptIdOf } from '#shared/canvas/assistant/execution-receipt.ts'
+import { cleanMainFrameDelivery, verifyFramesInstalled } from '#shared/canvas/derived/frame-result.ts'
+import type { CanvasDraft, GenerationNodeData } from '#shared/canvas/types.ts'
+import { codedError } from '#shared/kit/errors.ts'
+import { exactRecord, refuse } from '#shared/kit/records.ts'
+import { asRecord, withoutAbsent } from '#shared/kit/values.ts'
+import type { CanvasRuntimeGateway, TransitionResult } from '../types.ts'
+import { createFocusCues, createGenerationFocusCues, type FocusCueHost } from './focus-cues.ts'
+import type { CanvasOperations } from './request-handler.ts'
+import { type SaveContext, saveWhile } from './save-steps.ts'
+
+const fail = refuse('CANVAS_OPERATION_INVALID')
+
+/**
+ * The sender saves and reads back after "committed" alone, so everything else that reached the scene is saved here. All
+ * that wrote nothing is answered alike, whatever refused it: only then does the sender know that it may plan anew.
+ */
+export async function answerWrite(
+  result: TransitionResult,
+  save: SaveContext['save'],
+  userInteractionRevision?: number,
+): Promise<CanvasWriteAnswer> {
+  const revision = withoutAbsent({ userInteractionRevision })
+  switch (result.status) {
+    case 'committed':
+      return { status: 'committed', receiptId: receiptIdOf(result.executionKey), ...revision }
+    case 'duplicate':
+    case 'committed-sync-failed':
+      await save()
+      return { status: result.status, ...revision }
+    default:
+      return { status: 'rejected', stage: 'adapter', reason: 'reason' in result ? result.reason : result.status }
+  }
+}
+
+export interface CanvasOperationNeeds extends SaveContext, FocusCueHost {
+  readonly gateway: CanvasRuntimeGateway
+}
+
+const nodeOf = (draft: CanvasDraft, nodeId: string) => draft.nodes.find(({ id }) => id === nodeId)
+
+/** What a page does with its canvas for the main process, apart from planning changes and reading it. */
+export function createCanvasOperations(needs: CanvasOperationNeeds): CanvasOperations {
+  const { gateway, getController } = needs
+  const deliverCue = createFocusCues(needs)
+  const generationCues = createGenerationFocusCues(needs, deliverCue)
+  const isSaved = async (isReflected: (draft: CanvasDraft) => boolean) =>
+    (await saveWhile(needs, isReflected)) === 'saved'
+
+  return Object.freeze<CanvasOperations>({
+    async save(payload) {
+      const keys = ['executionKey', 'receiptId', 'canvasTransactionId'] as const
+      const { canvasTransactionId, executionKey, receiptId } = exactRecord(
+        payload,
+        keys,
+        fail,
+      ) as unknown as CanvasSaveRequest
+      const status = await saveWhile(needs, ({ assistantTaskLedger }) => {
+        const receipt = findExecutionReceipt(assistantTaskLedger, executionKey)
+        return receipt?.id === receiptId && receipt.canvasTransaction?.transactionId === canvasTransactionId
+      })
+      return { status }
+    },
+    async generation(payload, { scope }) {
+      const delivery = cleanAssistantGenerationDelivery(payload)
+      generationCues.before(scope, delivery)
+      const outcome = await gateway.runGenerationDeliveryV2(delivery)
+      const isDone = outcome !== 'rejected' && outcome !== 'recovery-required'
+      const saved = isDone && (await isSaved((draft) => isAssistantGenerationDeliverySaved(draft, delivery)))
+      void generationCues.after(scope, delivery, saved)
+      if (outcome === 'rejected') throw codedError('GENERATION_DELIVERY_REJECTED')
+      if (!saved) throw codedError('GENERATION_DELIVERY_UNCONFIRMED')
+      return { saved }
+    },
+    async 'generation-accepted'(payload) {
+      const { reservation: given, taskId } = exactRecord(payload, ['reservation', 'taskId'], fail)
+      const reservation = cleanAssistantGenerationReservation(given)
+      const isAccepted = gateway.acceptGenerationTaskV1({ reservation, taskId: taskId as string })
+      const isReflected = (draft: CanvasDraft) => {
+        const node = nodeOf(draft, reservation.nodeId)
+        return isReservedForAssistantRun(node, reservation) && asRecord(node?.data).runAsyncTaskId === taskId
+      }
+      return { saved: isAccepted && (await isSaved(isReflected)) }
+    },
+    async 'generation-pause'(payload) {
+      const reservation = cleanAssistantGenerationReservation(exactRecord(payload, ['reservation'], fail).reservation)
+      const isReflected = (draft: CanvasDraft) => {
+        const node = nodeOf(draft, reservation.nodeId)
+        return isReservedForAssistantRun(node, reservation) && (node!.data as GenerationNodeData).runStatus === 'error'
+      }
+      return { saved: gateway.pauseGenerationTaskV1(reservation) && (await isSaved(isReflected)) }
+    },
+    async frames(payload) {
+      const { result } = cleanMainFrameDelivery(payload)
+      const installed = gateway.installFrameArtifacts(payload)
+      return { saved: installed && (await isSaved((draft) => verifyFramesInstalled(draft, result))) }
+    },
+    async focus(payload, { scope }) {
+      const keys = ['cueId', 'targetNodeIds', 'userInteractionRevision', 'presentation'] as const
+      const cue = exactRecord(payload, keys, fail, ['centerTargets']) as unknown as CanvasFocusRequest
+      const behavior = cue.targetNodeIds.length === 1 ? 'center-single' : 'fit-affected'
+      await deliverCue(scope, { ...cue, actionKind: 'focus-request', behavior })
+    },
+    'focus-state': () =>
+      withoutAbsent({ userInteractionRevision: getController()?.getUserInteractionRevision() ?? undefined }),
+  })
+}

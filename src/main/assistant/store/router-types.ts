@@ -1,5 +1,5 @@
 import type { CanvasScope, RunScope } from '#shared/kit/runtime-scopes.ts'
-import type { SenderEvent } from '#main/storage/grants/types.ts'
+import type { Owner, SenderEvent } from '#main/storage/grants/types.ts'
 import type { RuntimeStore } from './types.ts'
 
 // Every canvas keeps its assistant's memory in its own folder. The router binds a page to the canvas that it shows and
@@ -29,6 +29,14 @@ export interface BindingInspection extends Pick<
 
 /** Keeps a run's folder bound while the run works, whatever the pages show meanwhile. */
 export interface RunStorageOwner {
+  /** Store calls of the operation go to the captured folder. */
+  readonly run: <Result>(operation: () => Promise<Result>) => Promise<Result>
+  /** Another handle on the same folder; the last one released lets it go. */
+  readonly retain: () => RunStorageOwner
+  readonly release: () => void
+}
+
+export interface CapturedRunStorageOwner extends RunStorageOwner {
   /** Names for the model and the user, never a whole path; each is empty where it does not apply. */
   readonly describeLocation: () => {
     readonly source: 'accepted-canvas-owner'
@@ -36,19 +44,17 @@ export interface RunStorageOwner {
     readonly projectDirectory: string
     readonly canvasFile: string
   }
-  /** Another handle on the same folder; the last one released lets it go. */
-  readonly retain: () => RunStorageOwner
-  /** Store calls of the operation go to the captured folder. */
-  readonly run: <Result>(operation: () => Promise<Result>) => Promise<Result>
-  readonly release: () => void
+  readonly retain: () => CapturedRunStorageOwner
 }
+
+export type PageOrRequest = Owner | SenderEvent
 
 export interface OwnedRuntimeRouter extends RuntimeStore {
   readonly bind: (event: SenderEvent, canvasScope: CanvasScope) => Promise<BindResult>
   readonly bindMany: (event: SenderEvent, canvasScopes: readonly CanvasScope[]) => Promise<readonly BindResult[]>
-  readonly revokeSender: (event: SenderEvent) => boolean
-  readonly hasSenderBinding: (event: SenderEvent, canvasScope: CanvasScope, bindingRevision?: number) => boolean
+  readonly revokeSender: (page: PageOrRequest) => boolean
+  readonly hasSenderBinding: (page: PageOrRequest, canvasScope: CanvasScope, bindingRevision?: number) => boolean
   /** Null for a canvas that no page has bound. */
   readonly inspectBinding: (canvasScope: CanvasScope) => BindingInspection | null
-  readonly captureRunStorageOwner: (input: { readonly scope: RunScope }) => RunStorageOwner
+  readonly captureRunStorageOwner: (scope: RunScope) => CapturedRunStorageOwner
 }

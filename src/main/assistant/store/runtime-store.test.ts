@@ -6,36 +6,13 @@ import { scopeDigest } from '#shared/kit/runtime-scopes.ts'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
 import { CREATION, RUN, THREAD } from '../records/runs/testing.ts'
 import type { RunCreation } from '../records/runs/types.ts'
-import type { AssistantSubmission, ThreadMessage } from '../records/threads/types.ts'
+import { messageOf, submissionOf } from '../records/threads/testing.ts'
+import type { ThreadMessage } from '../records/threads/types.ts'
 import { createAssistantRuntimeStoreV1 } from './runtime-store.ts'
 import { readAssistantRuntimeSubmissionsV1 } from './submission-reader.ts'
 import type { SubmissionTransition } from './types.ts'
 
 const { threadId: _threadId, ...CANVAS } = THREAD
-
-const messageOf = (messageId: string, body: string, members: Partial<ThreadMessage> = {}): ThreadMessage => ({
-  schema: 'assistant-thread-message-v1',
-  scope: THREAD,
-  messageId,
-  role: 'user',
-  body,
-  source: 'user-input',
-  attachmentRefs: [],
-  createdAt: 10,
-  ...members,
-})
-
-const submissionOf = (submissionId: string, members: Partial<AssistantSubmission> = {}): AssistantSubmission => ({
-  schema: 'assistant-submission-v1',
-  scope: THREAD,
-  submissionId,
-  body: '再画一张',
-  classification: 'pending',
-  state: 'received',
-  createdAt: 20,
-  updatedAt: 20,
-  ...members,
-})
 
 function openThread(ownedRoot = temporaryFolder()) {
   const store = createAssistantRuntimeStoreV1({ ownedRoot })

@@ -10,6 +10,7 @@ import { threadScopeOf } from './thread-of-run.ts'
 import { createAssistantThreadStoreV1, type ThreadStoreNeeds } from './thread-store.ts'
 import type {
   ExecutionOwners,
+  FolderRuntimeStore,
   RunLease,
   RunProofPort,
   RunStore,
@@ -62,7 +63,7 @@ function forwarding<Port extends object>(storeOf: () => Port): Port {
  * Both journals of one folder, kept in step. What one of them says of the other is written only after the other holds
  * it, so a crash leaves a state that the same call completes.
  */
-export function createAssistantRuntimeStoreV1(needs: RuntimeStoreNeeds): RuntimeStore {
+export function createAssistantRuntimeStoreV1(needs: RuntimeStoreNeeds): FolderRuntimeStore {
   const { ownedRoot, executionOwners = NOBODY, harness = {} } = needs
   const { createRunMethods, createThreadMethods, assertFailureSettlement, ...threadParts } = harness
   const inRunOrder = createKeyedLock()
@@ -123,7 +124,7 @@ export function createAssistantRuntimeStoreV1(needs: RuntimeStoreNeeds): Runtime
     return { thread: bound.thread, run: boundRun, bindingDigest: threadBindingDigest }
   }
 
-  return Object.freeze<RuntimeStore>({
+  return Object.freeze<FolderRuntimeStore>({
     threadStore,
     runStore,
     withProviderToolSubmissionLease: createLease('provider tool submission'),

@@ -419,9 +419,12 @@ export type Leased<Result> = Result | { readonly status: 'blocked' }
 /** Runs a step of a run's tool work unless the run is missing, stopped or settled; a stop waits for its end. */
 export type RunLease = <Result>(input: OfRun, operation: () => Promise<Result>) => Promise<Leased<Result>>
 
-/** Both journals of one runtime folder, kept in step. */
+/** The two halves of a copy between folders are for the router alone. */
+export type SharedThreadStore = Omit<ThreadStore, 'exportVisibleThreadCopy' | 'importVisibleThreadCopy'>
+
+/** Both journals of each run and its thread, kept in step. */
 export interface RuntimeStore {
-  readonly threadStore: ThreadStore
+  readonly threadStore: SharedThreadStore
   readonly runStore: Omit<RunStore, 'requestStop' | 'settleTerminal'> & {
     readonly requestStop: AtCurrentCursor<RunStore['requestStop']>
     readonly settleTerminal: AtCurrentCursor<RunStore['settleTerminal']>
@@ -446,4 +449,8 @@ export interface RuntimeStore {
   readonly withProviderCanvasClaimLease: RunLease
   readonly withProviderLocalToolExecutionLease: RunLease
   readonly withProviderToolSubmissionLease: RunLease
+}
+
+export interface FolderRuntimeStore extends RuntimeStore {
+  readonly threadStore: ThreadStore
 }

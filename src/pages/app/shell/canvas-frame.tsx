@@ -1,5 +1,5 @@
 import { CircleAlert } from 'lucide-react'
-import { Component, type ReactNode, useState } from 'react'
+import { Component, type ReactNode, useEffect, useState } from 'react'
 import { CanvasWorkspace } from '#pages/canvas/canvas-workspace.tsx'
 import type { WorkspaceHost } from '#pages/canvas/core/workspace-host.ts'
 import { Button } from '#pages/ui/button.tsx'
@@ -10,6 +10,7 @@ import { useApp } from '../app-context.ts'
 import type { App } from '../app.ts'
 import { PERSONAL_SPACE_NAME } from '../library/entries.ts'
 import { folderName } from '../library/library.ts'
+import { type AssistantCanvas, createAssistantCanvas } from '../stage/assistant-canvas.ts'
 import type { ShownCanvas } from '../stage/shown-canvas.ts'
 import { SESSION_ENDED } from '../state/account.ts'
 
@@ -17,7 +18,18 @@ import { SESSION_ENDED } from '../state/account.ts'
 const diagnosticsScopeOf = (canvas: ShownCanvas | null) =>
   canvas ? `${canvas.identity.storageKind}:${canvas.identity.canvasId}` : ''
 
-function workspaceHost(app: App, canvas: ShownCanvas): WorkspaceHost {
+function assistantCanvas({ bridge, library, stage }: App, canvas: ShownCanvas): AssistantCanvas {
+  const { rootPath } = canvas.identity
+  return createAssistantCanvas({
+    bridge,
+    canvas,
+    getProjectKey: () =>
+      library.getSnapshot().projects.find(({ folderPath }) => folderPath === rootPath)?.identityKey ?? '',
+    isShown: () => stage.getSnapshot().shown === canvas,
+  })
+}
+
+function workspaceHost(app: App, canvas: ShownCanvas, assistant: AssistantCanvas): WorkspaceHost {
   const { identity, scopeKey } = canvas
   const shown = () => app.stage.getSnapshot().shown
   return Object.freeze<WorkspaceHost>({
@@ -43,7 +55,8 @@ function workspaceHost(app: App, canvas: ShownCanvas): WorkspaceHost {
       subscribe: app.stage.subscribe,
       getSnapshot: () => app.stage.getSnapshot().entering !== null,
     },
-    registerDraftFlush: canvas.registerDraftFlush,
+    registerDraftFlush: assistant.registerDraftFlush,
+    registerAssistantAttention: assistant.registerAttention,
     onTyping: canvas.autosave.markTyped,
     onRegisterCanvasSurfaceReadiness: canvas.registerSurface,
     openModelSettings: () => app.openSettings('models'),
@@ -54,7 +67,9 @@ function workspaceHost(app: App, canvas: ShownCanvas): WorkspaceHost {
 
 export function CanvasFrame({ canvas }: { readonly canvas: ShownCanvas }) {
   const app = useApp()
-  const [host] = useState(() => workspaceHost(app, canvas))
+  const [assistant] = useState(() => assistantCanvas(app, canvas))
+  const [host] = useState(() => workspaceHost(app, canvas, assistant))
+  useEffect(() => assistant.listen(), [assistant])
   return (
     <main className="canvas-frame" aria-label="画布">
       <DisplayFailureBoundary>

@@ -101,6 +101,11 @@ export function createWorkspaceCore(host: WorkspaceHost): WorkspaceCore {
         draftFlush.flush()
       },
       write: () => draftFlush.writeAndStay().leftOut.length === 0,
+      writeBeside() {
+        const { leftOut } = draftFlush.writeAndStay()
+        const open: Readonly<Record<string, string>> = openEditors.getSnapshot()
+        return leftOut.flatMap((kind) => open[kind] || [])
+      },
     }),
   )
 

@@ -38,12 +38,14 @@ export interface WorkspaceRuntime {
   }) => void
 }
 
-/** Both write what open editors hold into the scene. */
+/** Each writes what open editors hold into the scene. */
 export interface EditorFlushes {
   /** Before the canvas is left or the window closes. It may close the editors, and ends a composition. */
   readonly leave: () => void
   /** Before a save. The user goes on typing; false when something was left out, as during a composition. */
   readonly write: () => boolean
+  /** The same before the assistant changes the canvas: answers the nodes whose editor could not write. */
+  readonly writeBeside: () => readonly string[]
 }
 
 /** What the application gives the workspace: one record for as long as one canvas is shown. */

@@ -1,0 +1,117 @@
+import type { DesktopBridge } from '#shared/bridge/index.ts'
+import { expectedScope } from '#shared/assistant/scopes/canvas-scope.ts'
+import { CANVAS_KEYS, type RunScope } from '#shared/kit/runtime-scopes.ts'
+import { createGenerationDeliveryRunner } from '#pages/assistant/gateway/generation/delivery-runner.ts'
+import { createCanvasRuntimeGateway } from '#pages/assistant/gateway/gateway.ts'
+import { createCanvasOperations } from '#pages/assistant/gateway/requests/canvas-operations.ts'
+import { createMainCanvasRequestHandler } from '#pages/assistant/gateway/requests/request-handler.ts'
+import type { CanvasRuntimeGateway } from '#pages/assistant/gateway/types.ts'
+import type { AssistantFocusCueController } from '#pages/canvas/core/focus/focus-cue-controller.ts'
+import type { EditorFlushes, WorkspaceHost } from '#pages/canvas/core/workspace-host.ts'
+import type { ShownCanvas } from './shown-canvas.ts'
+
+export interface AssistantCanvasNeeds {
+  readonly bridge: Pick<
+    DesktopBridge,
+    'onAssistantMainCanvasRequest' | 'answerAssistantMainCanvasRequest' | 'claimAssistantMainCanvasRequest'
+  >
+  readonly canvas: Pick<
+    ShownCanvas,
+    'autosave' | 'identity' | 'mountKey' | 'registerDraftFlush' | 'scopeKey' | 'session'
+  >
+  /** The `identityKey` of the canvas's project. */
+  readonly getProjectKey: () => string
+  readonly isShown: () => boolean
+}
+
+/** One shown canvas as the assistant reaches it. The workspace lends it its camera and its editors. */
+export interface AssistantCanvas extends Pick<WorkspaceHost, 'registerDraftFlush'> {
+  readonly gateway: CanvasRuntimeGateway
+  readonly registerAttention: (controller: AssistantFocusCueController) => () => void
+  /** Takes requests of the main process until the answered function is called. */
+  readonly listen: () => () => void
+}
+
+export function createAssistantCanvas({
+  bridge,
+  canvas,
+  getProjectKey,
+  isShown,
+}: AssistantCanvasNeeds): AssistantCanvas {
+  const { autosave, identity, mountKey, scopeKey, session } = canvas
+  let attention: AssistantFocusCueController | null = null
+  let editors: EditorFlushes | null = null
+  const flushCurrentDraft = () => editors?.writeBeside() ?? []
+
+  function isCurrent(scope: RunScope): boolean {
+    const { canvasId, storageKind } = identity
+    const shown = expectedScope({
+      storageKind,
+      canvasId,
+      workflowScopeKey: scopeKey,
+      projectIdentityKey: getProjectKey(),
+    })
+    return isShown() && CANVAS_KEYS.every((key) => scope[key] === undefined || scope[key] === shown[key])
+  }
+
+  const delivery = createGenerationDeliveryRunner({ bridge: session, flushCurrentDraft, workflowScopeKey: scopeKey })
+  const gateway = createCanvasRuntimeGateway({
+    bridge: session,
+    delivery,
+    flushCurrentDraft,
+    runtimeKey: mountKey,
+    workflowScopeKey: scopeKey,
+  })
+  const handler = createMainCanvasRequestHandler({
+    isCurrent,
+    claim: bridge.claimAssistantMainCanvasRequest,
+    settleBeforeWrite() {
+      attention?.settleBeforeOperation()
+      return gateway.waitForGenerationIdle()
+    },
+    operations: createCanvasOperations({
+      gateway,
+      isCurrent,
+      getController: () => attention,
+      assertCurrent() {
+        if (!isShown()) throw new Error('the canvas has been left')
+      },
+      readDraft() {
+        flushCurrentDraft()
+        return session.readDraft()
+      },
+      save: autosave.save,
+    }),
+  })
+
+  return Object.freeze<AssistantCanvas>({
+    gateway,
+    registerDraftFlush(flushes) {
+      editors = flushes
+      const release = canvas.registerDraftFlush(flushes)
+      return () => {
+        if (editors === flushes) editors = null
+        release()
+      }
+    },
+    registerAttention(controller) {
+      attention = controller
+      return () => {
+        if (attention === controller) attention = null
+      }
+    },
+    listen() {
+      const stop = bridge.onAssistantMainCanvasRequest((request) => {
+        // An answer that does not arrive counts as none: the main process looks into the file.
+        void handler
+          .handle(request)
+          .then(bridge.answerAssistantMainCanvasRequest)
+          .catch(() => {})
+      })
+      return () => {
+        stop()
+        gateway.dispose()
+      }
+    },
+  })
+}

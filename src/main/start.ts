@@ -7,6 +7,7 @@ import { applyHardwareAcceleration } from './account/settings/register.ts'
 import { createDesktopSettingsStore } from './account/settings/settings-store.ts'
 import { prepareLaunch } from './application/shell/launch/launch.ts'
 import { registerShell } from './application/shell/register.ts'
+import { assistantData, readSettledAssistantScopes } from './assistant/store/folder/storage-ports.ts'
 import { createGenerationPriceCatalog } from './generation/manual/prices/price-catalog.ts'
 import { registerGeneration } from './generation/register.ts'
 import { readInstallation } from './platform/installation.ts'
@@ -42,6 +43,8 @@ function registerGroups(): void {
   })
   const { storage, personal } = registerStorage({
     ...common,
+    assistantData,
+    readSettledAssistantScopes,
     isPerformanceMode: launch.canvasPerformance !== null,
     reconcileGenerationRoot: (root) => generation.results.reconcileGenerationRoot(root),
   })

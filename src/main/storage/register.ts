@@ -12,6 +12,7 @@ import { registerStorageOverviewIpc } from './locations/requests/handlers.ts'
 import type { StorageRequestNeeds } from './locations/requests/needs.ts'
 import { createPosterDrawer } from './materials/poster-page.ts'
 import { registerMaterials } from './materials/register.ts'
+import type { PreflightNeeds } from './personal/evidence/preflight.ts'
 import { registerPersonalCanvases } from './personal/register.ts'
 import { BUILT_WORKER_PATH, createCanvasWorker } from './projects/canvases/canvas-worker.ts'
 import { registerProjects } from './projects/register.ts'
@@ -35,7 +36,11 @@ export function prepareStorage(needs: Omit<StorageLocationNeeds, 'listProjectRoo
   return { guard, locations: prepareStorageLocations({ ...needs, listProjectRoots: guard.listApprovedProjectRoots }) }
 }
 
-export interface StorageNeeds extends StoragePlaces, Pick<StorageRequestNeeds, 'closeSave'> {
+export interface StorageNeeds
+  extends
+    StoragePlaces,
+    Pick<StorageRequestNeeds, 'closeSave' | 'assistantData'>,
+    Pick<PreflightNeeds, 'readSettledAssistantScopes'> {
   readonly host: DesktopHost
   readonly installation: Installation
   readonly registrar: Registrar

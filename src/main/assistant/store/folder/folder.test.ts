@@ -1,8 +1,10 @@
 import { linkSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, it } from 'vitest'
+import type { ManagedCanvasRecord } from '#shared/bridge/personal-canvases.ts'
 import { scopeDigest } from '#shared/kit/runtime-scopes.ts'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
+import { inspectManagedCanvasMainRunEvidence } from '#main/storage/personal/evidence/main-evidence.ts'
 import { CREATION, RUN, THREAD } from '../../records/runs/testing.ts'
 import { submissionOf } from '../../records/threads/testing.ts'
 import { createAssistantRuntimeStoreV1 } from '../runtime-store.ts'
@@ -12,6 +14,7 @@ import {
   readAssistantCentralMembershipFingerprintV1,
 } from './central-store.ts'
 import { createAssistantOwnedRuntimeDescriptorStore, exactDescriptor } from './owner-descriptors.ts'
+import { readSettledAssistantScopes } from './storage-ports.ts'
 import { classifyExactAssistantRuntimeBusinessState, inspectExactAssistantRuntimeData } from './runtime-inventory.ts'
 
 const { threadId: _threadId, ...CANVAS } = THREAD
@@ -83,6 +86,27 @@ describe('a canvas’s business', () => {
     ])
     expect(settled.businessDigest).not.toBe(quiet.businessDigest)
   })
+})
+
+it('lets a personal canvas go once all of its work has ended', async () => {
+  const rootPath = temporaryFolder()
+  const runtimeRoot = join(rootPath, '.tessary', 'assistant-runtime-v1')
+  const canvas = { rootPath, canvasId: 'canvas', workflowFileName: 'a.kelpflow.json' } as ManagedCanvasRecord
+  const inspect = () => inspectManagedCanvasMainRunEvidence(canvas, readSettledAssistantScopes)
+  createAssistantOwnedRuntimeDescriptorStore({ runtimeRoot }).create({
+    ...canvas,
+    storageKind: 'personal',
+    storedCanvasScope: CANVAS,
+  })
+  const store = createAssistantRuntimeStoreV1({ ownedRoot: runtimeRoot })
+  await store.threadStore.createThread({ scope: THREAD, now: 1 })
+  expect(await inspect()).toBe('terminal')
+  await store.createAndBindRun({ run: CREATION })
+  expect(await inspect()).toBe('active')
+  await store.settleRunAndThread({ scope: RUN, terminal: { status: 'failed', reasonCode: 'test', settledAt: 9 } })
+  expect(await inspect()).toBe('terminal')
+  mkdirSync(join(runtimeRoot, 'runs', 'a'.repeat(64)))
+  expect(await inspect()).toBe('contradictory')
 })
 
 describe('the data of a canvas in a folder', () => {

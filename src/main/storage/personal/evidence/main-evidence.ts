@@ -18,9 +18,9 @@ const SCOPE_FOLDERS = ['threads', 'runs'] as const
 export type ReadSettledAssistantScopes = (
   canvas: ManagedCanvasRecord,
   runtimeFolder: string,
-) => Readonly<Record<(typeof SCOPE_FOLDERS)[number], ReadonlySet<string>>>
+) => Promise<Readonly<Record<(typeof SCOPE_FOLDERS)[number], ReadonlySet<string>>>>
 
-const NO_SCOPES: ReadSettledAssistantScopes = () => ({ threads: new Set(), runs: new Set() })
+const NO_SCOPES: ReadSettledAssistantScopes = async () => ({ threads: new Set(), runs: new Set() })
 
 function hasFolder(path: string): boolean {
   const stat = linkStatusIfPresent(path)
@@ -35,7 +35,10 @@ function holdsExactly(folder: string, digests: ReadonlySet<string>): boolean {
 }
 
 /** What the canvas's own folders say about running work. It writes nothing. */
-export function inspectManagedCanvasMainRunEvidence(canvas: ManagedCanvasRecord, readScopes = NO_SCOPES): RunState {
+export async function inspectManagedCanvasMainRunEvidence(
+  canvas: ManagedCanvasRecord,
+  readScopes = NO_SCOPES,
+): Promise<RunState> {
   try {
     const metadataFolder = join(canvas.rootPath, METADATA_FOLDER)
     if (!hasFolder(metadataFolder)) return 'contradictory'
@@ -43,7 +46,7 @@ export function inspectManagedCanvasMainRunEvidence(canvas: ManagedCanvasRecord,
     if (generation !== 'settled') return generation === 'active' ? 'active' : 'contradictory'
     const runtimeFolder = join(metadataFolder, ASSISTANT_RUNTIME_FOLDER)
     if (!hasFolder(runtimeFolder)) return 'terminal'
-    const scopes = readScopes(canvas, runtimeFolder)
+    const scopes = await readScopes(canvas, runtimeFolder)
     const isAccountedFor = SCOPE_FOLDERS.every((name) => holdsExactly(join(runtimeFolder, name), scopes[name]))
     return isAccountedFor ? 'terminal' : 'contradictory'
   } catch (error) {

@@ -23,16 +23,17 @@ describe('a canvas that no page shows', () => {
     ],
     ['a damaged journal', {}, { [JOURNAL]: '{' }, 'state-unverified'],
     ['a thread of no owner', {}, { '.tessary/assistant-runtime-v1/threads/a/b': '' }, 'state-unverified'],
-  ])('with %s', (_name, fields, files, status) => {
+  ])('with %s', async (_name, fields, files, status) => {
     const { lifecycle, create } = createTestStorage(temporaryFolder())
     const draft = { ...draftWith(''), ...fields }
     const { canvas } = succeeded(lifecycle.saveCanvasIfDigest(create().canvasId, '', { draft }))
     for (const [name, content] of Object.entries(files)) putFile(join(canvas.rootPath, name), content)
-    expect(runPreflight({ isInactive: () => true, evidenceFor: () => ({}) }, canvas).status).toBe(status)
+    const answer = await runPreflight({ isInactive: () => true, evidenceFor: () => ({}) }, canvas)
+    expect(answer.status).toBe(status)
   })
 })
 
-it('goes by the newest report of the page that shows a canvas, for eight seconds and one version', () => {
+it('goes by the newest report of the page that shows a canvas, for eight seconds and one version', async () => {
   const { lifecycle, create } = createTestStorage(temporaryFolder())
   const canvas = create()
   let time = 0
@@ -48,22 +49,23 @@ it('goes by the newest report of the page that shows a canvas, for eight seconds
     const sent = { canvasId: canvas.canvasId, rendererSessionId, renderer: idle, removal: idle, assistant: idle }
     return broker.report({ ...sent, ...changes }, { ...context, activeEpoch }).status
   }
-  const verdict = () => runPreflight({ isInactive: () => false, evidenceFor: broker.evidenceFor }, canvas).status
+  const verdict = async () =>
+    (await runPreflight({ isInactive: () => false, evidenceFor: broker.evidenceFor }, canvas)).status
 
-  expect(verdict()).toBe('state-unverified')
+  expect(await verdict()).toBe('state-unverified')
   expect(report(2, 1, { renderer: { state: 'active', revision: 1 } })).toBe('registered')
   expect([
     report(1, 9),
     report(2, 2, { rendererSessionId: randomUUID() }),
     report(2, 2, { assistant: { state: 'terminal', revision: 1 } }),
-    verdict(),
+    await verdict(),
   ]).toEqual(['stale-epoch', 'stale-session', 'stale-revision', 'running-task'])
   report(3, 1)
   time = 8_000
-  expect(verdict()).toBe('terminal')
+  expect(await verdict()).toBe('terminal')
   time = 8_001
-  expect(verdict()).toBe('state-unverified')
+  expect(await verdict()).toBe('state-unverified')
   report(3, 2)
   lifecycle.renameCanvas(canvas.canvasId, '海港')
-  expect([verdict(), report(3, 3)]).toEqual(['state-unverified', 'stale-identity'])
+  expect([await verdict(), report(3, 3)]).toEqual(['state-unverified', 'stale-identity'])
 })

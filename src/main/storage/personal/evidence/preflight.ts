@@ -15,15 +15,17 @@ const REFUSALS = {
   'state-unverified': '尚未确认这张画布的运行状态，未执行删除。请打开画布，待恢复完成后重试。',
 }
 
-/** May this canvas be deleted? It never waits, so a canvas that no page shows stays so until it has answered. */
-export function runPreflight(needs: PreflightNeeds, canvas: ManagedCanvasRecord): Answer<'terminal'> {
+/**
+ * May this canvas be deleted? Its own folders are read first: after that nothing waits, so a canvas that no page shows
+ * stays so until this has answered.
+ */
+export async function runPreflight(needs: PreflightNeeds, canvas: ManagedCanvasRecord): Promise<Answer<'terminal'>> {
   const refuse = (status: keyof typeof REFUSALS) => refusal(status, REFUSALS[status])
+  const own = await inspectManagedCanvasMainRunEvidence(canvas, needs.readSettledAssistantScopes)
   const evidence = needs.isInactive(canvas)
     ? { renderer: 'terminal', removal: 'terminal', assistant: 'terminal', disk: readDiskEvidence(canvas) }
     : needs.evidenceFor(canvas)
   const combined = combinePortableRunPreflight(evidence)
-  if (combined.status === 'running-task') return refuse('running-task')
-  const own = inspectManagedCanvasMainRunEvidence(canvas, needs.readSettledAssistantScopes)
-  if (own === 'active') return refuse('running-task')
+  if (combined.status === 'running-task' || own === 'active') return refuse('running-task')
   return combined.ok && own === 'terminal' ? { ok: true, status: 'terminal' } : refuse('state-unverified')
 }

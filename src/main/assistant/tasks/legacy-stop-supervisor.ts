@@ -2,7 +2,8 @@ import { type RunScope, scopeDigest } from '#shared/kit/runtime-scopes.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
 import type { AssistantRun } from '../records/runs/types.ts'
 import { STOP_UNCONFIRMED_CODE } from './stop-readback.ts'
-import { createHarnessStopWork, type RunStorageOwner } from './stop-work.ts'
+import type { RunStorageOwner } from '../store/router-types.ts'
+import { createHarnessStopWork } from './stop-work.ts'
 
 /** One cloud agent run that somebody waits for, by the digest of its scope. */
 export interface ForegroundRun {

@@ -1,9 +1,4 @@
-/** Keeps a run's storage folder owned. A further handle keeps it beyond the release of this one. */
-export interface RunStorageOwner {
-  readonly run: <Result>(operation: () => Result | Promise<Result>) => Promise<Result>
-  readonly retain: () => RunStorageOwner
-  readonly release: () => void
-}
+import type { RunStorageOwner } from '../store/router-types.ts'
 
 export type OwnerHandle = Pick<RunStorageOwner, 'run' | 'release'>
 
@@ -23,7 +18,7 @@ async function runOwned<Result>(acquire: () => OwnerHandle, work: () => Result |
   const owner = acquire()
   try {
     await new Promise(setImmediate)
-    return await owner.run(work)
+    return await owner.run(async () => work())
   } finally {
     owner.release()
   }

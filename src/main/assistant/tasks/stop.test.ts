@@ -4,7 +4,8 @@ import { defer } from '#shared/kit/waiting.ts'
 import { SCOPE } from '../loop/run-methods/testing.ts'
 import { createLegacyStopSupervisor, type ForegroundOutcome, type ForegroundRun } from './legacy-stop-supervisor.ts'
 import { withHarnessStopReadback } from './stop-readback.ts'
-import { createHarnessStopWork, type RunStorageOwner } from './stop-work.ts'
+import type { RunStorageOwner } from '../store/router-types.ts'
+import { createHarnessStopWork } from './stop-work.ts'
 
 function anOwner() {
   const handles = { open: 0 }

@@ -1,8 +1,8 @@
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
+import type { GoalMethods } from '../../records/harness/run-methods.ts'
 import { pendingGoalInput } from '../../records/goals/goal-inputs.ts'
 import { withRunCursor } from '../kernel/journal-port.ts'
 import type { GoalPort } from '../kernel/kernel.ts'
-import type { GoalMethods } from '../run-methods/goal-methods.ts'
 import type { CoreRunStore } from '../../store/types.ts'
 
 export interface GoalContinuationStore {

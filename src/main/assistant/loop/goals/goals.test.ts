@@ -1,10 +1,11 @@
 import { expect, it, test } from 'vitest'
 import { TOOL } from '#shared/assistant/model/testing.ts'
 import { canonicalJson } from '#shared/kit/canonical-json.ts'
+import type { GoalMethods } from '../../records/harness/run-methods.ts'
 import { harnessModelCallId, projectHarnessModelCalls } from '../../records/model/call-identity.ts'
 import { createPortRun } from '../model/testing.ts'
 import { buildHarnessContinuation } from '../model/continuation.ts'
-import { createGoalMethods, type GoalMethods } from '../run-methods/goal-methods.ts'
+import { createGoalMethods } from '../run-methods/goal-methods.ts'
 import { SCOPE } from '../run-methods/testing.ts'
 import { createGoalContinuationOwner } from './continuation-owner.ts'
 

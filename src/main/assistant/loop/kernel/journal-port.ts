@@ -1,10 +1,10 @@
 import { codedError, errorCode } from '#shared/kit/errors.ts'
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
 import { withRetries } from '#shared/kit/waiting.ts'
+import type { JournalMethods } from '../../records/harness/run-methods.ts'
 import { storeDrafts } from '../../records/generation/stored-drafts.ts'
 import type { HarnessJournalPort } from '../../records/journal/types.ts'
-import type { RunStorageOwner } from '../../tasks/stop-work.ts'
-import type { JournalMethods } from '../run-methods/journal-methods.ts'
+import type { RunStorageOwner } from '../../store/router-types.ts'
 
 const MAX_ATTEMPTS = 4
 

@@ -28,7 +28,8 @@ import type {
   HarnessToolPreparation,
   ReadyPreparation,
 } from '../../records/tools/types.ts'
-import { createHarnessStopWork, type RunStorageOwner } from '../../tasks/stop-work.ts'
+import type { RunStorageOwner } from '../../store/router-types.ts'
+import { createHarnessStopWork } from '../../tasks/stop-work.ts'
 import { createHarnessJournal, type HarnessJournal } from './journal.ts'
 import { recognizeAnswer, retainedResponse } from './model-answers.ts'
 import { exhaustedHarnessProgress } from './progress.ts'

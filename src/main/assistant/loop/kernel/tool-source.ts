@@ -7,13 +7,13 @@ import { TOOL_SOURCE_SCHEMA, type ToolSource } from '#shared/assistant/formats/t
 import { modelCodec } from '#shared/assistant/model/model-codec.ts'
 import type { AcceptedTurn, ToolDeclaration } from '#shared/assistant/model/wire-records.ts'
 import { MAIN_HARNESS_PROTOCOL } from '#shared/assistant/runtime/run-terms.ts'
+import type { JournalMethods } from '../../records/harness/run-methods.ts'
 import { replayHarnessJournal } from '../../records/journal/replay.ts'
 import type { HarnessJournalState, HarnessToolCallState } from '../../records/journal/types.ts'
 import { harnessModelCallId, projectHarnessModelCalls } from '../../records/model/call-identity.ts'
 import type { HarnessModelTurnResult, ModelTurnRecord } from '../../records/model/types.ts'
 import type { AssistantRun } from '../../records/runs/types.ts'
 import { isRejectedWithoutEffect } from '../../records/tools/clean.ts'
-import type { JournalMethods } from '../run-methods/journal-methods.ts'
 
 // A tool acts only on what the model provably asked for in this run. The proof names a source and permits nothing.
 

@@ -3,6 +3,12 @@ import { type RunScope, runScope } from '#shared/kit/runtime-scopes.ts'
 import { createQueue } from '#shared/kit/waiting.ts'
 import type { CompletedTurn } from '#shared/assistant/model/wire-records.ts'
 import { MAIN_HARNESS_PROTOCOL } from '#shared/assistant/runtime/run-terms.ts'
+import type {
+  JournalMethods,
+  ModelSessionMethods,
+  TurnRecordMethods,
+  TurnsAnswer,
+} from '../../records/harness/run-methods.ts'
 import type { HarnessJournalSnapshot } from '../../records/journal/types.ts'
 import type {
   HarnessModelSession,
@@ -14,11 +20,8 @@ import type {
 } from '../../records/model/types.ts'
 import type { AssistantRun, CallerEventKind, RuntimeEvent } from '../../records/runs/types.ts'
 import type { CoreRunStore } from '../../store/types.ts'
-import type { RunStorageOwner } from '../../tasks/stop-work.ts'
+import type { RunStorageOwner } from '../../store/router-types.ts'
 import { withRunCursor } from '../kernel/journal-port.ts'
-import type { JournalMethods } from '../run-methods/journal-methods.ts'
-import type { ModelSessionMethods } from '../run-methods/session-methods.ts'
-import type { TurnRecordMethods, TurnsAnswer } from '../run-methods/turn-record-methods.ts'
 
 // Every store access of the model port: one write at a time, each inside the run's storage and none across a request.
 

@@ -1,21 +1,44 @@
 import { NOW } from '#shared/assistant/model/testing.ts'
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
 import { DEFAULT_LIMITS } from '#shared/settings/task-spending.ts'
+import type { JournalMethods } from '../../records/harness/run-methods.ts'
+import type { MainGenerationState } from '../../records/generation/types.ts'
 import type { GoalInputs } from '../../records/goals/types.ts'
 import { snapshotOf } from '../../records/harness/snapshot.ts'
 import { createWire, type WireOptions } from '../../records/model/testing.ts'
 import type { RuntimeEvent } from '../../records/runs/types.ts'
-import type { RunStorageOwner } from '../../tasks/stop-work.ts'
+import type { RunStorageOwner } from '../../store/router-types.ts'
 import { createJournalMethods } from '../run-methods/journal-methods.ts'
 import { createModelSessionMethods } from '../run-methods/session-methods.ts'
-import { createMemoryRun, SCOPE } from '../run-methods/testing.ts'
+import { createMemoryRun, type MemoryRun, SCOPE } from '../run-methods/testing.ts'
 import { createModelTurnRecordMethods } from '../run-methods/turn-record-methods.ts'
-import { type BudgetOwnerOptions, type BudgetRunStore, createHarnessModelBudgetOwner } from './budget-owner.ts'
+import { type BudgetOwnerOptions, createHarnessModelBudgetOwner } from './budget-owner.ts'
+import type { ModelRunStore } from './port-context.ts'
 import { createModelPortState } from './port-state.ts'
 
 export const ACCOUNT = 'a'.repeat(64)
 
 const NO_GOALS: GoalInputs = { version: 0, requests: [], applications: [] }
+const NO_GENERATIONS: MainGenerationState = { version: 0, events: [], operations: {} }
+
+/** What the model port needs of the stores, with the real rules of the run's records. */
+export function createMemoryStore(run: MemoryRun, ports: MemoryRun['ports'] = run.ports) {
+  const published: RuntimeEvent[] = []
+  const owner: RunStorageOwner = { run: async (operation) => operation(), retain: () => owner, release: () => {} }
+  const runStore: ModelRunStore & JournalMethods = {
+    ...createJournalMethods(ports),
+    ...createModelSessionMethods(ports),
+    ...createModelTurnRecordMethods(ports),
+    readHarnessGoalInputs: async () => snapshotOf(run.state.mainGoalInputs ?? NO_GOALS),
+    readHarnessGenerations: async () => snapshotOf(run.state.mainGenerations ?? NO_GENERATIONS),
+    getRun: async () => run.state.record,
+    async appendEvent({ event }) {
+      if (!published.some(({ eventId }) => eventId === event.eventId)) published.push(event)
+      return run.state.record
+    },
+  }
+  return { published, runtimeStore: { captureRunStorageOwner: (_: RunScope) => owner, runStore } }
+}
 
 export interface PortRunOptions extends WireOptions {
   readonly registryRevision?: string
@@ -26,22 +49,9 @@ export interface PortRunOptions extends WireOptions {
 export function createPortRun({ registryRevision = 'main-canvas-tools-v60', owner, ...options }: PortRunOptions = {}) {
   const wire = createWire(options)
   const run = createMemoryRun()
-  const published: RuntimeEvent[] = []
   const time = { now: NOW }
   const clock = () => time.now
-  const store: RunStorageOwner = { run: async (operation) => operation(), retain: () => store, release: () => {} }
-  const runStore: BudgetRunStore = {
-    ...createJournalMethods(run.ports),
-    ...createModelSessionMethods(run.ports),
-    ...createModelTurnRecordMethods(run.ports),
-    readHarnessGoalInputs: async () => snapshotOf(run.state.mainGoalInputs ?? NO_GOALS),
-    getRun: async () => run.state.record,
-    async appendEvent({ event }) {
-      if (!published.some(({ eventId }) => eventId === event.eventId)) published.push(event)
-      return run.state.record
-    },
-  }
-  const runtimeStore = { captureRunStorageOwner: (_: RunScope) => store, runStore }
+  const { published, runtimeStore } = createMemoryStore(run)
   const state = createModelPortState({ scope: SCOPE, runtimeStore, clock })
   const selection = {
     status: 'eligible',

@@ -1,5 +1,11 @@
 import { canonicalJson, snapshotExact } from '#shared/kit/canonical-json.ts'
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
+import type {
+  GoalApplicationInput,
+  GoalInputAnswer,
+  GoalMethods,
+  GoalSupport,
+} from '../../records/harness/run-methods.ts'
 import {
   activeGoalInputOwner,
   cleanMessage,
@@ -8,13 +14,8 @@ import {
   goalInputsOf,
   messageDigestOf,
 } from '../../records/goals/goal-inputs.ts'
-import {
-  GOAL_INPUT_PROTOCOL,
-  type GoalInputMessage,
-  type GoalInputRequest,
-  type GoalInputs,
-} from '../../records/goals/types.ts'
-import { type Snapshot, snapshotOf } from '../../records/harness/snapshot.ts'
+import { GOAL_INPUT_PROTOCOL, type GoalInputMessage } from '../../records/goals/types.ts'
+import { snapshotOf } from '../../records/harness/snapshot.ts'
 import { classifyUserReferences } from '../../records/media/user-references.ts'
 import type { HarnessMediaSource } from '../../records/media/types.ts'
 import { harnessUsesGoalContinuation } from '../../records/registry/revisions.ts'
@@ -23,37 +24,6 @@ import { threadScopeOf } from '../../store/thread-of-run.ts'
 import type { RunStorePorts } from '../../store/types.ts'
 
 // The run store's operations on the messages to a running task.
-
-type GoalInputAnswer = Snapshot<GoalInputs> & { readonly duplicate: boolean }
-
-export interface GoalApplicationInput {
-  readonly scope: RunScope
-  readonly sourceMessageId: string
-  readonly expectedGoalRevision: number
-  readonly kernelVersion: number
-  readonly now: number
-}
-
-export interface GoalSupport {
-  /** The running task takes another message. */
-  readonly canSupplement: boolean
-  readonly canRefreshGenerationQuote?: true
-}
-
-export interface GoalMethods {
-  readonly acceptHarnessGoalInput: (input: {
-    readonly scope: RunScope
-    readonly message: GoalInputMessage
-    readonly now: number
-  }) => Promise<GoalInputAnswer>
-  readonly applyHarnessGoalInput: (input: GoalApplicationInput) => Promise<GoalInputAnswer>
-  readonly readHarnessGoalInputs: (input: { readonly scope: RunScope }) => Promise<Snapshot<GoalInputs>>
-  readonly readHarnessGoalInputReceipt: (input: {
-    readonly scope: RunScope
-    readonly sourceMessageId: string
-  }) => Promise<GoalInputRequest | null>
-  readonly readHarnessGoalContinuationSupport: (input: { readonly scope: RunScope }) => Promise<GoalSupport>
-}
 
 /** The media that a message brought into the run's own store. */
 export type ReadMessageMedia = (

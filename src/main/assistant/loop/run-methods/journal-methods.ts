@@ -1,46 +1,21 @@
 import { MAIN_HARNESS_PROTOCOL } from '#shared/assistant/runtime/run-terms.ts'
+import { runScope } from '#shared/kit/runtime-scopes.ts'
+import { sameCursor } from '#main/platform/files/journal-records.ts'
+import { projectTaskObservation } from '../../records/journal/task-observation.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { exactRecord, type Fail, safeInteger } from '#shared/kit/records.ts'
-import type { RunScope } from '#shared/kit/runtime-scopes.ts'
-import { type DraftsByDigest, storeDrafts } from '../../records/generation/stored-drafts.ts'
+import type { AppendHarnessEvent, JournalMethods } from '../../records/harness/run-methods.ts'
+import { storeDrafts } from '../../records/generation/stored-drafts.ts'
 import { harnessRuns } from '../../records/harness/owned-run.ts'
-import { type Snapshot, snapshotOf } from '../../records/harness/snapshot.ts'
+import { snapshotOf } from '../../records/harness/snapshot.ts'
 import { failJournal, HARNESS_EVENT_KIND, journalOf } from '../../records/journal/apply-event.ts'
 import type { HarnessJournalSnapshot } from '../../records/journal/types.ts'
-import type { AssistantRun, DerivedRunState } from '../../records/runs/types.ts'
+import type { DerivedRunState } from '../../records/runs/types.ts'
 import { NO_MODEL_TURNS } from '../../records/model/turn-records.ts'
-import type { ModelTurnRecords } from '../../records/model/types.ts'
 import { holdOriginalDrafts } from '../../store/original-drafts.ts'
 import type { RunStorePorts } from '../../store/types.ts'
 
 // The run store's operations on the kernel's journal.
-
-export interface AppendHarnessEvent {
-  readonly scope: RunScope
-  readonly expectedVersion: number
-  /** As `storeDrafts` writes it. */
-  readonly eventJson: string
-  readonly now: number
-  /** The canvases that the text names by digest. */
-  readonly drafts?: DraftsByDigest
-}
-
-export interface JournalAnswer extends Snapshot<HarnessJournalSnapshot> {
-  readonly protocol: typeof MAIN_HARNESS_PROTOCOL
-}
-
-/** What proves a tool call's source, all from one verified load. */
-export interface ToolSourceEvidence {
-  readonly run: AssistantRun
-  readonly journal: HarnessJournalSnapshot
-  readonly modelTurns: ModelTurnRecords
-}
-
-export interface JournalMethods {
-  readonly readHarnessJournal: (input: { readonly scope: RunScope }) => Promise<JournalAnswer>
-  readonly appendHarnessEvent: (input: AppendHarnessEvent) => Promise<JournalAnswer & { readonly duplicate: boolean }>
-  readonly readHarnessToolSourceEvidence: (input: { readonly scope: RunScope }) => Promise<ToolSourceEvidence>
-}
 
 function failMethod(reason: string): never {
   throw codedError(`RUN_STORE_HARNESS_${reason}`, 'Main Harness storage ownership or version is invalid')
@@ -96,6 +71,18 @@ export function createJournalMethods({
         journal: journalSnapshot(state),
         modelTurns: state.modelTurns ?? NO_MODEL_TURNS,
       })
+    },
+    async readThreadRunObservation(input) {
+      const { threadScope, runId, expectedCursor } = exactRecord(
+        input,
+        ['threadScope', 'runId', 'expectedCursor'],
+        badInput,
+      ) as typeof input
+      const scope = runScope({ ...threadScope, runId })
+      if (!(await load(scope))) return null
+      const state = await loadOwned(scope)
+      if (!sameCursor(state.record.cursor, expectedCursor)) return failMethod('HISTORY_CHANGED')
+      return projectTaskObservation(state.record, journalOf(state))
     },
   })
 }

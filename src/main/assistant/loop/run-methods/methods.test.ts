@@ -1,7 +1,7 @@
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
+import { temporaryFolder } from '#main/platform/files/testing.ts'
 import { canonicalJson } from '#shared/kit/canonical-json.ts'
 import { scopeDigest } from '#shared/kit/runtime-scopes.ts'
 import type { HarnessJournalEvent } from '../../records/journal/types.ts'
@@ -48,8 +48,7 @@ test('a journal takes an event once, and repeats it when another record of the r
 })
 
 test('the canvas of a generation plan is kept once, beside the journal', async () => {
-  const root = mkdtempSync(join(tmpdir(), 'original-drafts-'))
-  onTestFinished(() => rmSync(root, { recursive: true }))
+  const root = temporaryFolder()
   const run = createMemoryRun()
   run.ports.ownedRoot = root
   const { port } = aJournal(run)

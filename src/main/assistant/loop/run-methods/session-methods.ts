@@ -1,8 +1,8 @@
 import { snapshotExact } from '#shared/kit/canonical-json.ts'
 import { safeInteger, text } from '#shared/kit/records.ts'
-import type { RunScope } from '#shared/kit/runtime-scopes.ts'
+import type { ModelSessionMethods, SessionAnswer } from '../../records/harness/run-methods.ts'
 import { harnessRuns } from '../../records/harness/owned-run.ts'
-import { type Snapshot, snapshotOf } from '../../records/harness/snapshot.ts'
+import { snapshotOf } from '../../records/harness/snapshot.ts'
 import { EMPTY_SESSION } from '../../records/model/session.ts'
 import { failSession, invalid } from '../../records/model/session-facts.ts'
 import { type HarnessModelSession, MODEL_SESSION_KIND, MODEL_SESSION_PROTOCOL } from '../../records/model/types.ts'
@@ -10,26 +10,6 @@ import type { DerivedRunState } from '../../records/runs/types.ts'
 import type { RunStorePorts } from '../../store/types.ts'
 
 // The run store's operations on the model session.
-
-export interface SessionAnswer extends Snapshot<HarnessModelSession> {
-  readonly protocol: typeof MODEL_SESSION_PROTOCOL
-}
-
-export interface AppendSessionEvent {
-  readonly scope: RunScope
-  /** Of the session that the event follows. */
-  readonly expectedVersion: number
-  /** Canonical. */
-  readonly eventJson: string
-  readonly now: number
-}
-
-export interface ModelSessionMethods {
-  readonly readHarnessModelSession: (input: { readonly scope: RunScope }) => Promise<SessionAnswer>
-  readonly appendHarnessModelSession: (
-    input: AppendSessionEvent,
-  ) => Promise<SessionAnswer & { readonly duplicate: boolean }>
-}
 
 const sessionOf = ({ modelSession }: DerivedRunState): HarnessModelSession => modelSession ?? EMPTY_SESSION
 

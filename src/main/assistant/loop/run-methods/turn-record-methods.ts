@@ -1,34 +1,15 @@
 import { snapshotExact } from '#shared/kit/canonical-json.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { type Fail, safeInteger, text } from '#shared/kit/records.ts'
-import type { RunScope } from '#shared/kit/runtime-scopes.ts'
+import type { TurnRecordMethods } from '../../records/harness/run-methods.ts'
 import { harnessRuns } from '../../records/harness/owned-run.ts'
-import { type Snapshot, snapshotOf } from '../../records/harness/snapshot.ts'
+import { snapshotOf } from '../../records/harness/snapshot.ts'
 import { NO_MODEL_TURNS } from '../../records/model/turn-records.ts'
 import { MODEL_TURN_KIND, MODEL_TURN_PROTOCOL, type ModelTurnRecords } from '../../records/model/types.ts'
 import type { DerivedRunState } from '../../records/runs/types.ts'
 import type { RunStorePorts } from '../../store/types.ts'
 
 // The run store's operations on the records of model turns.
-
-export interface TurnsAnswer extends Snapshot<ModelTurnRecords> {
-  readonly protocol: typeof MODEL_TURN_PROTOCOL
-}
-
-/** `dataJson` is the canonical text of the record. */
-export interface WriteTurnRecord {
-  readonly scope: RunScope
-  readonly dataJson: string
-  readonly now: number
-}
-
-type WriteTurn = (input: WriteTurnRecord) => Promise<TurnsAnswer & { readonly duplicate: boolean }>
-
-export interface TurnRecordMethods {
-  readonly readHarnessModelTurns: (input: { readonly scope: RunScope }) => Promise<TurnsAnswer>
-  readonly prepareHarnessModelTurn: WriteTurn
-  readonly acceptHarnessModelTurn: WriteTurn
-}
 
 const TEXT_OF = { request: 'requestJson', result: 'resultJson' } as const
 
@@ -48,7 +29,7 @@ export function createModelTurnRecordMethods({
     snapshotOf(turnsOf(state), { protocol: MODEL_TURN_PROTOCOL, duplicate })
 
   const writing =
-    (phase: keyof typeof TEXT_OF): WriteTurn =>
+    (phase: keyof typeof TEXT_OF): TurnRecordMethods['prepareHarnessModelTurn'] =>
     async (input) => {
       const record = snapshotExact(input, ['scope', 'dataJson', 'now'])
       const state = await owned(record.scope)

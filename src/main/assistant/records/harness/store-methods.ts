@@ -1,20 +1,22 @@
 import type { RunScope, ThreadScope } from '#shared/kit/runtime-scopes.ts'
-import type { GoalInputRequest } from '../goals/types.ts'
+import type { GoalMethods, JournalMethods, ModelSessionMethods, TurnRecordMethods } from './run-methods.ts'
 import type { SubmissionMedia, ThreadMessage } from '../threads/types.ts'
 
 // The operations that the agent loop adds to the two stores.
 
-export interface HarnessRunMethods {
+export interface SubmissionMediaMethods {
   readonly verifyHarnessSubmissionMedia: (input: {
     readonly scope: RunScope
     readonly capsule: SubmissionMedia
     readonly message: ThreadMessage
   }) => Promise<true>
-  readonly readHarnessGoalInputReceipt: (input: {
-    readonly scope: RunScope
-    readonly sourceMessageId: string
-  }) => Promise<GoalInputRequest | null>
 }
+
+export type HarnessRunMethods = JournalMethods &
+  GoalMethods &
+  ModelSessionMethods &
+  TurnRecordMethods &
+  SubmissionMediaMethods
 
 export interface HarnessThreadMethods {
   readonly reconcileHarnessGoalSubmission: (input: {

@@ -1,0 +1,20 @@
+import { codedError } from '#shared/kit/errors.ts'
+import type { HarnessRunMethods } from '../../records/harness/store-methods.ts'
+import type { RunStorePorts } from '../../store/types.ts'
+import { createGoalMethods } from './goal-methods.ts'
+import { createJournalMethods } from './journal-methods.ts'
+import { createModelSessionMethods } from './session-methods.ts'
+import { createModelTurnRecordMethods } from './turn-record-methods.ts'
+
+/** Everything that the agent loop adds to the run store. */
+export function createRunHarnessMethods(ports: RunStorePorts): HarnessRunMethods {
+  return Object.freeze<HarnessRunMethods>({
+    ...createGoalMethods(ports),
+    ...createModelSessionMethods(ports),
+    ...createModelTurnRecordMethods(ports),
+    ...createJournalMethods(ports),
+    async verifyHarnessSubmissionMedia() {
+      throw codedError('HARNESS_SUBMISSION_MEDIA_UNCONFIRMED')
+    },
+  })
+}

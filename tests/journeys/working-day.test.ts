@@ -1,8 +1,26 @@
-import { existsSync, mkdirSync, renameSync, rmdirSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmdirSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import path from 'node:path'
 import { expect, it } from 'vitest'
 import { writePicture } from '#service/media/picture.ts'
 import { startApplication } from '../support/application.ts'
-import { canvasPoint, clickNode, dropFiles, nodeAddedBy, readSavedCanvas, userFile } from '../support/canvas.ts'
+import {
+  canvasPoint,
+  clickNode,
+  dropFiles,
+  nodeAddedBy,
+  readSavedCanvas,
+  untilCanvas,
+  userFile,
+} from '../support/canvas.ts'
 import { controlOf, generate, promptOf, untilNode } from '../support/generation.ts'
 import { addProject, canvasShown, register, signIn, untilSaved } from '../support/user.ts'
 
@@ -58,7 +76,7 @@ it('neither leaves nor closes over a canvas that cannot be saved, and saves it o
   mkdirSync(folder)
   await press('添加节点')
   await page.getByRole('menuitem', { name: '图片' }).click()
-  await page.getByText('画布未保存，请重试。').waitFor()
+  await page.getByRole('button', { name: '重试保存' }).waitFor()
   await press('回到首页')
   await page.getByText('当前画布还没有保存，已留在原画布。请重试保存。').waitFor()
   await app.screenshot('save-failed')
@@ -71,5 +89,32 @@ it('neither leaves nor closes over a canvas that cannot be saved, and saves it o
   await page.keyboard.press('Control+s')
   await untilSaved(app)
   expect(readSavedCanvas(folder).nodes).toMatchObject([{ data: { text: '第一场' } }, { data: { kind: 'image' } }])
+
+  // Other programs are at the files of a shown canvas: one touches it, one moves its folder, one writes into it.
+  const canvasFile = (root: string) =>
+    path.join(
+      root,
+      readdirSync(root).find((name) => name.endsWith('.kelpflow.json'))!,
+    )
+  const addNode = async () => {
+    await press('添加节点')
+    await page.getByRole('menuitem', { name: '图片' }).click()
+  }
+  utimesSync(canvasFile(folder), 1, 1)
+  await addNode()
+  await untilCanvas(folder, ({ nodes }) => nodes.length === 3)
+  await untilSaved(app)
+  const renamed = `${folder}-renamed`
+  renameSync(folder, renamed)
+  await addNode()
+  await untilCanvas(renamed, ({ nodes }) => nodes.length === 4)
+  await page.locator('.titlebar-title', { hasText: '-renamed' }).waitFor()
+  writeFileSync(canvasFile(renamed), readFileSync(canvasFile(renamed), 'utf8').replaceAll('第一场', '别人写的'))
+  await addNode()
+  await page.getByText('已被其他程序改动或移走').waitFor()
+  await app.screenshot('save-beside')
+  const own = await untilCanvas(renamed, ({ nodes }) => nodes.length === 5, '画布 1（我的改动）')
+  const foreign = readSavedCanvas(renamed, '画布 1')
+  expect([own, foreign].map(({ nodes }) => nodes[0]!.data)).toMatchObject([{ text: '第一场' }, { text: '别人写的' }])
   expect(app.pageErrors).toEqual([])
 })

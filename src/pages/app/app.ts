@@ -40,6 +40,7 @@ export function createApp(bridge: DesktopBridge, storage: Storage, initialSettin
     createCanvas: (handed) =>
       createShownCanvas(handed, {
         bridge,
+        places: canvases.places,
         onProjectCanvasSaved: library.noteProjectCanvas,
         onPersonalCanvasSaved: library.notePersonalCanvas,
       }),
@@ -64,6 +65,7 @@ export function createApp(bridge: DesktopBridge, storage: Storage, initialSettin
     if (phase === 'signed-out') dialog.set(null)
   }
 
+  bridge.onCanvasGrantLost(() => void stage.getSnapshot().shown?.keepGrant())
   reconnectWhenBehind(account, modelCatalog)
   account.subscribe(followAccount)
   followAccount()

@@ -61,10 +61,8 @@ function ShownToast({ toast, dismiss }: { readonly toast: Toast; readonly dismis
 
   useEffect(() => {
     if (held || toast.waiting) return undefined
-    const timer = setTimeout(
-      () => dismiss(toast),
-      toast.tone === 'failure' || toast.action ? SHOWN_MS_WHEN_IMPORTANT : SHOWN_MS,
-    )
+    const isImportant = toast.tone === 'failure' || toast.tone === 'warning' || toast.action
+    const timer = setTimeout(() => dismiss(toast), isImportant ? SHOWN_MS_WHEN_IMPORTANT : SHOWN_MS)
     return () => clearTimeout(timer)
   }, [held, toast, dismiss])
 

@@ -1,4 +1,4 @@
-import { request, syncCall, type Result } from './channel.ts'
+import { pushedEvent, request, syncCall, type Result } from './channel.ts'
 
 // The page never sees its grant: the bridge speaks these channels for it and offers `CanvasStorageMethods` instead.
 
@@ -83,6 +83,10 @@ export const CANVAS_STORAGE_CHANNELS = Object.freeze({
 
 /** Passed on as they are, with the grant added. */
 export const GRANTED_CANVAS_CHANNELS = Object.freeze({
+  /** False once the page has to open its canvas again before it can write it. */
+  holdsCanvasGrant: request<[object], boolean>('desktop:holds-canvas-grant', { grant: 'rootGrantId' }),
+  /** The grant has ended though the page goes on showing the canvas, as after another program wrote its file. */
+  onCanvasGrantLost: pushedEvent<void>('desktop:canvas-grant-lost'),
   /** Keeps the granted canvas's file, byte for byte, beside its backup: before it is shown without unreadable nodes. */
   keepCanvasOriginal: request<[object], Result>('desktop:keep-canvas-original', { grant: 'rootGrantId' }),
 })

@@ -38,6 +38,8 @@ export interface OpenedPersonalCanvas {
   readonly canvas: ManagedCanvasRecord
   readonly payload: WorkflowPayload
   readonly storageActivationId: string
+  /** The page has shown this very version, so what it holds may be written over it. */
+  readonly isOwnVersion?: boolean
   readonly recoveryId?: string
 }
 
@@ -95,6 +97,11 @@ export const PERSONAL_CANVAS_CHANNELS = Object.freeze({
   listPersonalCanvases: request<[], PersonalAnswer<PersonalCanvasList>>('desktop:list-managed-canvases'),
   /** The first one asks where personal canvases are to be kept; backing out answers "cancelled". */
   createPersonalCanvas: request<[], PersonalAnswer<OpenedPersonalCanvas>>('desktop:create-managed-canvas'),
+  /** A new canvas of what the page holds, with the files of `canvasId`, whose own file is left alone. */
+  keepPersonalDraft: request<
+    [{ readonly canvasId: string; readonly payloadPieces: readonly string[] }],
+    PersonalAnswer<OpenedPersonalCanvas>
+  >('desktop:keep-managed-canvas-draft'),
   openPersonalCanvas: request<[CanvasVersion], PersonalAnswer<OpenedPersonalCanvas>>(
     'desktop:rehydrate-managed-canvas',
   ),

@@ -73,7 +73,11 @@ export interface CanvasList {
   readonly error?: string
 }
 
-export type LoadedCanvas = WorkflowPayload & { readonly storageActivationId?: string }
+/** `isOwnVersion`: the page has shown this very version, so what it holds may be written over it. */
+export type LoadedCanvas = WorkflowPayload & {
+  readonly storageActivationId?: string
+  readonly isOwnVersion?: boolean
+}
 
 export interface CanvasAddress {
   readonly folderPath: string

@@ -9,6 +9,8 @@ import type { CanvasStorageLocator, SenderEvent } from './types.ts'
 export interface PreparedActivation {
   readonly payload: WorkflowPayload
   readonly storageActivationId: string
+  /** The page has shown this very version, so what it holds may be written over it. */
+  readonly isOwnVersion: boolean
 }
 
 /** Loads a canvas for a page, and offers the page a grant for exactly the file that was loaded. */
@@ -22,7 +24,7 @@ export function createActivationPreparation(authority: CanvasStorageAuthority, i
     const after = identity.snapshotOf(locator)
     if (!snapshotsMatch(after, before)) throw new Error('画布存储身份在加载期间发生变化。')
     const storageActivationId = authority.issueActivation(sender, locator, { primaryDigest: digest, snapshot: after })
-    return { payload: loaded.payload, storageActivationId }
+    return { payload: loaded.payload, storageActivationId, isOwnVersion: authority.holdsVersionOf(sender, after) }
   }
 
   return Object.freeze({

@@ -107,6 +107,40 @@ describe('a grant', () => {
     expect(app.storage.authority.grants.size).toBe(0)
   })
 
+  it.each<[string, boolean, (app: App, grantId: string) => unknown]>([
+    ['after the file was touched', true, ({ canvasPath }) => utimesSync(canvasPath('a'), 9, 9)],
+    [
+      'after its own save got as far as the file',
+      true,
+      ({ canvasPath, storage, page }) => {
+        putFile(canvasPath('a'), testCanvas('a', { edit: 1 }))
+        storage.noteSentVersion(page.event().sender, sha256(textOf(canvasPath('a'))))
+      },
+    ],
+    [
+      'after another program wrote the file',
+      false,
+      ({ canvasPath }) => putFile(canvasPath('a'), testCanvas('a', { foreign: true })),
+    ],
+    [
+      'after another program brought back what a save had replaced',
+      false,
+      async ({ canvasPath, save }, grantId) => {
+        const [path, earlier] = [canvasPath('a'), textOf(canvasPath('a'))]
+        await save(grantId)
+        putFile(path, earlier)
+      },
+    ],
+  ])('that ended %s may be followed by one that writes over the file: %s', async (_name, isOwnVersion, happen) => {
+    const app = withProjects()
+    const grantId = await app.open('a')
+    await happen(app, grantId)
+    expect(await app.page.request(GRANTED_CANVAS_CHANNELS.holdsCanvasGrant, { rootGrantId: grantId })).toBe(false)
+    expect(app.page.received(GRANTED_CANVAS_CHANNELS.onCanvasGrantLost)).toHaveLength(1)
+    const loaded = app.storage.prepareProjectActivation(app.page.event(), app.root, 'a.kelpflow.json')
+    expect(loaded.isOwnVersion).toBe(isOwnVersion)
+  })
+
   it('notices other content under the same size and time', async () => {
     const app = withProjects()
     utimesSync(app.canvasPath('a'), 5, 5)

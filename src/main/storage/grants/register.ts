@@ -3,10 +3,13 @@ import {
   type DroppedSourceAnswer,
   GRANTED_CANVAS_CHANNELS,
 } from '#shared/bridge/canvas-storage.ts'
+import type { HostPage } from '#desktop/host.ts'
 import type { Result } from '#shared/bridge/channel.ts'
-import { asRecord, asText } from '#shared/kit/values.ts'
+import { orNull } from '#shared/kit/records.ts'
+import { asRecord, asText, isOneOf } from '#shared/kit/values.ts'
 import { PROJECT_BUSY, sentenceOf } from '../projects/sentences.ts'
-import type { Registrar } from '#main/platform/requests/trusted-ipc.ts'
+import { pushEvent, type Registrar } from '#main/platform/requests/trusted-ipc.ts'
+import { GRANT_LOSSES } from './grants/authority.ts'
 import { keepCanvasOriginal } from './kept-original.ts'
 import { type CanvasStorageRuntime, createCanvasStorageRuntime, type RuntimeNeeds } from './runtime.ts'
 import { createSourceAttestations } from './sources/attestation.ts'
@@ -22,13 +25,28 @@ const KEEPING_ORIGINAL = {
   whenSwitched: '当前画布已切换，请重新操作。',
 }
 
-function registerSwitches(registrar: Registrar, { switches }: CanvasStorageRuntime): void {
+function registerSwitches(registrar: Registrar, storage: CanvasStorageRuntime): void {
+  const { switches, authority } = storage
+  const pages = new Map<number, HostPage>()
   const switchIdOf = (request: unknown) => asText(asRecord(request).switchId)
-  registrar.handle(CHANNELS.activate, ({ sender }, request) => switches.activate(sender, asRecord(request)))
+  registrar.handle(CHANNELS.activate, ({ sender }, request) => {
+    pages.set(sender.id, sender)
+    return switches.activate(sender, asRecord(request))
+  })
   registrar.handle(CHANNELS.commit, ({ sender }, request) => switches.commit(sender, switchIdOf(request)))
   registrar.handle(CHANNELS.rollback, ({ sender }, request) => switches.rollback(sender, switchIdOf(request)))
   registrar.handle(CHANNELS.finalize, ({ sender }, request) => switches.finalize(sender, asRecord(request)))
   registrar.handle(CHANNELS.complete, ({ sender }, request) => switches.complete(sender, asRecord(request)))
+  registrar.handle(
+    GRANTED_CANVAS_CHANNELS.holdsCanvasGrant,
+    ({ sender }, request) =>
+      orNull(() => authority.resolve(sender, asRecord(request).rootGrantId, { touch: false })) !== null,
+  )
+  storage.registerContextRevocationListener(({ ownerId }, reason) => {
+    const page = pages.get(ownerId)
+    if (page && isOneOf(reason, GRANT_LOSSES)) pushEvent(page, GRANTED_CANVAS_CHANNELS.onCanvasGrantLost, undefined)
+    if (reason === 'destroyed') pages.delete(ownerId)
+  })
 }
 
 function registerDroppedSources(

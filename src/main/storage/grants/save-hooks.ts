@@ -101,6 +101,7 @@ export function createSaveHooks(authority: CanvasStorageAuthority, ports: Ports)
     /** The lease alone, for while the save is replacing files. */
     assertCanvasSavePermission: ({ sender }: SenderEvent, canvasId: string, { rootGrantId }: GrantedRequest) =>
       assertPersonalCanvas(authority.resolveEvidenceLease(sender, rootGrantId, { touch: false }), canvasId),
+    noteSentVersion: authority.noteSentVersion,
     observeSave,
     onProjectCanvasSaved,
     onManagedCanvasSaved,

@@ -56,6 +56,8 @@ export interface StorageGrantContext extends CanvasStorageSnapshot {
   readonly identityRevision: number
   readonly ownerId: number
   readonly rootIdentityKey: RootIdentityKey
+  /** Of the version that a save is writing, until it is published. */
+  readonly sentDigest?: string
 }
 
 export type RevocationReason =

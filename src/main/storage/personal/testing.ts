@@ -26,6 +26,7 @@ export const draftWith = (note: string) => ({ nodes: [], edges: [], note })
 export const QUIET_PAGE: SaveCallbacks = {
   assertCurrent() {},
   assertPermission() {},
+  noteSentVersion() {},
   publishSaved() {},
   onUnsafeFailure() {},
 }
@@ -76,7 +77,7 @@ export function createTestStorage(folder: string, needs: Partial<LifecycleNeeds>
     open: (canvasId: string, allowedRecoveryId = '') =>
       lifecycle.activateCanvasWhenAvailable(
         { canvasId, allowedRecoveryId },
-        { prepareActivation: () => ({ payload: testCanvas(), storageActivationId: 'candidate' }) },
+        { prepareActivation: () => ({ payload: testCanvas(), storageActivationId: 'candidate', isOwnVersion: false }) },
       ),
   }
 }

@@ -8,6 +8,7 @@ import { assertOrdinaryAbsolutePath } from '#main/platform/files/owned-paths.ts'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
 import { createTestBridge } from '#main/application/shell/testing/test-bridge.ts'
 import { strictReadWorkflowFile } from './canvases/canvas-file.ts'
+import { CANVAS_JOBS, serializeCanvas } from './canvases/canvas-jobs.ts'
 import { createCanvasWorker } from './canvases/canvas-worker.ts'
 import { tryAcquireCanonicalObjects } from '#main/platform/files/file-gate.ts'
 import { registerProjects } from './register.ts'
@@ -27,7 +28,9 @@ function startApplication(base = temporaryFolder()) {
     prepareProjectActivation: (_event, folder, name) => ({
       payload: strictReadWorkflowFile(join(folder, name)).payload,
       storageActivationId: 'activation',
+      isOwnVersion: false,
     }),
+    noteSentVersion: vi.fn(),
     assertProjectSaveContext: vi.fn(() => context),
     currentContextForSender: () => context,
     duringOwnWrite: async (_root, write) => write(),
@@ -233,6 +236,18 @@ describe('saving', () => {
     })
     await expect(save(testCanvas('a', { note: 1 }))).rejects.toThrow('switched')
     expect(textOf(primary)).toBe(before)
+  })
+
+  it('never brings a folder back that is renamed at one of its steps', () => {
+    const gone = join(temporaryFolder(), 'Film')
+    const text = serializeCanvas(testCanvas())
+    const steps = [
+      () => CANVAS_JOBS.prepareRoot(gone, 'project'),
+      () => CANVAS_JOBS.replaceFile(join(gone, FILE), text.content),
+      () => CANVAS_JOBS.registerCanvas(gone, text.header, FILE),
+    ]
+    for (const step of steps) expect(step).toThrow('ENOENT')
+    expect(existsSync(gone)).toBe(false)
   })
 
   it('is no success until the grant names the saved file', async () => {

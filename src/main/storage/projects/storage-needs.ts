@@ -47,6 +47,8 @@ export interface PageCanvasContext {
 export interface PreparedActivation {
   readonly payload: WorkflowPayload
   readonly storageActivationId: string
+  /** The page has shown this very version, so what it holds may be written over it. */
+  readonly isOwnVersion: boolean
 }
 
 export interface CanvasStorageNeeds extends SnapshotLender {
@@ -74,6 +76,8 @@ export interface CanvasStorageNeeds extends SnapshotLender {
   /** Around whatever rewrites the project record: the grants of the canvases that it leaves alone stay valid. */
   readonly duringOwnWrite: <Result>(root: string, write: () => Result | Promise<Result>) => Promise<Result>
   readonly observeSave: (sender: HostPage, root: string, save: () => Promise<boolean>) => Promise<boolean>
+  /** Before a save replaces the file: from then on the page knows both versions. */
+  readonly noteSentVersion: (sender: HostPage, digest: string) => void
   readonly onProjectCanvasSaved: (sender: HostPage, saved: SavedCanvas, grantId: string) => unknown
   readonly currentContextForSender: (
     sender: HostPage,

@@ -42,6 +42,8 @@ export interface ClosureRequest {
   readonly ownerRoot: string
   /** Where the files will lie: the clone names them there, because a page loads only absolute paths. */
   readonly destinationRoot: string
+  /** Leaves a reference as it is when its file cannot come along, instead of failing. */
+  readonly keepsOthers?: boolean
 }
 
 export const isWebAddress = (value: string) => /^(?!file:)[a-z][a-z0-9+.-]+:/i.test(value)
@@ -71,7 +73,12 @@ function proveFile(sourcePath: string) {
 }
 
 /** Reads files and writes none. Web addresses stay as they are; a preview that cannot come along is dropped. */
-export function collectPortableClosure({ rawPayload, ownerRoot, destinationRoot }: ClosureRequest) {
+export function collectPortableClosure({
+  rawPayload,
+  ownerRoot,
+  destinationRoot,
+  keepsOthers = false,
+}: ClosureRequest) {
   const items = new Map<string, PortableClosureItem>()
 
   function movedReference(key: string, reference: string): string | undefined {
@@ -82,6 +89,7 @@ export function collectPortableClosure({ rawPayload, ownerRoot, destinationRoot 
       const moved = resolve(destinationRoot, packagePath)
       return /^file:/i.test(reference) ? pathToFileURL(moved).href : moved
     } catch (error) {
+      if (keepsOthers) return reference
       if (REQUIRED_FIELDS.includes(key) || !isOneOf(errorCode(error), OPTIONAL_STRIP_CODES)) throw error
       return undefined
     }

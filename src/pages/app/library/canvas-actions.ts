@@ -3,6 +3,8 @@ import type { PersonalCanvasRecovery, RecoveryChoice } from '#shared/bridge/pers
 import type { SelectedFolder } from '#shared/bridge/projects.ts'
 import type { Toasts } from '#pages/ui/toasts.tsx'
 import { userSentence } from '#pages/ui/user-sentence.ts'
+import type { CanvasIdentity } from '#pages/canvas/core/workspace-host.ts'
+import type { CanvasPlaces } from '../stage/canvas-file.ts'
 import { createRunEvidence } from '../stage/run-evidence.ts'
 import type { ShownCanvas } from '../stage/shown-canvas.ts'
 import type { Stage } from '../stage/stage.ts'
@@ -54,7 +56,33 @@ export function createCanvasActions({ bridge, library, stage, toasts }: CanvasAc
     if (library.getSnapshot().personal.recoveries.length > 0) await library.refreshPersonal()
   }
 
+  /** Opens the canvas from its new place once the page is not busy with another change of canvas. */
+  function followCanvas(to: CanvasIdentity, title: string): void {
+    const { shown, entering } = stage.getSnapshot()
+    const fetchCanvas = () => (to.storageKind === 'personal' ? personal.fetch(to.canvasId) : projects.reopen(to))
+    if (entering === null) return void stage.enter(title, fetchCanvas)
+    const unsubscribe = stage.subscribe(() => {
+      if (stage.getSnapshot().entering !== null) return
+      unsubscribe()
+      if (stage.getSnapshot().shown === shown) void stage.enter(title, fetchCanvas)
+    })
+  }
+
+  const places = Object.freeze<CanvasPlaces>({
+    findAgain: (identity) => (identity.storageKind === 'personal' ? personal : projects).findAgain(identity),
+    keepBeside: (identity, payload) =>
+      (identity.storageKind === 'personal' ? personal : projects).keepBeside(identity, payload),
+    onMoved(to, title, copiedFrom) {
+      if (copiedFrom !== undefined) {
+        const text = `“${copiedFrom}”的文件已被其他程序改动或移走。你的内容已另存为“${title}”，原文件没有被覆盖。`
+        toasts.show({ tone: 'warning', text })
+      }
+      followCanvas(to, title)
+    },
+  })
+
   return Object.freeze({
+    places,
     open,
     openProject: (project: Project) => void stage.enter(project.name, () => projects.fetchLatest(project)),
     createInProject: (project: Project) => void stage.enter(project.name, () => projects.create(project)),

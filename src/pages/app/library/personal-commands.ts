@@ -1,16 +1,25 @@
 import type { DesktopBridge } from '#shared/bridge/index.ts'
 import type { OpenedPersonalCanvas, PersonalCanvasRecovery, RecoveryChoice } from '#shared/bridge/personal-canvases.ts'
+import { workflowJsonPieces, type WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
+import type { CanvasIdentity } from '#pages/canvas/core/workspace-host.ts'
 import type { RunEvidence } from '../stage/run-evidence.ts'
 import type { HandedCanvas } from '../stage/shown-canvas.ts'
 import { succeeded } from '../state/succeeded.ts'
 import type { Library } from './library.ts'
 
-function handed({ canvas, payload, storageActivationId, recoveryId }: OpenedPersonalCanvas): HandedCanvas {
+function handed({
+  canvas,
+  payload,
+  storageActivationId,
+  isOwnVersion,
+  recoveryId,
+}: OpenedPersonalCanvas): HandedCanvas {
   const { canvasId, rootPath, workflowFileName, primaryDigest } = canvas
   return {
     identity: { storageKind: 'personal', canvasId, rootPath, workflowId: payload.workflow.id, workflowFileName },
     payload,
     storageActivationId,
+    isOwnVersion,
     awaited: recoveryId ? { transactionId: recoveryId, primaryDigest } : undefined,
   }
 }
@@ -56,6 +65,25 @@ export function createPersonalCommands(bridge: DesktopBridge, library: Library, 
       // The main process writes results into closed canvases, so the listed digest can be an old one.
       await library.refreshPersonal()
       return handed(succeeded(await open()))
+    },
+
+    /** Listing first settles a save that was cut off. Null when the canvas no longer reads strictly. */
+    async findAgain({ canvasId }: CanvasIdentity): Promise<HandedCanvas | null> {
+      await library.refreshPersonal()
+      const { status, error, canvases, recoveries } = library.getSnapshot().personal
+      if (status === 'failed') throw new Error(error)
+      const record = canvases.find((canvas) => canvas.canvasId === canvasId)
+      const isUnsettled = recoveries.some((notice) => notice.canvasId === canvasId && notice.kind === 'post-commit')
+      if (isUnsettled) throw new Error('上一次保存还没有核对完成，请稍后重试。')
+      if (!record) return null
+      return handed(succeeded(await bridge.openPersonalCanvas({ canvasId, primaryDigest: record.primaryDigest })))
+    },
+
+    async keepBeside({ canvasId }: CanvasIdentity, payload: WorkflowPayload): Promise<HandedCanvas> {
+      const payloadPieces = workflowJsonPieces(payload)
+      const kept = succeeded(await bridge.keepPersonalDraft({ canvasId, payloadPieces }))
+      library.notePersonalCanvas(kept.canvas)
+      return handed(kept)
     },
 
     async rename(canvasId: string, title: string): Promise<void> {

@@ -1,8 +1,14 @@
 import type { DesktopBridge } from '#shared/bridge/index.ts'
-import type { CanvasCreationRequest, CanvasMutation, SelectedFolder } from '#shared/bridge/projects.ts'
+import type { CanvasCreationRequest, CanvasMutation, ProjectLocation, SelectedFolder } from '#shared/bridge/projects.ts'
 import { normalizeCanvasDraft } from '#shared/canvas/draft/canvas-draft.ts'
 import { errorCode } from '#shared/kit/errors.ts'
-import { CANVAS_FILE_DAMAGED, WORKFLOW_FILE_SUFFIX, type WorkflowSummary } from '#shared/bridge/workflow-payload.ts'
+import {
+  CANVAS_FILE_DAMAGED,
+  WORKFLOW_FILE_SUFFIX,
+  type WorkflowPayload,
+  type WorkflowSummary,
+} from '#shared/bridge/workflow-payload.ts'
+import type { CanvasIdentity } from '#pages/canvas/core/workspace-host.ts'
 import type { Toasts } from '#pages/ui/toasts.tsx'
 import type { HandedCanvas } from '../stage/shown-canvas.ts'
 import { succeeded } from '../state/succeeded.ts'
@@ -37,7 +43,7 @@ function nextCanvasTitle(canvases: readonly WorkflowSummary[]): string {
 /** The requests about a project's canvases. Each throws the sentence of its failure and keeps the library true. */
 export function createProjectCommands(bridge: DesktopBridge, library: Library, toasts: Pick<Toasts, 'show'>) {
   /** The folder may have been renamed since it was listed. */
-  async function located(listed: Project): Promise<Project> {
+  async function located(listed: ProjectLocation): Promise<Project> {
     const project = await library.refreshProject(listed)
     if (project.status !== 'ready') throw new Error(project.error)
     return project
@@ -67,10 +73,16 @@ export function createProjectCommands(bridge: DesktopBridge, library: Library, t
     }
   }
 
-  async function read({ folderPath }: Project, { fileName }: WorkflowSummary): Promise<HandedCanvas> {
+  async function read(project: Project, workflow: Pick<WorkflowSummary, 'fileName'>): Promise<HandedCanvas> {
+    const found = await readIfPresent(project, workflow)
+    if (!found) throw new Error('画布文件已不存在。')
+    return found
+  }
+
+  async function readIfPresent({ folderPath }: Project, { fileName }: Pick<WorkflowSummary, 'fileName'>) {
     const loaded = await bridge.loadProjectCanvas(folderPath, fileName, { prepareActivation: true })
-    if (!loaded?.storageActivationId) throw new Error('画布文件已不存在。')
-    const { storageActivationId, ...payload } = loaded
+    if (!loaded?.storageActivationId) return null
+    const { storageActivationId, isOwnVersion, ...payload } = loaded
     const { id } = payload.workflow
     return {
       identity: {
@@ -82,19 +94,46 @@ export function createProjectCommands(bridge: DesktopBridge, library: Library, t
       },
       payload,
       storageActivationId,
-    }
+      isOwnVersion,
+    } satisfies HandedCanvas
+  }
+
+  /** Where the project of a shown canvas is now. */
+  function locatedAt(folderPath: string): Promise<Project> {
+    const listed = library.getSnapshot().projects.find((project) => project.folderPath === folderPath)
+    return located(listed ?? { folderPath, identityKey: '' })
   }
 
   async function create(listed: Project): Promise<HandedCanvas> {
     const project = await located(listed)
-    const request = { ...blankCanvas(nextCanvasTitle(project.canvases)), identityKey: project.identityKey }
-    const { workflow } = succeeded(await bridge.createProjectCanvas(project.folderPath, request))
-    library.noteProjectCanvas(project.folderPath, workflow)
+    return createWith(project, blankCanvas(nextCanvasTitle(project.canvases)))
+  }
+
+  async function createWith(project: Project, request: CanvasCreationRequest): Promise<HandedCanvas> {
+    const { folderPath, identityKey } = project
+    const { workflow } = succeeded(await bridge.createProjectCanvas(folderPath, { ...request, identityKey }))
+    library.noteProjectCanvas(folderPath, workflow)
     return read(project, workflow)
   }
 
   return Object.freeze({
     create,
+
+    /** Null when the file is gone or damaged. */
+    async findAgain({ rootPath, workflowFileName: fileName }: CanvasIdentity): Promise<HandedCanvas | null> {
+      const project = await locatedAt(rootPath)
+      return readIfPresent(project, { fileName }).catch((error: unknown) => {
+        if (isDamaged(error)) return null
+        throw error
+      })
+    },
+
+    async keepBeside({ rootPath }: CanvasIdentity, { workflow, draft }: WorkflowPayload): Promise<HandedCanvas> {
+      return createWith(await locatedAt(rootPath), { workflow: blankCanvas(workflow.title).workflow, draft })
+    },
+
+    reopen: async ({ rootPath, workflowFileName: fileName }: CanvasIdentity) =>
+      read(await locatedAt(rootPath), { fileName }),
     fetch: async (project: Project, workflow: WorkflowSummary) => load(await located(project), workflow),
 
     /** The project's newest canvas, or a first one. */

@@ -16,6 +16,7 @@ export interface Autosave extends ReadableStore<SaveState> {
   readonly exclusively: <Outcome>(work: () => Promise<Outcome>) => Promise<Outcome>
   /** Nothing is written from now on: the page's grant belongs to another canvas, or the file is gone. */
   readonly retire: () => void
+  readonly isRetired: () => boolean
 }
 
 export const QUIET_MS = 1000
@@ -93,6 +94,7 @@ export function createAutosave(write: () => Promise<void>, takeTyped = () => tru
     },
     save,
     exclusively,
+    isRetired: () => retired,
     retire() {
       retired = true
       clearTimers()

@@ -1,17 +1,17 @@
-import type { DesktopBridge } from '#shared/bridge/index.ts'
-import type { ManagedCanvasRecord } from '#shared/bridge/personal-canvases.ts'
 import { readStoredCanvasDraft } from '#shared/canvas/draft/canvas-draft.ts'
 import { type CanvasSceneSession, createCanvasSceneSession } from '#shared/canvas/scene/session/scene-session.ts'
-import { type WorkflowHeader, workflowJsonPieces, type WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
+import type { WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
 import type { CanvasIdentity, EditorFlushes, WorkspaceHost } from '#pages/canvas/core/workspace-host.ts'
-import { userSentence } from '#pages/ui/user-sentence.ts'
 import { type Autosave, createAutosave } from './autosave.ts'
+import { type CanvasFileNeeds, createCanvasFile } from './canvas-file.ts'
 
 /** A canvas as the main process hands it over. */
 export interface HandedCanvas {
   readonly identity: CanvasIdentity
   readonly payload: WorkflowPayload
   readonly storageActivationId: string
+  /** The page has shown this very version, so what it holds may be written over it. */
+  readonly isOwnVersion?: boolean
   /** The transaction that waits until the page has shown this canvas. */
   readonly awaited?: { readonly transactionId: string; readonly primaryDigest: string }
 }
@@ -29,14 +29,10 @@ export interface ShownCanvas {
   readonly registerDraftFlush: WorkspaceHost['registerDraftFlush']
   /** Saves everything before the canvas is left, and closes the editors for that. */
   readonly saveAll: () => Promise<boolean>
+  /** Takes a new grant when the page has lost its own, so that it can go on working with the canvas's files. */
+  readonly keepGrant: () => Promise<void>
   readonly surfaceReady: Promise<unknown>
   readonly registerSurface: (ready: Promise<unknown>) => void
-}
-
-export interface ShownCanvasNeeds {
-  readonly bridge: Pick<DesktopBridge, 'saveProjectCanvas' | 'savePersonalCanvas'>
-  readonly onProjectCanvasSaved: (folderPath: string, workflow: WorkflowHeader) => void
-  readonly onPersonalCanvasSaved: (canvas: ManagedCanvasRecord) => void
 }
 
 export function scopeKeyOf({
@@ -47,43 +43,16 @@ export function scopeKeyOf({
   return storageKind === 'personal' ? `personal:${canvasId}` : `${rootPath}::${canvasId}`
 }
 
-/** A refusal that asks nothing of the user speaks of the main process's own affairs: it counts as a plain "not saved". */
-function keepAdvice(refusal: unknown): false {
-  if (userSentence(refusal, '').includes('请')) throw refusal
-  return false
-}
-
-export function createShownCanvas({ identity, payload }: HandedCanvas, needs: ShownCanvasNeeds): ShownCanvas {
+export function createShownCanvas(handed: HandedCanvas, needs: CanvasFileNeeds): ShownCanvas {
+  const { identity, payload } = handed
   const { draft, refusedNodes } = readStoredCanvasDraft(payload.draft.v2Canvas)
-  const { v2Canvas: _stored, ...otherFields } = payload.draft
   const editors = new Set<EditorFlushes>()
   const writeEditors = () => ![...editors].map((each) => each.write()).includes(false)
-  const autosave = createAutosave(write, writeEditors)
+  const file = createCanvasFile(handed, needs, () => session.flushDraft())
+  const autosave = createAutosave(file.write, writeEditors)
   const session = createCanvasSceneSession({ draft, onDraftChange: autosave.markChanged })
-  let header = payload.workflow
   let registerSurface!: ShownCanvas['registerSurface']
   const surfaceReady = new Promise((resolve) => (registerSurface = resolve)).catch(() => {})
-
-  async function write(): Promise<void> {
-    const { canvasId, rootPath: folderPath, workflowFileName } = identity
-    header = { ...header, updatedAt: Math.max(Date.now(), header.updatedAt + 1) }
-    const payloadPieces = workflowJsonPieces({
-      ...payload,
-      workflow: header,
-      draft: { ...otherFields, projectRoot: folderPath, v2Canvas: session.flushDraft() },
-    })
-    if (identity.storageKind === 'personal') {
-      const answer = await needs.bridge.savePersonalCanvas({ canvasId, payloadPieces })
-      if (!answer.ok) throw new Error(answer.error)
-      needs.onPersonalCanvasSaved(answer.canvas)
-    } else {
-      const saved = await needs.bridge
-        .saveProjectCanvas({ folderPath, workflowFileName, payloadPieces })
-        .catch(keepAdvice)
-      if (!saved) throw new Error('not saved')
-      needs.onProjectCanvasSaved(folderPath, header)
-    }
-  }
 
   return Object.freeze<ShownCanvas>({
     identity,
@@ -92,8 +61,8 @@ export function createShownCanvas({ identity, payload }: HandedCanvas, needs: Sh
     session,
     autosave,
     refusedNodeCount: refusedNodes.length,
-    title: () => header.title,
-    adoptTitle: (title) => void (header = { ...header, title }),
+    title: file.title,
+    adoptTitle: file.adoptTitle,
     registerDraftFlush(flushes) {
       editors.add(flushes)
       return () => void editors.delete(flushes)
@@ -102,6 +71,9 @@ export function createShownCanvas({ identity, payload }: HandedCanvas, needs: Sh
       for (const each of editors) each.leave()
       return (await autosave.save()) && writeEditors()
     },
+    // What fails here is told by the next save.
+    keepGrant: () =>
+      autosave.exclusively(async () => (autosave.isRetired() ? undefined : file.keepGrant())).catch(() => {}),
     surfaceReady,
     registerSurface,
   })

@@ -1,4 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
+import type { CanvasFileNeeds } from './canvas-file.ts'
 import { createShownCanvas, type HandedCanvas } from './shown-canvas.ts'
 import { createStage, type StageNeeds } from './stage.ts'
 
@@ -46,7 +47,8 @@ async function stageWithUnsavedCanvas(refused = '') {
     toasts: { show: () => steps.push('tell') },
     createCanvas: (canvas) =>
       createShownCanvas(canvas, {
-        bridge: { saveProjectCanvas, savePersonalCanvas: vi.fn() },
+        bridge: { saveProjectCanvas, holdsCanvasGrant: async () => true } as unknown as CanvasFileNeeds['bridge'],
+        places: {} as CanvasFileNeeds['places'],
         onProjectCanvasSaved() {},
         onPersonalCanvasSaved() {},
       }),

@@ -6,6 +6,7 @@ import type { Toasts } from '#pages/ui/toasts.tsx'
 import { userSentence } from '#pages/ui/user-sentence.ts'
 import { succeeded } from '../state/succeeded.ts'
 import type { HandedCanvas, ShownCanvas } from './shown-canvas.ts'
+import { type GrantBridge, receiptOf, takeStorage } from './storage-grant.ts'
 
 export interface StageState {
   readonly shown: ShownCanvas | null
@@ -24,15 +25,7 @@ export interface Stage extends ReadableStore<StageState> {
 }
 
 export interface StageNeeds {
-  readonly bridge: Pick<
-    DesktopBridge,
-    | 'activateCanvasStorageContext'
-    | 'commitCanvasStorageContext'
-    | 'finalizeManagedCanvasSwitch'
-    | 'completeManagedCanvasSwitch'
-    | 'rollbackCanvasStorageContext'
-    | 'keepCanvasOriginal'
-  >
+  readonly bridge: GrantBridge & Pick<DesktopBridge, 'completeManagedCanvasSwitch'>
   readonly toasts: Pick<Toasts, 'show'>
   readonly createCanvas: (handed: HandedCanvas) => ShownCanvas
   readonly onEntered: (canvas: ShownCanvas) => void
@@ -53,25 +46,6 @@ export function createStage({ bridge, toasts, createCanvas, onEntered }: StageNe
     } while (shown.autosave.getSnapshot().status !== 'saved')
   }
 
-  /** Moves the page's grant to `next`. After a failure the earlier canvas still holds its own. */
-  async function takeStorage(handed: HandedCanvas, next: ShownCanvas): Promise<void> {
-    const { switchId } = succeeded(
-      await bridge.activateCanvasStorageContext({ activationId: handed.storageActivationId }),
-    )
-    try {
-      if (next.refusedNodeCount > 0) succeeded(await bridge.keepCanvasOriginal({}))
-      const receipt = receiptOf(handed)
-      succeeded(
-        await (receipt
-          ? bridge.finalizeManagedCanvasSwitch(switchId, receipt)
-          : bridge.commitCanvasStorageContext(switchId)),
-      )
-    } catch (error) {
-      await bridge.rollbackCanvasStorageContext(switchId)
-      throw error
-    }
-  }
-
   async function switchTo(handed: HandedCanvas): Promise<void> {
     const previous = getSnapshot().shown
     const next = createCanvas(handed)
@@ -79,7 +53,7 @@ export function createStage({ bridge, toasts, createCanvas, onEntered }: StageNe
     // A result may have reached the earlier canvas while this one was fetched.
     await saveShown()
     await (previous ?? next).autosave.exclusively(async () => {
-      await takeStorage(handed, next)
+      await takeStorage(bridge, handed, next.refusedNodeCount > 0)
       previous?.autosave.retire()
     })
     // Until its transaction is acknowledged, a new canvas takes no save.
@@ -130,8 +104,4 @@ export function createStage({ bridge, toasts, createCanvas, onEntered }: StageNe
       }),
     abandon,
   })
-}
-
-function receiptOf({ awaited, identity }: HandedCanvas) {
-  return awaited && { ...awaited, canvasId: identity.canvasId }
 }

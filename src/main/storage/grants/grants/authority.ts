@@ -1,4 +1,4 @@
-import { asText, type UnknownRecord } from '#shared/kit/values.ts'
+import { asText, isOneOf, type UnknownRecord } from '#shared/kit/values.ts'
 import { ignoringFailure } from '#main/platform/files/failures.ts'
 import { samePath } from '#main/platform/files/paths.ts'
 import { rootIdentityKey, sameStorageOwner, snapshotsMatch, storageIdentityOf } from '../identity/snapshot.ts'
@@ -22,6 +22,14 @@ import { createCanvasStorageTransitions, type StorageSwitchTransition, type Swit
 
 export const ACTIVATION_TTL_MS = 60_000
 export const CONTEXT_IDLE_TTL_MS = 8 * 60 * 60 * 1_000
+
+/** The page goes on showing its canvas, and may take a new grant for it. */
+export const GRANT_LOSSES: readonly RevocationReason[] = [
+  'expired',
+  'identity-changed',
+  'save-unsettled',
+  'rollback-identity-changed',
+]
 
 export interface AuthorityNeeds extends SourceLimits {
   readonly identity: Pick<StorageIdentityResolver, 'snapshot' | 'snapshotOf' | 'rememberSaved'>
@@ -68,12 +76,20 @@ export function createCanvasStorageAuthority(needs: AuthorityNeeds) {
   const contexts = new Map<number, LiveContext>()
   const grants = new Map<string, LiveContext>()
   const sources = createSourceCapabilities(now, needs)
-  const table: GrantTable = { contexts, grants, sources, now, contextIdleTtlMs, onRevoke, ...identity }
+  const table: GrantTable = { contexts, grants, sources, now, contextIdleTtlMs, onRevoke: noteEnd, ...identity }
   const switches = createCanvasStorageTransitions(table)
   const activations = createActivations(table, switches, needs.activationTtlMs ?? ACTIVATION_TTL_MS)
+  /** What each page showed when its grant ended though the page went on showing it. */
+  const lostContexts = new Map<number, LiveContext>()
   const boundPages = new Set<number>()
   const ownWrites = new Set<{ readonly root: string }>()
   const isBeingWritten = (rootPath: string) => [...ownWrites].some(({ root }) => samePath(root, rootPath))
+
+  function noteEnd(context: LiveContext, reason: RevocationReason): void {
+    if (isOneOf(reason, GRANT_LOSSES)) lostContexts.set(context.ownerId, context)
+    else if (reason === 'navigation' || reason === 'destroyed') lostContexts.delete(context.ownerId)
+    onRevoke?.(context, reason)
+  }
 
   function revokeSender(sender: Owner, reason: RevocationReason = 'revoked'): boolean {
     const ownerId = ownerIdOf(sender)
@@ -94,6 +110,7 @@ export function createCanvasStorageAuthority(needs: AuthorityNeeds) {
     sender.on('destroyed', () => {
       revokeSender(sender, 'destroyed')
       boundPages.delete(ownerId)
+      lostContexts.delete(ownerId)
     })
     return ownerId
   }
@@ -182,10 +199,30 @@ export function createCanvasStorageAuthority(needs: AuthorityNeeds) {
     if (!sameStorageOwner(saved, context) || !samePath(saved.rootPath, context.rootPath)) return false
     if (publication) ignoringFailure(() => identity.rememberSaved(saved))
     const before = { ...context }
-    const progress = { identityRevision: before.identityRevision + 1, rootIdentityKey: rootIdentityKey(saved) }
+    const progress = {
+      identityRevision: before.identityRevision + 1,
+      rootIdentityKey: rootIdentityKey(saved),
+      sentDigest: undefined,
+    }
     extendLife(table, Object.assign(context, saved, progress))
     refreshSiblingProjectMarkers(table, before, saved)
     return true
+  }
+
+  function noteSentVersion(sender: Owner, digest: string): void {
+    const context = contexts.get(ownerIdOf(sender))
+    if (context) context.sentDigest = digest
+  }
+
+  /** Whether a canvas is still as this page last loaded, saved or sent it, whatever became of the page's grant. */
+  function holdsVersionOf(sender: Owner, found: CanvasStorageSnapshot): boolean {
+    const shown = contexts.get(ownerIdOf(sender)) ?? lostContexts.get(ownerIdOf(sender))
+    return (
+      shown?.storageKind === found.storageKind &&
+      shown.canvasId === found.canvasId &&
+      shown.workflowFileName === found.workflowFileName &&
+      [shown.primaryDigest, shown.sentDigest].includes(found.primaryDigest)
+    )
   }
 
   function currentContextForSender(sender: Owner, { touch = false } = {}): StorageGrantContext | null {
@@ -211,6 +248,8 @@ export function createCanvasStorageAuthority(needs: AuthorityNeeds) {
     duringOwnWrite,
     isBeingWritten,
     refreshAfterSave,
+    noteSentVersion,
+    holdsVersionOf,
     currentContextForSender,
     revokeSender,
     sources,

@@ -4,7 +4,6 @@ import type {
   CanvasStorageLocator,
   CanvasStorageSnapshot,
   Owner,
-  RevocationListener,
   RevocationReason,
   StorageGrantContext,
 } from '../types.ts'
@@ -22,7 +21,7 @@ export interface GrantTable {
   readonly now: () => number
   readonly contextIdleTtlMs: number
   readonly snapshotOf: (locator: CanvasStorageLocator) => CanvasStorageSnapshot
-  readonly onRevoke: RevocationListener | undefined
+  readonly onRevoke: (context: LiveContext, reason: RevocationReason) => void
 }
 
 export function ownerIdOf(sender: Owner): number {
@@ -41,5 +40,5 @@ export function extendLife(table: GrantTable, context: LiveContext): LiveContext
 export function endGrant(table: GrantTable, context: LiveContext, reason?: RevocationReason): void {
   table.grants.delete(context.grantId)
   table.sources.closeOfGrant(context.grantId)
-  if (reason) ignoringFailure(() => table.onRevoke?.(context, reason))
+  if (reason) ignoringFailure(() => table.onRevoke(context, reason))
 }

@@ -75,8 +75,7 @@ function activate(
   if (before && !before.ok) return sanitizeCallbackFailure(before, identity)
   const prepared = orNull(() => callbacks.prepareActivation(canvas))
   if (!prepared) return refusal('blocked', CANDIDATE_NOT_ISSUED, identity.allowedRecoveryId)
-  const { payload, storageActivationId } = prepared
-  return { ok: true, status: 'opened', ...located(canvas), payload, storageActivationId }
+  return { ok: true, status: 'opened', ...located(canvas), ...prepared }
 }
 
 export async function activateCanvasWhenAvailable(

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import { mkdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, renameSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { describe, expect, it, vi } from 'vitest'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
-import { jsonOf, putFile } from '../../projects/testing.ts'
+import { jsonOf, putFile, testCanvas } from '../../projects/testing.ts'
 import { getRootAnchorDirectory, writeCentralLedger } from '../journal/ledger.ts'
 import { getDeleteTombstoneDirectory } from '../journal/tombstone-format.ts'
 import {
@@ -206,6 +206,22 @@ describe('creating', () => {
     expect([failed.status, namesIn(parent)]).toEqual(['recovery-required', []])
     expect(lifecycle.recoverTransactions()).toMatchObject([{ error: '便携画布提交校验失败，禁止自动晋级。 ' }])
   })
+})
+
+it('keeps what a page holds as a canvas of its own, with its files, beside one that was changed or removed', () => {
+  const { lifecycle, canvas, bin } = withCanvas()
+  const picture = join(canvas.rootPath, '.tessary/artifacts/images/a.png')
+  putFile(picture, 'picture')
+  const draft = { ...draftWith('mine'), asset: { path: picture }, lost: { path: join(canvas.rootPath, 'gone.png') } }
+  const keep = () =>
+    succeeded(lifecycle.copyDraft(canvas.canvasId, testCanvas('a', draft, { title: '海港（我的改动）' })))
+  const first = keep().canvas
+  const moved = join(first.rootPath, 'files/.tessary/artifacts/images/a.png')
+  expect([first.title, noteOf(first), noteOf(canvas)]).toEqual(['海港（我的改动）', 'mine', 'old'])
+  expect(jsonOf(primaryOf(first))).toMatchObject({ draft: { asset: { path: moved }, lost: draft.lost } })
+  expect(readFileSync(moved, 'utf8')).toBe('picture')
+  renameSync(canvas.rootPath, join(bin, 'gone'))
+  expect(noteOf(keep().canvas)).toBe('mine')
 })
 
 describe('opening', () => {

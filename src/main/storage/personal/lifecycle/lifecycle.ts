@@ -22,6 +22,7 @@ import {
 import { activateCanvasWhenAvailable } from './activation-guard.ts'
 import { getCanvas, readChangedCanvases, scanVisibleManagedCanvasRoots } from './canvas-roots.ts'
 import { createCanvas } from './create.ts'
+import { copyDraft } from './draft-copy.ts'
 import { readCanvasInformation } from './information.ts'
 import { renameCanvas } from './mutation.ts'
 import { registerTransaction } from './registration.ts'
@@ -69,6 +70,7 @@ export function createManagedCanvasLifecycle(needs: LifecycleNeeds) {
     activateCanvasWhenAvailable: activateCanvasWhenAvailable.bind(null, store),
 
     createCanvas: createCanvas.bind(null, store),
+    copyDraft: copyDraft.bind(null, store),
     registerTransaction: registerTransaction.bind(null, store),
     prepareTransactionAcknowledgement: prepareTransactionAcknowledgement.bind(null, store),
     completeTransactionAcknowledgement: completeTransactionAcknowledgement.bind(null, store),

@@ -33,6 +33,8 @@ export interface SaveCallbacks {
   readonly assertCurrent: () => void
   /** Looks at the grant alone. */
   readonly assertPermission: () => void
+  /** The canvas file is about to be replaced by the version with this digest. */
+  readonly noteSentVersion: (digest: string) => void
   /** Moves the page's grant to the saved files. */
   readonly publishSaved: (canvas: ManagedCanvasRecord) => void
   /** The save failed after it may have changed files. */
@@ -175,6 +177,7 @@ export async function saveCanvasResponsive(
     await runResponsively(verifiedBackupSteps(paths, text, access), checkPermission)
     request.assertCurrent()
     confirm(isFileInPlace(paths.filePath, incumbent.identity), 'SAVE_READBACK_CHANGED')
+    request.noteSentVersion(text.digest)
     isReplacing = true
     await run('replaceFile', paths.filePath, text.content)
   } catch (error) {

@@ -15,6 +15,7 @@ export interface ChangeNeeds {
     CanvasStorageRuntime,
     | 'assertCanvasSaveContext'
     | 'assertCanvasSavePermission'
+    | 'noteSentVersion'
     | 'observeSave'
     | 'onManagedCanvasSaved'
     | 'onManagedCanvasSaveFailed'
@@ -33,6 +34,7 @@ export async function savePersonalCanvas({ lifecycle, storage }: ChangeNeeds, ev
     answer = await lifecycle.saveCanvasQueued(canvasId, pieces, {
       assertCurrent: () => storage.assertCanvasSaveContext(event, canvasId, request, { holdsGate: true }),
       assertPermission: () => storage.assertCanvasSavePermission(event, canvasId, request),
+      noteSentVersion: (digest) => storage.noteSentVersion(event.sender, digest),
       publishSaved: (canvas) =>
         demand(storage.onManagedCanvasSaved(event, canvas), '画布内容已保存，但当前存储授权无法确认，请重新打开画布。'),
       onUnsafeFailure: () => storage.onManagedCanvasSaveFailed(event, request),

@@ -11,6 +11,7 @@ import { recoveryNotices } from './notices.ts'
 import {
   canReopenMigratedCanvas,
   isPageCurrent,
+  keepPersonalDraft,
   type OpeningNeeds,
   openPersonalCanvas,
   withRenderablePayload,
@@ -56,6 +57,7 @@ export function registerManagedCanvasIpc(needs: RequestNeeds): void {
     const location = await needs.ensurePersonalStorage(event)
     return location.ok ? withRenderablePayload(needs, event, lifecycle.createCanvas()) : location
   })
+  registrar.handle(CHANNELS.keepPersonalDraft, (event, request) => keepPersonalDraft(needs, event, request))
   registrar.handle(CHANNELS.openPersonalCanvas, (event, request) => openPersonalCanvas(needs, event, request))
   registrar.handle(CHANNELS.canReopenMigratedCanvas, (_event, request) => canReopenMigratedCanvas(needs, request))
   registrar.handle(CHANNELS.savePersonalCanvas, (event, request) => savePersonalCanvas(needs, event, request))

@@ -1,6 +1,8 @@
 import type { ManagedCanvasRecord } from '#shared/bridge/personal-canvases.ts'
 import { exactRecord, hex64, orNull, refuse, text } from '#shared/kit/records.ts'
+import { asList, asRecord, asText } from '#shared/kit/values.ts'
 import type { CanvasStorageRuntime } from '../../grants/runtime.ts'
+import { assertWorkflowShape } from '../../projects/canvases/canvas-file.ts'
 import { sentenceOf } from '../../projects/sentences.ts'
 import type { PageEvent } from '#main/platform/requests/trusted-ipc.ts'
 import { type Answer, refusal } from '../answers.ts'
@@ -81,6 +83,25 @@ export async function withRenderablePayload(
     await handle?.cancel().catch(() => {})
     const status = recoveryId ? 'recovery-required' : 'blocked'
     return { ...refusal(status, sentenceOf(error, CANDIDATE_NOT_ISSUED), recoveryId), canvasId }
+  }
+}
+
+/** For a page whose canvas can take no save: what it holds becomes a canvas of its own. */
+export async function keepPersonalDraft(needs: OpeningNeeds, event: PageEvent, request: unknown) {
+  const { canvasId, payloadPieces } = asRecord(request)
+  try {
+    const payload: unknown = JSON.parse(
+      asList(payloadPieces)
+        .map((piece) => asText(piece))
+        .join(''),
+    )
+    return await withRenderablePayload(
+      needs,
+      event,
+      needs.lifecycle.copyDraft(asText(canvasId), assertWorkflowShape(payload)),
+    )
+  } catch (error) {
+    return refusal('blocked', sentenceOf(error, '画布没有另存，请重试。'))
   }
 }
 

@@ -1,5 +1,5 @@
-import { mkdirSync } from 'node:fs'
-import { basename } from 'node:path'
+import { mkdirSync, statSync } from 'node:fs'
+import { basename, dirname } from 'node:path'
 import { sha256 } from '#primitives'
 import { asRecord, asText, finiteOr } from '#shared/kit/values.ts'
 import {
@@ -72,8 +72,15 @@ function readCanvas(filePath: string, expectedDigest?: string): CanvasText & { r
   return { content: asBytes(raw), digest, identity, header: payload.workflow }
 }
 
+/**
+ * A project that is renamed in the middle of a save must not come into being again under its old name: there it would
+ * be taken for the project, and the real one never looked for.
+ */
+const assertFolderStands = (path: string) => void statSync(path)
+
 /** Answers the content, so that bytes which changed threads go back to their sender. */
 function replaceFile(filePath: string, content: FileContent): Pick<CanvasText, 'content'> {
+  assertFolderStands(dirname(filePath))
   replaceTextDurable(filePath, content)
   return { content }
 }
@@ -91,12 +98,14 @@ function summarizeCanvas(root: string, fileName: string, fileTime: number): Work
 }
 
 function prepareRoot(root: string, storageKind: StorageKind): void {
+  assertFolderStands(root)
   if (storageKind === 'project') return void ensureProjectMemory(root)
   const { workflowBackupsPath, artifactsPath } = getProjectMemoryLayout(root)
   for (const path of [workflowBackupsPath, artifactsPath]) mkdirSync(path, { recursive: true })
 }
 
 function registerCanvas(root: string, header: WorkflowHeader, fileName: string): void {
+  assertFolderStands(root)
   const layout = getProjectMemoryLayout(root)
   refreshProjectRecord(root, layout)
   ensureWorkflowMemory(layout, header, fileName)

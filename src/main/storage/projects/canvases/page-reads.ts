@@ -89,9 +89,9 @@ export async function loadProjectCanvas(
   try {
     loaded = await readInsideGate(root, filePath, () => {
       ensureProjectRecord(needs, root)
-      const { payload, storageActivationId } = needs.storage.prepareProjectActivation(event, root, fileName)
-      navigation?.prepared(storageActivationId)
-      return { ...projectRelocatedPayload(payload, root, needs.guard.projectRootAliases(root)), storageActivationId }
+      const { payload, ...prepared } = needs.storage.prepareProjectActivation(event, root, fileName)
+      navigation?.prepared(prepared.storageActivationId)
+      return { ...projectRelocatedPayload(payload, root, needs.guard.projectRootAliases(root)), ...prepared }
     })
     return loaded
   } finally {

@@ -12,7 +12,10 @@ import { runResponsively } from './steps.ts'
 export interface PageSaveNeeds {
   readonly guard: Pick<SafePathGuard, 'assertVerifiedProjectRoot'>
   readonly storage: SnapshotLender &
-    Pick<CanvasStorageNeeds, 'storageKindForRoot' | 'assertProjectSaveContext' | 'observeSave' | 'onProjectCanvasSaved'>
+    Pick<
+      CanvasStorageNeeds,
+      'storageKindForRoot' | 'assertProjectSaveContext' | 'observeSave' | 'noteSentVersion' | 'onProjectCanvasSaved'
+    >
   readonly worker: CanvasWorker
   readonly isPerformanceMode: boolean
 }
@@ -35,6 +38,7 @@ async function saveInsideGate(needs: PageSaveNeeds, { sender, root, fileName, gr
   if (text.header.fileName !== fileName || trimmedText(text.header.id) !== currentContext().canvasId.trim()) {
     throw new Error(SAVE_IDENTITY_MISMATCH)
   }
+  storage.noteSentVersion(sender, text.digest)
   const incumbentSize = Number(entryStatus(getWorkflowFilePath(root, fileName))?.size ?? 0)
   const publishSaved = (saved: SavedCanvas) => storage.onProjectCanvasSaved(sender, saved, grantId)
   const steps = projectWorkflowSaveSteps(root, fileName, text, {

@@ -1,0 +1,133 @@
+import type { DesktopBridge } from '#shared/bridge/index.ts'
+import type { ManagedCanvasRecord } from '#shared/bridge/personal-canvases.ts'
+import { type WorkflowHeader, workflowJsonPieces, type WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
+import type { CanvasDraft } from '#shared/canvas/types.ts'
+import type { CanvasIdentity } from '#pages/canvas/core/workspace-host.ts'
+import { sanitizeCopiedNodeData } from '#pages/canvas/features/commands/clipboard.ts'
+import { userSentence } from '#pages/ui/user-sentence.ts'
+import { succeeded } from '../state/succeeded.ts'
+import type { HandedCanvas } from './shown-canvas.ts'
+import { type GrantBridge, receiptOf, takeStorage } from './storage-grant.ts'
+
+/** Where a canvas can be found or put when other programs have been at its file. */
+export interface CanvasPlaces {
+  /** Null when the file is gone or cannot be read; any other failure throws its sentence. */
+  readonly findAgain: (identity: CanvasIdentity) => Promise<HandedCanvas | null>
+  /** Makes a new canvas of this content beside the one that it came from, whose file is left alone. */
+  readonly keepBeside: (identity: CanvasIdentity, payload: WorkflowPayload) => Promise<HandedCanvas>
+  /** The page saves elsewhere from now on, and has to show the canvas from there. */
+  readonly onMoved: (to: CanvasIdentity, title: string, copiedFrom?: string) => void
+}
+
+export interface CanvasFileNeeds {
+  readonly bridge: GrantBridge &
+    Pick<DesktopBridge, 'saveProjectCanvas' | 'savePersonalCanvas' | 'holdsCanvasGrant' | 'completeManagedCanvasSwitch'>
+  readonly places: CanvasPlaces
+  readonly onProjectCanvasSaved: (folderPath: string, workflow: WorkflowHeader) => void
+  readonly onPersonalCanvasSaved: (canvas: ManagedCanvasRecord) => void
+}
+
+export interface CanvasFile {
+  readonly title: () => string
+  /** The file was renamed behind the page; later saves must keep that title. */
+  readonly adoptTitle: (title: string) => void
+  /** Throws when the file does not hold the canvas afterwards. */
+  readonly write: () => Promise<void>
+  /** Takes a new grant when the page has lost its own. */
+  readonly keepGrant: () => Promise<void>
+}
+
+const KEPT_TITLE_LENGTH = 148
+const NO_RENAMES: ReadonlyMap<string, string> = new Map()
+
+/** A refusal that asks nothing of the user speaks of the main process's own affairs: it counts as a plain "not saved". */
+function keepAdvice(refusal: unknown): false {
+  if (userSentence(refusal, '').includes('请')) throw refusal
+  return false
+}
+
+/** A copy must neither fetch the original's paid results nor answer for its assistant. */
+const withoutRuns = (draft: CanvasDraft): CanvasDraft => ({
+  ...draft,
+  nodes: draft.nodes.map((node) => ({ ...node, data: sanitizeCopiedNodeData(node, NO_RENAMES) }) as typeof node),
+  assistantActionLog: [],
+  assistantTaskLedger: null,
+})
+
+/** The file behind a shown canvas. `flushDraft` gives the canvas as it is now. */
+export function createCanvasFile(
+  { identity, payload }: HandedCanvas,
+  needs: CanvasFileNeeds,
+  flushDraft: () => CanvasDraft,
+): CanvasFile {
+  const { bridge, places } = needs
+  const { v2Canvas: _stored, ...otherFields } = payload.draft
+  let place = identity
+  let header = payload.workflow
+  let isCopy = false
+
+  const contentWith = (workflow: WorkflowHeader, v2Canvas: CanvasDraft): WorkflowPayload => ({
+    ...payload,
+    workflow,
+    draft: { ...otherFields, projectRoot: place.rootPath, v2Canvas },
+  })
+
+  async function send(): Promise<void> {
+    const { storageKind, canvasId, rootPath: folderPath, workflowFileName } = place
+    header = { ...header, updatedAt: Math.max(Date.now(), header.updatedAt + 1) }
+    const payloadPieces = workflowJsonPieces(contentWith(header, isCopy ? withoutRuns(flushDraft()) : flushDraft()))
+    if (storageKind === 'personal') {
+      const answer = await bridge.savePersonalCanvas({ canvasId, payloadPieces })
+      if (!answer.ok) throw new Error(answer.error)
+      needs.onPersonalCanvasSaved(answer.canvas)
+    } else {
+      const saved = await bridge.saveProjectCanvas({ folderPath, workflowFileName, payloadPieces }).catch(keepAdvice)
+      if (!saved) throw new Error('not saved')
+      needs.onProjectCanvasSaved(folderPath, header)
+    }
+  }
+
+  async function moveTo(handed: HandedCanvas): Promise<void> {
+    await takeStorage(bridge, handed, false)
+    const receipt = receiptOf(handed)
+    if (receipt) succeeded(await bridge.completeManagedCanvasSwitch(receipt))
+    place = handed.identity
+  }
+
+  /** Another program's version is never overwritten: then the page's own becomes a canvas beside it. */
+  async function keepBeside(): Promise<void> {
+    const title = `${header.title.slice(0, KEPT_TITLE_LENGTH)}（我的改动）`
+    const copy = await places.keepBeside(place, contentWith({ ...header, title }, withoutRuns(flushDraft())))
+    await moveTo(copy)
+    places.onMoved(place, title, header.title)
+    isCopy = true
+    header = copy.payload.workflow
+  }
+
+  async function takeNewGrant(): Promise<void> {
+    const found = await places.findAgain(place)
+    if (!found?.isOwnVersion) return keepBeside()
+    const { rootPath } = place
+    await moveTo(found)
+    if (place.rootPath !== rootPath) places.onMoved(place, header.title)
+  }
+
+  const holdsGrant = () => bridge.holdsCanvasGrant({})
+
+  return Object.freeze<CanvasFile>({
+    title: () => header.title,
+    adoptTitle: (title) => void (header = { ...header, title }),
+    async write() {
+      try {
+        await send()
+      } catch (error) {
+        if (await holdsGrant()) throw error
+        await takeNewGrant()
+        await send()
+      }
+    },
+    async keepGrant() {
+      if (!(await holdsGrant())) await takeNewGrant()
+    },
+  })
+}

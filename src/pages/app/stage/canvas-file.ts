@@ -4,7 +4,6 @@ import { type WorkflowHeader, workflowJsonPieces, type WorkflowPayload } from '#
 import type { CanvasDraft } from '#shared/canvas/types.ts'
 import type { CanvasIdentity } from '#pages/canvas/core/workspace-host.ts'
 import { sanitizeCopiedNodeData } from '#pages/canvas/features/commands/clipboard.ts'
-import { userSentence } from '#pages/ui/user-sentence.ts'
 import { succeeded } from '../state/succeeded.ts'
 import type { HandedCanvas } from './shown-canvas.ts'
 import { type GrantBridge, receiptOf, takeStorage } from './storage-grant.ts'
@@ -39,12 +38,6 @@ export interface CanvasFile {
 
 const KEPT_TITLE_LENGTH = 148
 const NO_RENAMES: ReadonlyMap<string, string> = new Map()
-
-/** A refusal that asks nothing of the user speaks of the main process's own affairs: it counts as a plain "not saved". */
-function keepAdvice(refusal: unknown): false {
-  if (userSentence(refusal, '').includes('请')) throw refusal
-  return false
-}
 
 /** A copy must neither fetch the original's paid results nor answer for its assistant. */
 const withoutRuns = (draft: CanvasDraft): CanvasDraft => ({
@@ -81,7 +74,8 @@ export function createCanvasFile(
       if (!answer.ok) throw new Error(answer.error)
       needs.onPersonalCanvasSaved(answer.canvas)
     } else {
-      const saved = await bridge.saveProjectCanvas({ folderPath, workflowFileName, payloadPieces }).catch(keepAdvice)
+      // A refusal speaks of the main process's own affairs. A lost grant is seen apart, and taken anew.
+      const saved = await bridge.saveProjectCanvas({ folderPath, workflowFileName, payloadPieces }).catch(() => false)
       if (!saved) throw new Error('not saved')
       needs.onProjectCanvasSaved(folderPath, header)
     }

@@ -9,6 +9,7 @@ import { normalizeAppliedGenerationPreset } from '../nodes/generation-presets.ts
 import type {
   AudioNodeData,
   GenerationNodeFields,
+  GenerationResultFields,
   ImageControlValues,
   ImageNodeData,
   MediaKind,
@@ -21,7 +22,11 @@ import { normalizeReferenceAnnotation, normalizeVisualSummary } from './annotati
 import { choice, finite, flag, nonBlank, nonEmpty, onlyTrue, positive, textMap } from './fields.ts'
 import { normalizeGenerationResultFields, normalizePendingGeneratedArtifact } from './result-fields.ts'
 
-// The data rules of image, video and audio nodes. A field that is not named here is lost at the next save.
+// The data rules of image, video and audio nodes. A field that is not named here is lost at the next save, so a new one
+// does not compile until it is.
+
+type EveryOwnField<Data, Others> = Readonly<Record<Exclude<keyof Data, keyof Others>, unknown>> & UnknownRecord
+type EveryKindField<Data> = EveryOwnField<Data, GenerationNodeFields & PictureFields & ImageControlValues>
 
 const MAX_MJ_PROMPT_LENGTH = 32768
 const MAX_CANDIDATE_SOURCE_LENGTH = 512
@@ -75,7 +80,7 @@ function generationFields<Kind extends MediaKind>(
     routeLineId: nonEmpty(stored.routeLineId),
     routeLineName: nonEmpty(stored.routeLineName),
     runStatus: runStatus === 'idle' ? undefined : runStatus,
-  })
+  } satisfies EveryOwnField<GenerationNodeFields, GenerationResultFields & RunFields> & { readonly kind: Kind })
 }
 
 function runOwnership(stored: UnknownRecord): RunFields {
@@ -137,7 +142,7 @@ export function normalizeImageNodeData(data: unknown): ImageNodeData {
     resolution: nonEmpty(stored.resolution) ?? asText(stored.specId),
     specId: nonEmpty(stored.specId) ?? asText(stored.resolution),
     runOutcomeCode: normalizeRunOutcomeCode(stored.runOutcomeCode),
-  })
+  } satisfies EveryKindField<ImageNodeData>)
 }
 
 export function normalizeVideoNodeData(data: unknown): VideoNodeData {
@@ -154,7 +159,7 @@ export function normalizeVideoNodeData(data: unknown): VideoNodeData {
     specId: nonEmpty(stored.specId) ?? asText(stored.qualityId),
     videoInputMode: normalizeVideoInputMode(stored.videoInputMode),
     videoReferenceMode: normalizeVideoReferenceMode(stored.videoReferenceMode),
-  })
+  } satisfies EveryKindField<VideoNodeData>)
 }
 
 export function normalizeAudioNodeData(data: unknown): AudioNodeData {
@@ -173,5 +178,5 @@ export function normalizeAudioNodeData(data: unknown): AudioNodeData {
     audioVolume: finite(stored.audioVolume),
     authorizedVoiceClone: flag(stored.authorizedVoiceClone),
     instrumental: flag(stored.instrumental),
-  })
+  } satisfies EveryKindField<AudioNodeData>)
 }

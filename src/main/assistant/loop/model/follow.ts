@@ -51,9 +51,8 @@ export function createFollowTurn(needs: FollowNeeds): FollowTurn {
   async function stream(localTurnId: string, signal: AbortSignal, timeoutMs: number): Promise<void> {
     const { record, turn } = await readback.bindOriginal(localTurnId, signal)
     if (turn.terminal) return
-    const { taskId } = record.request.input
-    const streamed = { localTurnId, taskId, turnId: turn.ack.turnId, hashes: turn.hashes }
-    await streamTurn({ state, service, notify, readStatus: readback.status }, streamed, signal, timeoutMs)
+    const needs = { state, service, notify, readStatus: readback.status }
+    await streamTurn(needs, { request: record.request, turn }, signal, timeoutMs)
   }
 
   const isLostStream = (failure: unknown, signal: AbortSignal): boolean =>

@@ -1,7 +1,9 @@
 import { sha256, utf8Length } from '#primitives'
-import type { TurnEvent } from '#shared/assistant/model/wire-records.ts'
+import type { TurnAck, TurnEvent } from '#shared/assistant/model/wire-records.ts'
 import { canonicalJson } from '#shared/kit/canonical-json.ts'
-import type { StreamRecord } from '../../records/model/types.ts'
+import type { HarnessModelTurnRequest, SessionTurn, StreamRecord } from '../../records/model/types.ts'
+import { collector as collectReply } from '../../records/presentation/public-reply.ts'
+import { collector as collectThoughts } from '../../records/presentation/user-thoughts.ts'
 import type { ModelService } from './model-service.ts'
 import { createPacedWriter } from './paced-writer.ts'
 import { failPort, type ModelPortState } from './port-state.ts'
@@ -15,12 +17,9 @@ export interface TurnEventNotice {
 }
 
 export interface StreamedTurn {
-  readonly localTurnId: string
-  readonly taskId: string
-  /** The service's id. */
-  readonly turnId: string
-  /** The digests of the events that the session holds. */
-  readonly hashes: readonly string[]
+  readonly request: HarnessModelTurnRequest
+  /** As the session holds it, acknowledged. */
+  readonly turn: SessionTurn & { readonly ack: TurnAck }
 }
 
 export interface TurnStreamNeeds {
@@ -40,17 +39,20 @@ function recordOf(event: TurnEvent): StreamRecord {
 /** Takes the events that the session does not hold yet, until the stream ends or waiting for it is of no use. */
 export async function streamTurn(
   { state, service, notify, readStatus }: TurnStreamNeeds,
-  { localTurnId, taskId, turnId, hashes }: StreamedTurn,
+  { request, turn }: StreamedTurn,
   signal: AbortSignal,
   timeoutMs: number,
 ): Promise<void> {
+  const { localTurnId, input } = request
+  const replyOf = collectReply(request, turn)
+  const thoughtOf = collectThoughts(request, turn)
   const watch = createModelProgressWatch({ signal, check: (checking) => readStatus(localTurnId, checking) })
   const writer = createPacedWriter<StreamRecord>(
     (records) => state.write({ type: 'stream-events', localTurnId, records }),
     WRITE_REST_MS,
   )
 
-  const received = [...hashes]
+  const received = [...turn.hashes]
 
   function take(event: TurnEvent): Promise<void> | void {
     watch.touch()
@@ -58,15 +60,21 @@ export async function streamTurn(
     if (received[record.sequence - 1] === record.sha256) return
     if (record.sequence !== received.length + 1) failPort('EVENT_ORDER')
     received.push(record.sha256)
-    writer.add(record)
+    writer.add({ ...record, ...replyOf(event), ...thoughtOf(event) })
     notify?.(Object.freeze({ localTurnId, event }))
     // What follows from the end is read from the session.
     if (record.terminal) return writer.flush()
   }
 
   try {
-    const follow = { taskId, afterSequence: hashes.length, timeoutMs, signal: watch.signal, onEvent: take }
-    await service.events(turnId, follow)
+    const follow = {
+      taskId: input.taskId,
+      afterSequence: turn.hashes.length,
+      timeoutMs,
+      signal: watch.signal,
+      onEvent: take,
+    }
+    await service.events(turn.ack.turnId, follow)
   } catch (failure) {
     if (!watch.terminal) throw watch.error ?? failure
   } finally {

@@ -4,6 +4,9 @@ import { canonicalJson } from '#shared/kit/canonical-json.ts'
 import { exactRecord, hex64, safeInteger } from '#shared/kit/records.ts'
 import { applyTurnRefusal } from '../policy/billing-refusal.ts'
 import { assertApproved } from '../policy/turn-approval.ts'
+import { apply as applyReply } from '../presentation/public-reply.ts'
+import { apply as applyThought } from '../presentation/user-thoughts.ts'
+import type { AssistantRun } from '../runs/types.ts'
 import { codecOf } from './codecs.ts'
 import { demand, failSession, grantFor, invalid, observeSessionFunding } from './session-facts.ts'
 import { fromEvent, isTerminalSnapshot, observesByStream, sameTerminal } from './terminal-evidence.ts'
@@ -20,9 +23,12 @@ import type {
 
 export interface TurnContext {
   readonly request: HarnessModelTurnRequest
+  readonly run: AssistantRun
   readonly assertActive: () => void
   readonly now: number
 }
+
+const SHOWN_FIELDS = ['publicReplyEvent', 'publicReplyTruncated', 'thoughtEvent', 'thoughtOmitted'] as const
 
 export type TurnEventType =
   | 'turn-admission'
@@ -94,22 +100,24 @@ function observeEnd(step: Step, value: TerminalEvent, { request }: TurnContext):
   return { session, turn: { ...ended, status: held ?? snapshot } }
 }
 
+/** What of an event the user sees, on the turn itself. */
+function showEvent(turn: SessionTurn, event: StreamRecord, { request, run }: TurnContext): SessionTurn {
+  const replied = applyReply({ turn, request, event, run })
+  return applyThought({ turn: replied, request, event, run })
+}
+
 function receiveEvent(step: Step, value: StreamRecord, context: TurnContext): Step {
   const { turn } = step
-  const {
-    sequence,
-    terminal,
-    bytes,
-    sha256: hash,
-  } = exactRecord(value, ['sequence', 'terminal', 'bytes', 'sha256'], invalid) as unknown as StreamRecord
+  const received = exactRecord(value, ['sequence', 'terminal', 'bytes', 'sha256'], invalid, SHOWN_FIELDS)
+  const { sequence, terminal, bytes, sha256: hash } = received as unknown as StreamRecord
   safeInteger(bytes, { min: 1 }, invalid)
   hex64(hash, invalid)
   demand(turn.ack && !turn.terminal && sequence === turn.hashes.length + 1)
-  const received = { ...step, turn: { ...turn, hashes: [...turn.hashes, hash], sequence } }
-  if (terminal === null) return received
+  const taken = { ...step, turn: showEvent({ ...turn, hashes: [...turn.hashes, hash], sequence }, value, context) }
+  if (terminal === null) return taken
   const text = canonicalJson(terminal)
   demand(terminal.sequence === sequence && utf8Length(text) === bytes && sha256(text) === hash)
-  return observeEnd(received, terminal, context)
+  return observeEnd(taken, terminal, context)
 }
 
 export function applySessionTurn(step: Step, event: SessionTurnEvent, context: TurnContext): Step {

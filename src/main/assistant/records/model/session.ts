@@ -241,7 +241,7 @@ function applyEvent(
         event.type === 'turn-approval-refresh-requested'
       const next = isApproval
         ? { session, turn: applyApproval(turn, event, { session, request, run: run.record, assertActive, now }) }
-        : applySessionTurn({ session, turn }, event, { request, assertActive, now })
+        : applySessionTurn({ session, turn }, event, { request, run: run.record, assertActive, now })
       return { ...next.session, turns: { ...session.turns, [localTurnId]: next.turn } }
     }
   }

@@ -20,7 +20,6 @@ import type {
   TurnStatus,
 } from '#shared/assistant/model/wire-records.ts'
 import type { FundingWatermark } from '#shared/assistant/model/funding-records.ts'
-import type { UnknownRecord } from '#shared/kit/values.ts'
 import type { BudgetDecision, ModelBudgetOffer, ModelTurnApproval, ModelTurnApprovalOffer } from '../policy/types.ts'
 
 // What the model port asked of the service and learned from it. A claim is written before its request is sent, and
@@ -109,6 +108,26 @@ export interface StreamRecord {
   readonly thoughtOmitted?: true
 }
 
+export interface PublicReplyState {
+  readonly text: string
+  /** More came than can be shown. Nothing is added any more. */
+  readonly truncated: boolean
+}
+
+export interface ThoughtState {
+  /** A paragraph that has begun. */
+  readonly pending: string
+  /** That paragraph was too long; its end is dropped too. */
+  readonly skipping: boolean
+  readonly text: string
+  readonly full: boolean
+}
+
+export interface TurnThoughts extends ThoughtState {
+  /** UTF-16 units of reasoning that were taken. */
+  readonly received: number
+}
+
 export interface SessionTurn {
   /** The digest of every received event; the event of sequence n stands at n - 1. */
   readonly hashes: readonly string[]
@@ -122,10 +141,9 @@ export interface SessionTurn {
   readonly rejection?: TurnRejection
   readonly billingPolicyRejection?: BillingRejection
   readonly terminal?: TerminalEvent
-  // Folded by the presentation of public replies, thoughts and progress notes:
-  readonly publicReply?: UnknownRecord
-  readonly userThoughts?: UnknownRecord
-  readonly publicProgress?: UnknownRecord
+  /** The answer and the thoughts as far as the user may see them. */
+  readonly publicReply?: PublicReplyState
+  readonly userThoughts?: TurnThoughts
 }
 
 export interface CancelBody {

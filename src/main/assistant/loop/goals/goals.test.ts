@@ -20,7 +20,7 @@ async function aTask() {
   const { run, wire, state, runtimeStore } = port
   await port.createTask()
   const { confirmationId } = run.state.modelSession!.budgetOffer!
-  const intent = { budgetOfferId: confirmationId, runDigest: run.state.record.runDigest }
+  const intent = { budgetOfferId: confirmationId, runDigest: run.state.record.runDigest, sources: [] }
   run.state = { ...run.state, mainMessageMediaPreparation: { phase: 'ready', intent } as never }
 
   const committed = new Map<string, { body: string; attachmentRefs: readonly string[]; sourceRunId?: string }>()

@@ -5,6 +5,7 @@ import { runScope, type ThreadScope } from '#shared/kit/runtime-scopes.ts'
 import { isOneOf } from '#shared/kit/values.ts'
 import { withRetries } from '#shared/kit/waiting.ts'
 import { MAIN_HARNESS_PROTOCOL } from '#shared/assistant/runtime/run-terms.ts'
+import { createHarnessMessageMediaProof } from '../media/message-proof.ts'
 import type { HarnessThreadMethods } from '../../records/harness/store-methods.ts'
 import type { AssistantRun } from '../../records/runs/types.ts'
 import type { AssistantSubmission, DerivedThreadState } from '../../records/threads/types.ts'
@@ -65,7 +66,9 @@ export async function acceptedGoalSubmissions(
   return accepted
 }
 
-export function createHarnessThreadMethods({ load, appendMutation, runStore }: ThreadStorePorts): HarnessThreadMethods {
+export function createHarnessThreadMethods(ports: ThreadStorePorts): HarnessThreadMethods {
+  const { load, appendMutation, runStore } = ports
+
   async function reconcile(scope: ThreadScope, submissionId: string, now: number) {
     const state = await load(scope)
     const submission = state?.submissions.get(submissionId)
@@ -81,6 +84,8 @@ export function createHarnessThreadMethods({ load, appendMutation, runStore }: T
   }
 
   return Object.freeze<HarnessThreadMethods>({
+    ...createHarnessMessageMediaProof(ports),
+
     async readHarnessGoalMessageProof(input) {
       const { scope, messageId } = snapshotExact(input, ['scope', 'messageId'])
       const stored = (await load(scope as ThreadScope))?.messages.get(messageId as string)

@@ -3,6 +3,7 @@ import type { HarnessRunMethods } from '../../records/harness/store-methods.ts'
 import type { RunStorePorts } from '../../store/types.ts'
 import { createGoalMethods } from './goal-methods.ts'
 import { createJournalMethods } from './journal-methods.ts'
+import { createMessageMediaPreparationMethods } from './preparation-methods.ts'
 import { createModelSessionMethods } from './session-methods.ts'
 import { createModelTurnRecordMethods } from './turn-record-methods.ts'
 
@@ -10,6 +11,7 @@ import { createModelTurnRecordMethods } from './turn-record-methods.ts'
 export function createRunHarnessMethods(ports: RunStorePorts): HarnessRunMethods {
   return Object.freeze<HarnessRunMethods>({
     ...createGoalMethods(ports),
+    ...createMessageMediaPreparationMethods(ports),
     ...createModelSessionMethods(ports),
     ...createModelTurnRecordMethods(ports),
     ...createJournalMethods(ports),

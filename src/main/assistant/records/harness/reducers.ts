@@ -1,5 +1,6 @@
 import { applyGoalApplication, applyGoalInput } from '../goals/goal-inputs.ts'
 import { applyHarnessEvent } from '../journal/apply-event.ts'
+import { applyPreparation } from '../media/message-preparation.ts'
 import { applyModelSession } from '../model/session.ts'
 import { applyModelTurnRecord } from '../model/turn-records.ts'
 import type { RunReducer } from '../runs/types.ts'
@@ -28,4 +29,5 @@ export const HARNESS_REDUCERS: { readonly [Kind in HarnessRecordKind]?: RunReduc
   'harness-model-turn-recorded': applyModelTurnRecord,
   'harness-goal-input-recorded': applyGoalInput,
   'harness-goal-input-applied': applyGoalApplication,
+  'harness-message-media-preparation-recorded': applyPreparation,
 })

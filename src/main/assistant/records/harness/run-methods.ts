@@ -11,6 +11,7 @@ import type {
   MODEL_TURN_PROTOCOL,
   ModelTurnRecords,
 } from '../model/types.ts'
+import type { MediaPreparationFailure, MessageMediaPreparation } from '../media/types.ts'
 import type { AssistantRun } from '../runs/types.ts'
 import type { Snapshot } from './snapshot.ts'
 
@@ -119,4 +120,21 @@ export interface GoalMethods {
     },
   ) => Promise<GoalInputRequest | null>
   readonly readHarnessGoalContinuationSupport: (input: OnRun) => Promise<GoalSupport>
+}
+
+type PreparationAnswer = Promise<Snapshot<MessageMediaPreparation>>
+
+export interface MessagePreparationMethods {
+  readonly readHarnessMessageMediaPreparation: (input: OnRun) => PreparationAnswer
+  readonly beginHarnessMessageMediaPreparation: (
+    input: OnRun & { readonly remoteAttachmentRefDigests: readonly string[]; readonly now: number },
+  ) => PreparationAnswer
+  readonly finishHarnessMessageMediaPreparation: (
+    input: OnRun & {
+      readonly status: 'ready' | 'failed'
+      /** Null exactly when it is ready. */
+      readonly reason: MediaPreparationFailure | null
+      readonly now: number
+    },
+  ) => PreparationAnswer
 }

@@ -96,7 +96,7 @@ describe('a run takes an event', () => {
       bindingDigest: 'b',
       harness: { version: events.length, events },
       modelSession: { budgetOffer: offer, turns: {} },
-      mainMessageMediaPreparation: { phase: 'ready', intent: { budgetOfferId: 'offer', runDigest } },
+      mainMessageMediaPreparation: { phase: 'ready', intent: { budgetOfferId: 'offer', runDigest, sources: [] } },
       ...changes,
     }
     return state as unknown as DerivedRunState

@@ -5,6 +5,8 @@ import type { VideoResolution } from '#shared/generation/selection/video-selecti
 import type { CloudModelSpec } from '#shared/models/cloud/model-specs.ts'
 import type { ImageControls, ParameterDescriptor } from '#shared/models/inputs/input-profile.ts'
 import type { ControlField } from '#shared/models/midjourney/image-controls.ts'
+import type { MediaKind } from '#shared/canvas/types.ts'
+import type { UnknownRecord } from '#shared/kit/values.ts'
 
 // The models that the assistant may choose from. It sees only the snapshot, whose choice ids name no model or route.
 
@@ -174,3 +176,17 @@ export interface NodeConfigurationRequest {
   readonly seed?: number
   readonly weird?: number
 }
+
+export interface ResolvedNodeConfiguration {
+  readonly configurationDigest: string
+  readonly kind: MediaKind
+  readonly patch: UnknownRecord
+}
+
+export type NodeConfigurationResolution =
+  | {
+      readonly status: 'resolved'
+      readonly snapshot: SafeMediaCatalogSnapshot
+      readonly configuration?: ResolvedNodeConfiguration
+    }
+  | { readonly status: 'rejected'; readonly reason: string; readonly snapshot: SafeMediaCatalogSnapshot }

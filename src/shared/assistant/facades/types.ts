@@ -7,6 +7,7 @@ import type {
   MediaCatalogFacts,
   MediaConfigurationBundle,
   NodeConfigurationRequest,
+  NodeConfigurationResolution,
   SafeMediaCatalogSnapshot,
 } from '../catalogue/types.ts'
 import type {
@@ -102,20 +103,6 @@ export interface OutcomeFacade {
     readonly expected: AssistantGenerationSavedExpectation
   }) => boolean
 }
-
-export interface ResolvedNodeConfiguration {
-  readonly configurationDigest: string
-  readonly kind: MediaKind
-  readonly patch: UnknownRecord
-}
-
-export type NodeConfigurationResolution =
-  | {
-      readonly status: 'resolved'
-      readonly snapshot: SafeMediaCatalogSnapshot
-      readonly configuration?: ResolvedNodeConfiguration
-    }
-  | { readonly status: 'rejected'; readonly reason: string; readonly snapshot: SafeMediaCatalogSnapshot }
 
 export interface PlanRejection {
   readonly status: 'rejected'

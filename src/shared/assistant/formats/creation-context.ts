@@ -1,3 +1,6 @@
+import { digest } from '#shared/kit/canonical-json.ts'
+import { exactRecord, hex64, literal, refuse, safeInteger, text } from '#shared/kit/records.ts'
+
 export const CREATION_CONTEXT_SCHEMA = 'assistant-canvas-creation-context-v1'
 export const SELECTED_LAYOUT_CONTEXT_SCHEMA = 'assistant-selected-layout-context-v2'
 
@@ -19,4 +22,32 @@ export interface CreationContext extends CanvasRevision {
   readonly preservedSceneDigest: string
   readonly nodeConfigurationSnapshotDigest: string
   readonly contextDigest: string
+}
+
+const TEXT_FIELDS = { workflowScopeKey: 180, interactionKind: 64 } as const
+const DIGESTS = [
+  'scopeDigest',
+  'viewportDigest',
+  'placementDigest',
+  'preservedSceneDigest',
+  'nodeConfigurationSnapshotDigest',
+  'contextDigest',
+] as const
+export const REVISIONS = ['contentRevision', 'geometryRevision', 'sceneRevision', 'selectionRevision'] as const
+const KEYS = ['schema', ...DIGESTS, ...REVISIONS, 'workflowScopeKey', 'interactionKind'] as const
+
+const fail = refuse('ASSISTANT_PROVIDER_CANVAS_TOOL_CONTRACT_INVALID', 'Canvas creation context is invalid')
+
+/** Stands alone: the cleaner of a whole summary calls it. */
+export function cleanAssistantProviderCanvasCreationContextRecordV1(value: unknown): CreationContext {
+  const record = exactRecord(value, KEYS, fail)
+  literal(record.schema, CREATION_CONTEXT_SCHEMA, fail)
+  for (const key of DIGESTS) hex64(record[key], fail)
+  for (const key of REVISIONS) safeInteger(record[key], { min: 0 }, fail)
+  for (const [key, maxCodePoints] of Object.entries(TEXT_FIELDS)) {
+    text(record[key as keyof typeof TEXT_FIELDS], { maxCodePoints }, fail)
+  }
+  const { contextDigest, ...facts } = record
+  literal(contextDigest, digest(CREATION_CONTEXT_SCHEMA, facts), fail)
+  return Object.freeze({ ...record }) as unknown as CreationContext
 }

@@ -25,6 +25,8 @@ const MASKS: readonly (readonly [RegExp, string])[] = [
 const PRIVATE_KEY =
   /provider|route|runtime|token|secret|password|cost|price|account|api.?key|base.?url|(?:file|absolute).?path|^upstream(?:id|name)?$|(?:^|[_-])line(?:id|name)?$/is
 
+export const isPrivateKey = (key: string): boolean => PRIVATE_KEY.test(key)
+
 function fail(text: string, cause?: unknown): never {
   throw codedError(PUBLIC_DATA_INVALID, text, cause === undefined ? undefined : { cause })
 }
@@ -69,7 +71,7 @@ export function publicData(value: unknown, label: string): UnknownRecord {
       ),
     )
     const keys = Object.keys(record).sort()
-    if (keys.length > MAX_KEYS || keys.some((key) => PRIVATE_KEY.test(key))) {
+    if (keys.length > MAX_KEYS || keys.some(isPrivateKey)) {
       fail(`${label} contains private or excessive fields`)
     }
     return Object.freeze(Object.fromEntries(keys.map((key) => [key, copyValue(record[key])])))

@@ -153,6 +153,3 @@ export function Choices<Value extends string>(props: ChoicesProps<Value>) {
     </PopupSection>
   )
 }
-
-export const ALIGN_LABELS = { left: '左对齐', center: '居中', right: '右对齐' } as const
-export const SIZE_LABELS = { small: '小', medium: '中', large: '大', 'extra-large': '特大' } as const

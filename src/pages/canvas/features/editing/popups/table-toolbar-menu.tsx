@@ -1,3 +1,4 @@
+import { TABLE_SETTING_LABELS } from '#shared/canvas/nodes/setting-labels.ts'
 import { FileSpreadsheet, FileText, Maximize2, Waypoints, type LucideIcon } from 'lucide-react'
 import { Fragment, type ReactNode } from 'react'
 import { TABLE_TEMPLATES } from '#shared/canvas/table/templates.ts'
@@ -6,12 +7,10 @@ import { STRUCTURE_COMMANDS } from '../../table/editor/structure-controls.tsx'
 import type { TableCommandState, TableEditorCommand } from '../../table/model/table-commands.ts'
 import type { EditResult } from '../edit-result.ts'
 import {
-  ALIGN_LABELS,
   Choices,
   EditingPopup,
   errorOutcome,
   PopupSection,
-  SIZE_LABELS,
   usePopupRequests,
   type PopupAnchor,
 } from './editing-popup.tsx'
@@ -30,10 +29,10 @@ const WIDTH = 292
 const FAILED = '操作未完成，请重试'
 const TEMPLATE_LABELS = Object.fromEntries(TABLE_TEMPLATE_IDS.map((id) => [id, TABLE_TEMPLATES[id].label]))
 const DISPLAY_SETTINGS = [
-  ['textMode', '长文本', { truncate: '截断', wrap: '换行', 'auto-fit': '自适应' }],
-  ['rowDensity', '行高', { compact: '紧凑', comfortable: '适中', spacious: '宽松', 'extra-spacious': '特宽' }],
-  ['textSize', '字号', SIZE_LABELS],
-  ['textAlign', '对齐', ALIGN_LABELS],
+  ['textMode', '长文本', TABLE_SETTING_LABELS.textMode],
+  ['rowDensity', '行高', TABLE_SETTING_LABELS.rowDensity],
+  ['textSize', '字号', TABLE_SETTING_LABELS.textSize],
+  ['textAlign', '对齐', TABLE_SETTING_LABELS.textAlign],
 ] as const
 
 export interface TableToolbarMenuProps extends PopupAnchor {

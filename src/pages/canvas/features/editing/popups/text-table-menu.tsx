@@ -1,13 +1,12 @@
+import { TEXT_SETTING_LABELS } from '#shared/canvas/nodes/setting-labels.ts'
 import type { TextTableModeName } from '#shared/canvas/table/mode-switch-plan.ts'
 import type { TextLayoutPatch } from '../../text/text-node-controller.ts'
 import type { EditResult } from '../edit-result.ts'
 import {
-  ALIGN_LABELS,
   Choices,
   EditingPopup,
   errorOutcome,
   SELECTION_CHANGED,
-  SIZE_LABELS,
   usePopupRequests,
   type PopupAnchor,
 } from './editing-popup.tsx'
@@ -19,11 +18,7 @@ const SECTION_LABELS = {
   textAlign: '对齐',
   layout: '排版',
 } as const
-const LAYOUT_CHOICES = [
-  ['fontSize', SIZE_LABELS],
-  ['lineSpacing', { compact: '紧凑', normal: '标准', relaxed: '宽松' }],
-  ['textAlign', ALIGN_LABELS],
-] as const
+const LAYOUT_FIELDS = ['fontSize', 'lineSpacing', 'textAlign'] as const
 const WIDTH = 248
 
 /** One field of the layout, or "layout" for all three, which stays open for further adjustment. */
@@ -71,11 +66,11 @@ export function TextTableMenu(props: TextTableMenuProps) {
           onChoose={chooseMode}
         />
       )}
-      {LAYOUT_CHOICES.filter(([field]) => section === field || section === 'layout').map(([field, labels]) => (
+      {LAYOUT_FIELDS.filter((field) => section === field || section === 'layout').map((field) => (
         <Choices<string>
           key={field}
           title={SECTION_LABELS[field]}
-          labels={labels}
+          labels={TEXT_SETTING_LABELS[field]}
           value={textLayout[field]}
           onChoose={(value) => patchLayout({ [field]: value })}
         />

@@ -22,7 +22,7 @@ function failMethod(reason: string): never {
 }
 const badInput: Fail = () => failMethod('INPUT_INVALID')
 
-function journalSnapshot(state: DerivedRunState): HarnessJournalSnapshot {
+export function journalSnapshot(state: DerivedRunState): HarnessJournalSnapshot {
   const { stopIntent, terminal } = state.record
   return Object.freeze({ ...journalOf(state), stopRequested: Boolean(stopIntent ?? terminal) })
 }

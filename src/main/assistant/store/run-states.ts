@@ -1,6 +1,6 @@
 import { utf8Length } from '#primitives'
 import { canonicalJson } from '#shared/kit/canonical-json.ts'
-import { type RunScope, runScope, scopeDigest } from '#shared/kit/runtime-scopes.ts'
+import { type RunScope, runScope, scopeDigest, type ThreadScope } from '#shared/kit/runtime-scopes.ts'
 import {
   GENESIS_CURSOR,
   type JournalCursor,
@@ -12,6 +12,7 @@ import { openRunFold } from '../records/runs/run-fold.ts'
 import type { AssistantRun, DerivedRunState, RunCreation, RuntimeEvent } from '../records/runs/types.ts'
 import { createJournalStates, type JournalStates } from './journal-states.ts'
 import { readOriginalDrafts } from './original-drafts.ts'
+import { threadScopeOf } from './thread-of-run.ts'
 import type { RunStorePorts } from './types.ts'
 
 const MAX_STATES = 8
@@ -24,8 +25,8 @@ const KINDS_OF_SETTLEMENT = ['stop-requested', 'terminal-settled']
 
 export interface RunStates extends Pick<RunStorePorts, 'load' | 'appendMutation'> {
   readonly create: (run: RunCreation, runDigest: string, event: RuntimeEvent) => Promise<DerivedRunState>
-  /** Every run of the folder. */
-  readonly list: () => Promise<readonly AssistantRun[]>
+  /** Every run of the thread. */
+  readonly list: (thread: ThreadScope) => Promise<readonly AssistantRun[]>
   readonly journals: JournalStates<DerivedRunState>
   readonly withSettlementReservation: <Result>(scope: RunScope, operation: () => Promise<Result>) => Promise<Result>
 }
@@ -73,6 +74,8 @@ const scopeOfFirst = ([first]: readonly JournalRecord[]): RunScope | null => {
 export function createRunStates(ownedRoot: string): RunStates {
   const listed = createListedRuns()
   const reserved = new Set<string>()
+  /** The thread of each run that was ever listed. It never changes, so the runs of other threads are not read again. */
+  const threads = new Map<string, string>()
   const journals = createJournalStates<DerivedRunState>({
     ownedRoot,
     store: 'run',
@@ -119,11 +122,15 @@ export function createRunStates(ownedRoot: string): RunStates {
       const { state } = await journals.begin(key, 'run-created', { run, runDigest, event }, run.createdAt)
       return state
     },
-    async list() {
+    async list(thread) {
+      const owner = scopeDigest(thread)
       const runs: AssistantRun[] = []
       for (const key of await journals.keys()) {
+        if ((threads.get(key) ?? owner) !== owner) continue
         const run = await readListed(key)
-        if (run) runs.push(run)
+        if (!run) continue
+        threads.set(key, scopeDigest(threadScopeOf(run.scope)))
+        if (threads.get(key) === owner) runs.push(run)
       }
       return runs
     },

@@ -183,8 +183,9 @@ export function createAssistantRunStoreV1<Methods extends object = HarnessRunMet
 
     async listRuns(input) {
       const fields = read(input, ['threadScope', 'limit'], 'SCOPE_INVALID', 'listRuns input', ['before'])
-      const owner = scopeDigest(threadScope(fields.threadScope))
-      const runs = (await states.list()).filter(({ scope }) => scopeDigest(threadScopeOf(scope)) === owner)
+      const thread = threadScope(fields.threadScope)
+      const owner = scopeDigest(thread)
+      const runs = [...(await states.list(thread))]
       const byAge = (a: AssistantRun, b: AssistantRun) =>
         b.createdAt - a.createdAt || (a.scope.runId < b.scope.runId ? -1 : 1)
       return page(runs.sort(byAge), readPageOffset(fields.before, 'runs', owner), fields.limit, 'runs', owner)

@@ -154,6 +154,11 @@ export function createLifecycleOperations(states: ThreadStates, needs: Lifecycle
     const scope = threadScope(fields.scope)
     const now = record.count(fields.now, 'lifecycle time')
     const queueDisposition = record.oneOf(fields.queueDisposition, ['require-empty', 'cancel-all'], 'queue disposition')
+    const found = await states.load(scope)
+    // A delete that stopped between its two records is completed by the next one.
+    if (command === 'delete' && found?.record.state === 'delete-pending') {
+      return (await states.append(found, fields.expected, 'thread-deleted', { now }, now)).record
+    }
     const state = await states.loadActive(scope)
     if (state.record.activeRunId) throw lifecycleConflict('active run must settle before thread lifecycle change')
     const open = [...state.submissions.values()].filter(isOpenSubmission)

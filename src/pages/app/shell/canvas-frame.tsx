@@ -1,6 +1,7 @@
 import { CircleAlert } from 'lucide-react'
 import { Component, type ReactNode, useEffect, useState } from 'react'
 import { CanvasWorkspace } from '#pages/canvas/canvas-workspace.tsx'
+import { createModelCatalog } from '#pages/canvas/core/model-catalog.ts'
 import type { WorkspaceHost } from '#pages/canvas/core/workspace-host.ts'
 import { Button } from '#pages/ui/button.tsx'
 import { IGNORE_CANVAS_GESTURE } from '#pages/ui/class-names.ts'
@@ -18,13 +19,14 @@ import { SESSION_ENDED } from '../state/account.ts'
 const diagnosticsScopeOf = (canvas: ShownCanvas | null) =>
   canvas ? `${canvas.identity.storageKind}:${canvas.identity.canvasId}` : ''
 
-function assistantCanvas({ bridge, library, stage }: App, canvas: ShownCanvas): AssistantCanvas {
+function assistantCanvas({ bridge, library, settings, stage }: App, canvas: ShownCanvas): AssistantCanvas {
   const { rootPath } = canvas.identity
   return createAssistantCanvas({
     bridge,
     canvas,
     getProjectKey: () =>
       library.getSnapshot().projects.find(({ folderPath }) => folderPath === rootPath)?.identityKey ?? '',
+    getModels: createModelCatalog(settings).getSnapshot,
     isShown: () => stage.getSnapshot().shown === canvas,
   })
 }

@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import type { MainCanvasRequest, MainCanvasResponse } from '#shared/assistant/formats/main-canvas.ts'
 import { outcomeFacade } from '#shared/assistant/facades/outcome.ts'
+import { cleanAssistantSafeCanvasSummaryV1 } from '#shared/assistant/capabilities/safe-summary.ts'
 import { expectedScope } from '#shared/assistant/scopes/canvas-scope.ts'
 import { testSession } from '#shared/canvas/testing.ts'
 import type { GenerationNodeData } from '#shared/canvas/types.ts'
@@ -44,6 +45,7 @@ it('answers the main process about the canvas that is shown, and saves before it
       registerDraftFlush: () => () => {},
     },
     getProjectKey: () => 'film-key',
+    getModels: () => ({ imageModelOptions: [], videoModelOptions: [], audioModelOptions: [] }),
     isShown,
   })
   const stop = assistant.listen()
@@ -63,6 +65,11 @@ it('answers the main process about the canvas that is shown, and saves before it
     sourceDigest: HEX,
     payload: { phase: 'reserve', reservation, generationPlanDigest: HEX },
   }
+
+  send({ ...request, requestId: 'c', operation: 'context', payload: null })
+  await vi.waitFor(() => expect(answers).toHaveLength(1))
+  const { payload } = answers.pop() as { readonly payload: { readonly summary: unknown } }
+  expect(cleanAssistantSafeCanvasSummaryV1(payload.summary)).toMatchObject({ canvasOverview: { nodeCount: 1 } })
 
   send({ ...request, requestId: '0', scope: { ...scope, projectId: 'another' } })
   send(request)

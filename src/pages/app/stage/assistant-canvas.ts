@@ -5,8 +5,9 @@ import { createGenerationDeliveryRunner } from '#pages/assistant/gateway/generat
 import { createCanvasRuntimeGateway } from '#pages/assistant/gateway/gateway.ts'
 import { createCanvasOperations } from '#pages/assistant/gateway/requests/canvas-operations.ts'
 import { createMainCanvasRequestHandler } from '#pages/assistant/gateway/requests/request-handler.ts'
-import type { CanvasRuntimeGateway } from '#pages/assistant/gateway/types.ts'
+import type { AssistantCanvasHost, CanvasRuntimeGateway } from '#pages/assistant/gateway/types.ts'
 import type { AssistantFocusCueController } from '#pages/canvas/core/focus/focus-cue-controller.ts'
+import type { ModelCatalog } from '#pages/canvas/core/model-catalog.ts'
 import type { EditorFlushes, WorkspaceHost } from '#pages/canvas/core/workspace-host.ts'
 import type { ShownCanvas } from './shown-canvas.ts'
 
@@ -22,6 +23,8 @@ export interface AssistantCanvasNeeds {
   /** The `identityKey` of the canvas's project. */
   readonly getProjectKey: () => string
   readonly isShown: () => boolean
+  /** The models that nodes can use. */
+  readonly getModels: () => ModelCatalog
 }
 
 /** One shown canvas as the assistant reaches it. The workspace lends it its camera and its editors. */
@@ -32,26 +35,29 @@ export interface AssistantCanvas extends Pick<WorkspaceHost, 'registerDraftFlush
   readonly listen: () => () => void
 }
 
-export function createAssistantCanvas({
-  bridge,
-  canvas,
-  getProjectKey,
-  isShown,
-}: AssistantCanvasNeeds): AssistantCanvas {
+const NO_INSETS = Object.freeze({ top: 0, right: 0, bottom: 0, left: 0 })
+
+export function createAssistantCanvas(needs: AssistantCanvasNeeds): AssistantCanvas {
+  const { bridge, canvas, getModels, getProjectKey, isShown } = needs
   const { autosave, identity, mountKey, scopeKey, session } = canvas
   let attention: AssistantFocusCueController | null = null
   let editors: EditorFlushes | null = null
   const flushCurrentDraft = () => editors?.writeBeside() ?? []
 
-  function isCurrent(scope: RunScope): boolean {
-    const { canvasId, storageKind } = identity
-    const shown = expectedScope({
-      storageKind,
-      canvasId,
+  const getScope = () =>
+    expectedScope({
+      storageKind: identity.storageKind,
+      canvasId: identity.canvasId,
       workflowScopeKey: scopeKey,
       projectIdentityKey: getProjectKey(),
     })
+  const isCurrent = (scope: RunScope) => {
+    const shown = getScope()
     return isShown() && CANVAS_KEYS.every((key) => scope[key] === undefined || scope[key] === shown[key])
+  }
+  const prepareDraft = () => {
+    flushCurrentDraft()
+    return session.readDraft()
   }
 
   const delivery = createGenerationDeliveryRunner({ bridge: session, flushCurrentDraft, workflowScopeKey: scopeKey })
@@ -62,6 +68,36 @@ export function createAssistantCanvas({
     runtimeKey: mountKey,
     workflowScopeKey: scopeKey,
   })
+  const host = Object.freeze<AssistantCanvasHost>({
+    getDraft: session.readDraft,
+    prepareDraft,
+    pendingTargetClarificationRef: { current: null },
+    getCurrentCanvasTargetIds: () => [...session.sceneStore.getSnapshot().selection.nodeIds],
+    getAssistantCanvasScope: () => (isShown() ? getScope() : null),
+    getAssistantContextSource: gateway.captureContextSource,
+    getAssistantContextProjection: gateway.captureContextProjection,
+    getAssistantContextBinding: gateway.getCurrentContextBinding,
+    commitAuthorizedSceneDraft: (request) =>
+      gateway.commitAuthorizedTransition({ ...request, workflowScopeKey: scopeKey }),
+    get canvasSize() {
+      const { height, width } = session.sceneStore.getSnapshot().viewport
+      return { height, width }
+    },
+    get focusInsets() {
+      return attention?.getFocusInsets() ?? NO_INSETS
+    },
+    getInsertionPoint: () => attention?.getVisibleInsertionPoint() ?? undefined,
+    getViewport: () => session.readDraft().viewport,
+    get audioModelOptions() {
+      return getModels().audioModelOptions
+    },
+    get imageModelOptions() {
+      return getModels().imageModelOptions
+    },
+    get videoModelOptions() {
+      return getModels().videoModelOptions
+    },
+  })
   const handler = createMainCanvasRequestHandler({
     isCurrent,
     claim: bridge.claimAssistantMainCanvasRequest,
@@ -71,15 +107,13 @@ export function createAssistantCanvas({
     },
     operations: createCanvasOperations({
       gateway,
+      host,
       isCurrent,
       getController: () => attention,
       assertCurrent() {
         if (!isShown()) throw new Error('the canvas has been left')
       },
-      readDraft() {
-        flushCurrentDraft()
-        return session.readDraft()
-      },
+      readDraft: prepareDraft,
       save: autosave.save,
     }),
   })

@@ -1,3 +1,4 @@
+import { digest } from '#shared/kit/canonical-json.ts'
 import { codePointLength, type UnknownRecord } from '#shared/kit/values.ts'
 import { copyPlainData } from '#shared/kit/plain-copy.ts'
 import { exactRecord, hex64, id, literal, oneOf, plainRecord, refuseBare, safeInteger } from '#shared/kit/records.ts'
@@ -212,6 +213,10 @@ export const canvasScopeBindingIdentityV1 = (scope: CanvasScope) => ({
   workflowScopeKey: scope.workflowScopeKey,
   workflowId: scope.workflowId ?? null,
 })
+
+/** The `scopeDigest` of summaries, contexts and grants. */
+export const canvasScopeBindingDigest = (scope: CanvasScope): string =>
+  digest('assistant-canvas-scope-binding-v1', canvasScopeBindingIdentityV1(scope))
 
 export interface ProviderCallIdentity {
   readonly requestId: string

@@ -13,7 +13,10 @@ import type { CanvasDraft, GenerationNodeData } from '#shared/canvas/types.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { exactRecord, refuse } from '#shared/kit/records.ts'
 import { asRecord, withoutAbsent } from '#shared/kit/values.ts'
-import type { CanvasRuntimeGateway, TransitionResult } from '../types.ts'
+import { buildAssistantCanvasContext } from '../capture/canvas-binding.ts'
+import { createCanvasCapture } from '../capture/canvas-capture.ts'
+import { buildSafeCanvasSummary } from '../capture/safe-summary.ts'
+import type { AssistantCanvasHost, CanvasRuntimeGateway, TransitionResult } from '../types.ts'
 import { createFocusCues, createGenerationFocusCues, type FocusCueHost } from './focus-cues.ts'
 import type { CanvasOperations } from './request-handler.ts'
 import { type SaveContext, saveWhile } from './save-steps.ts'
@@ -44,19 +47,29 @@ export async function answerWrite(
 
 export interface CanvasOperationNeeds extends SaveContext, FocusCueHost {
   readonly gateway: CanvasRuntimeGateway
+  readonly host: AssistantCanvasHost
 }
 
 const nodeOf = (draft: CanvasDraft, nodeId: string) => draft.nodes.find(({ id }) => id === nodeId)
 
 /** What a page does with its canvas for the main process, apart from planning changes and reading it. */
 export function createCanvasOperations(needs: CanvasOperationNeeds): CanvasOperations {
-  const { gateway, getController } = needs
+  const { gateway, getController, host } = needs
+  const capture = createCanvasCapture()
   const deliverCue = createFocusCues(needs)
   const generationCues = createGenerationFocusCues(needs, deliverCue)
   const isSaved = async (isReflected: (draft: CanvasDraft) => boolean) =>
     (await saveWhile(needs, isReflected)) === 'saved'
 
   return Object.freeze<CanvasOperations>({
+    context(_payload, { scope }) {
+      getController()?.settleBeforeOperation()
+      host.prepareDraft?.()
+      const captured = capture(host, scope.workflowScopeKey)
+      if (!captured) throw codedError('RENDERER_SCOPE_CHANGED')
+      const summary = buildSafeCanvasSummary(buildAssistantCanvasContext(captured))
+      return { summary, mediaCatalogFacts: captured.mediaCatalogFacts }
+    },
     async save(payload) {
       const keys = ['executionKey', 'receiptId', 'canvasTransactionId'] as const
       const { canvasTransactionId, executionKey, receiptId } = exactRecord(

@@ -55,6 +55,8 @@ export interface AssistantFocusCueController {
   /** Null while the user is busy. */
   readonly getUserInteractionRevision: () => number | null
   readonly getVisibleInsertionPoint: () => Point | null
+  /** What the shell's panels take from the canvas, in screen pixels. */
+  readonly getFocusInsets: () => VisibleRegion['insets'] | null
   readonly dispose: () => void
 }
 
@@ -141,6 +143,7 @@ export function createAssistantFocusCueController(needs: FocusCueNeeds): Assista
       if (!rect || Math.min(rect.width, rect.height) < SMALLEST_USABLE_SIDE) return null
       return screenToWorld({ x: rect.x + rect.width / 2, y: rect.y + rect.height / 2 }, getViewport())
     },
+    getFocusInsets: () => (disposed ? null : (measureRegion()?.insets ?? null)),
     dispose() {
       if (disposed) return
       disposed = true

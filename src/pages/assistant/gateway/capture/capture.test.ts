@@ -1,0 +1,71 @@
+import { expect, it } from 'vitest'
+import { cleanAssistantSafeCanvasSummaryV1 } from '#shared/assistant/capabilities/safe-summary.ts'
+import { expectedScope } from '#shared/assistant/scopes/canvas-scope.ts'
+import { testEdge, testNode, testSession } from '#shared/canvas/testing.ts'
+import { catalogModel } from '#shared/generation/requests/testing.ts'
+import { projectCanvasContext } from '../context-projection.ts'
+import type { AssistantCanvasHost } from '../types.ts'
+import { buildAssistantCanvasContext, buildCanvasBinding } from './canvas-binding.ts'
+import { createCanvasCapture } from './canvas-capture.ts'
+import { matchCreationContext } from './creation-context.ts'
+import { buildSafeCanvasSummary } from './safe-summary.ts'
+
+const privateKey = '/projects/film::canvas-1'
+
+function openCanvas(nodeCount: number) {
+  const nodes = Array.from({ length: nodeCount }, (_, index) =>
+    testNode('text', `n${index}`, {
+      x: (index % 50) * 500,
+      y: Math.floor(index / 50) * 400,
+      data: { text: '/Users/me/x' },
+    }),
+  )
+  const edges = nodes.slice(1).map(({ id }, index) => testEdge(`n${index}`, id))
+  const { session } = testSession({ nodes, edges })
+  const place = { storageKind: 'project', canvasId: 'canvas-1', workflowScopeKey: privateKey } as const
+  const scope = expectedScope({ ...place, projectIdentityKey: 'film' })
+  const models = [catalogModel([{ id: 'hd', label: '高清' }], { id: 'painter' })]
+  const capture = createCanvasCapture()
+  const host: AssistantCanvasHost = {
+    getDraft: session.readDraft,
+    pendingTargetClarificationRef: { current: null },
+    getAssistantCanvasScope: () => scope,
+    getAssistantContextSource: () => {
+      const snapshot = session.sceneStore.getSnapshot()
+      const projection = projectCanvasContext(snapshot)
+      return { workflowScopeKey: privateKey, runtimeKey: 'r', projection, draft: session.readDraft(), snapshot }
+    },
+    canvasSize: { width: 1000, height: 800 },
+    focusInsets: { top: 0, right: 0, bottom: 0, left: 0 },
+    getViewport: () => session.readDraft().viewport,
+    audioModelOptions: [],
+    imageModelOptions: models,
+    videoModelOptions: [],
+  }
+  return { session, take: (key = scope.workflowScopeKey) => capture(host, key) }
+}
+
+it('a large canvas is described within the bounds of the main process, and nothing of its user with it', () => {
+  const { session, take } = openCanvas(2000)
+  session.selectNode('n7')
+  const summary = buildSafeCanvasSummary(buildAssistantCanvasContext(take()!))
+  const admitted = cleanAssistantSafeCanvasSummaryV1(summary)
+  expect(admitted.summary).toBe('当前画布共 2000 个节点、1999 条连线；当前选中 1 个节点。')
+  expect(admitted.canvasOverview).toMatchObject({ nodeCount: 2000, truncated: true, typeCounts: [{ count: 2000 }] })
+  expect(admitted.canvasOverview!.nodes[0]).toMatchObject({ alias: '文本8', nodeRef: 'n7', selected: true })
+  expect(JSON.stringify(summary)).not.toMatch(/projects|Users|painter/)
+})
+
+it('a plan outlives a look around, and no edit or new node', () => {
+  const { session, take } = openCanvas(3)
+  const context = () => buildCanvasBinding(take()!).creationContext
+  const bound = context()
+  session.setViewport({ ...session.sceneStore.getSnapshot().viewport, x: 40 })
+  session.selectNode('n1')
+  expect(matchCreationContext(context(), bound)).toBe(true)
+  session.sceneStore.beginGesture({ gestureId: 'drag', changedIds: [] })
+  session.sceneStore.cancelGesture('drag')
+  session.insertDraftNode(testNode('text', 'new', { x: 9000 }))
+  expect(matchCreationContext(context(), bound)).toBe(false)
+  expect(take('another')).toBeNull()
+})

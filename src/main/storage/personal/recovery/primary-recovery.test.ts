@@ -1,11 +1,24 @@
-import { linkSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
-import { expect, it } from 'vitest'
+import fs, { cpSync, existsSync, linkSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
+import { basename, join } from 'node:path'
+import { expect, it, vi } from 'vitest'
 import type { ManagedCanvasRecord } from '#shared/bridge/personal-canvases.ts'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
+import { managedMarkerPath } from '../../grants/identity/personal-marker.ts'
 import { evidencePathOf } from '../../projects/canvases/damaged-recovery.ts'
 import { jsonOf, putFile, textOf } from '../../projects/testing.ts'
-import { createTestStorage, draftWith, noteOf, primaryOf, succeeded } from '../testing.ts'
+import { finishCreate } from '../crash-operations.ts'
+import { getCentralLedgerPath } from '../journal/ledger.ts'
+import {
+  createTestStorage,
+  draftWith,
+  interceptingChanges,
+  namesIn,
+  noteOf,
+  primaryOf,
+  stopAfter,
+  succeeded,
+} from '../testing.ts'
 import { recoveryCopyIdentity } from './copy-identity.ts'
 
 const PICTURE = join('.tessary', 'artifacts', 'images', 'a.png')
@@ -76,4 +89,140 @@ it('makes one copy with files of its own, and restores the original after the co
   succeeded(lifecycle.resolvePrimaryRecovery(recoveryId, 'restore-verified-backup'))
   takeOver(recoveryId, lifecycle.getCanvas(canvas.canvasId)!)
   expect([noteOf(canvas), noteOf(copy!), openRecords()]).toEqual(['backed up', 'worked on', []])
+})
+
+/** Another folder with the same content. */
+function replaceFolder(path: string): void {
+  cpSync(path, `${path}-new`, { recursive: true })
+  rmSync(path, { recursive: true })
+  renameSync(`${path}-new`, path)
+}
+
+function withCopy() {
+  const damaged = withDamagedCanvas()
+  const { canvasId, transactionId } = recoveryCopyIdentity(damaged.recoveryId)
+  const ledgerPath = getCentralLedgerPath(damaged.userDataPath, transactionId)
+  return {
+    ...damaged,
+    copyRoot: join(damaged.parent, canvasId),
+    saveCopy: () => damaged.lifecycle.resolvePrimaryRecovery(damaged.recoveryId, 'save-copy'),
+    changeLedger: (change: object) => putFile(ledgerPath, { ...(jsonOf(ledgerPath) as object), ...change }),
+    acknowledge: () => finishCreate(damaged, transactionId, damaged.lifecycle.getCanvas(canvasId)!),
+  }
+}
+
+type Copy = ReturnType<typeof withCopy>
+
+const refusedWith = (error: string) => ({ ok: false, error: expect.stringContaining(error) as string })
+
+it.each<[string, (copy: Copy) => unknown, string]>([
+  ['is gone', ({ copyRoot }) => rmSync(copyRoot, { recursive: true }), '已建立的恢复副本不再存在'],
+  ['stands in another folder', ({ copyRoot }) => replaceFolder(copyRoot), '恢复副本根身份与原建立事务不匹配。'],
+  [
+    'was created for another root',
+    ({ changeLedger }) => changeLedger({ targetPathHash: '0'.repeat(64) }),
+    '恢复副本事务身份与已提交画布不匹配。',
+  ],
+  [
+    'failed its validation',
+    ({ changeLedger }) => changeLedger({ phase: 'commit-validation-failed' }),
+    '恢复副本提交校验失败，拒绝自动采纳。',
+  ],
+  [
+    'was worked on',
+    ({ acknowledge, lifecycle, copyRoot }) => {
+      acknowledge()
+      succeeded(lifecycle.saveCanvasIfDigest(basename(copyRoot), '', { draft: draftWith('worked on') }))
+    },
+    '恢复副本无账本内容与原已验证备份不匹配。',
+  ],
+  [
+    'lost a picture',
+    ({ acknowledge, copyRoot }) => {
+      acknowledge()
+      putFile(join(copyRoot, 'files', PICTURE), 'another')
+    },
+    'PORTABLE_COPY_COMMITTED_CLOSURE_CHANGED',
+  ],
+])('neither adopts nor repeats a copy that %s', (_name, spoil, error) => {
+  const copy = withCopy()
+  succeeded(copy.saveCopy())
+  spoil(copy)
+  expect(copy.saveCopy()).toMatchObject(refusedWith(error))
+})
+
+it.each<[string, (copy: Copy) => unknown, string]>([
+  ['is gone', () => {}, '恢复副本事务仍需完成启动修复'],
+  [
+    'is another canvas',
+    ({ create, copyRoot }) => {
+      renameSync(create().rootPath, copyRoot)
+      for (const [path, change] of [
+        [managedMarkerPath(copyRoot), { canvasId: basename(copyRoot) }],
+        [join(copyRoot, '.tessary', 'project.json'), { projectPath: copyRoot }],
+      ] as const) {
+        putFile(path, { ...(jsonOf(path) as object), ...change })
+      }
+    },
+    '恢复副本已提交根与预分配身份不匹配。',
+  ],
+])('makes no second copy when the first, which its recovery does not know yet, %s', async (_name, replace, error) => {
+  const copy = withCopy()
+  expect((await stopAfter(12, copy.saveCopy)).slice(-3)).toEqual(['root', 'anchor', 'central'])
+  rmSync(copy.copyRoot, { recursive: true })
+  replace(copy)
+  expect(copy.saveCopy()).toMatchObject(refusedWith(error))
+})
+
+it.each<[string, string, (copy: Copy) => void, string, boolean]>([
+  [
+    'a picture that changes before the copy is complete',
+    'project',
+    ({ parent, copyRoot }) => {
+      const staging = namesIn(parent).find((name) => name.startsWith(`.${basename(copyRoot)}`))!
+      putFile(join(parent, staging, 'files', PICTURE), 'another')
+    },
+    'PORTABLE_COPY_COMMITTED_CLOSURE_CHANGED',
+    false,
+  ],
+  [
+    'a picture that changes as the copy takes its place',
+    'root',
+    ({ copyRoot }) => putFile(join(copyRoot, 'files', PICTURE), 'another'),
+    'PORTABLE_COPY_COMMITTED_CLOSURE_CHANGED',
+    true,
+  ],
+  [
+    'an original that is replaced meanwhile',
+    'root',
+    ({ canvas }) => replaceFolder(canvas.rootPath),
+    '原画布根在建立恢复副本期间发生变化。',
+    true,
+  ],
+])('refuses %s', async (_name, step, interfere, error, isPlaced) => {
+  const copy = withCopy()
+  const steps: (string | null)[] = []
+  let answer: unknown
+  await interceptingChanges(
+    (name, change) => {
+      const outcome = change()
+      steps.push(name)
+      if (name === step && steps.indexOf(step) === steps.length - 1) interfere(copy)
+      return outcome
+    },
+    () => (answer = copy.saveCopy()),
+  )
+  expect(answer).toMatchObject(refusedWith(error))
+  expect(steps.includes('root')).toBe(isPlaced)
+})
+
+it('copies nothing onto a full volume', () => {
+  const { saveCopy, copyRoot } = withCopy()
+  vi.spyOn(fs, 'statfsSync').mockReturnValue({ bsize: 1, bavail: 16_777_216 } as fs.StatsFs)
+  syncBuiltinESMExports()
+  const answer = saveCopy()
+  vi.restoreAllMocks()
+  syncBuiltinESMExports()
+  expect(answer).toMatchObject(refusedWith('PORTABLE_COPY_SPACE_INSUFFICIENT'))
+  expect(existsSync(copyRoot)).toBe(false)
 })

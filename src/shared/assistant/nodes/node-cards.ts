@@ -103,23 +103,14 @@ function promptLineOf(node: CanvasDraftNode, labels: GroupLabels): string {
 }
 
 function specLineOf({ data }: CanvasDraftNode): string {
-  switch (data.kind) {
-    case 'table':
-      return `模板=${tableTemplateLabel(data)}，${data.rows.length}行，${data.columns.length}列`
-    case 'document': {
-      const { characterCount, extension, fileName, fileSize, textTruncated } = data
-      const length = characterCount > 0 && `字数=${characterCount}`
-      return joined(
-        '，',
-        item('文件=', fileName),
-        item('格式=', extension),
-        item('大小=', fileSize),
-        length,
-        textTruncated && '正文已截取',
-      )
-    }
-    case 'text':
-      return ''
+  if (data.kind === 'text') return ''
+  if (data.kind === 'table') {
+    return `模板=${tableTemplateLabel(data)}，${data.rows.length}行，${data.columns.length}列`
+  }
+  if (data.kind === 'document') {
+    const { characterCount, extension, fileName, fileSize, textTruncated } = data
+    const facts = [item('文件=', fileName), item('格式=', extension), item('大小=', fileSize)]
+    return joined('，', ...facts, characterCount > 0 && `字数=${characterCount}`, textTruncated && '正文已截取')
   }
   if ('fileName' in data) {
     const { fileName, fileSize, mimeType, previewHeight, previewWidth } = data

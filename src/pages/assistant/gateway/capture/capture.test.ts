@@ -1,16 +1,11 @@
 import { expect, it } from 'vitest'
 import { cleanAssistantSafeCanvasSummaryV1 } from '#shared/assistant/capabilities/safe-summary.ts'
-import { expectedScope } from '#shared/assistant/scopes/canvas-scope.ts'
-import { testEdge, testNode, testSession } from '#shared/canvas/testing.ts'
+import { testEdge, testNode } from '#shared/canvas/testing.ts'
 import { catalogModel } from '#shared/generation/requests/testing.ts'
-import { projectCanvasContext } from '../context-projection.ts'
-import type { AssistantCanvasHost } from '../types.ts'
+import { testCanvasHost } from '../testing.ts'
 import { buildAssistantCanvasContext, buildCanvasBinding } from './canvas-binding.ts'
-import { createCanvasCapture } from './canvas-capture.ts'
 import { matchCreationContext } from './creation-context.ts'
 import { buildSafeCanvasSummary } from './safe-summary.ts'
-
-const privateKey = '/projects/film::canvas-1'
 
 function openCanvas(nodeCount: number) {
   const nodes = Array.from({ length: nodeCount }, (_, index) =>
@@ -21,28 +16,7 @@ function openCanvas(nodeCount: number) {
     }),
   )
   const edges = nodes.slice(1).map(({ id }, index) => testEdge(`n${index}`, id))
-  const { session } = testSession({ nodes, edges })
-  const place = { storageKind: 'project', canvasId: 'canvas-1', workflowScopeKey: privateKey } as const
-  const scope = expectedScope({ ...place, projectIdentityKey: 'film' })
-  const models = [catalogModel([{ id: 'hd', label: '高清' }], { id: 'painter' })]
-  const capture = createCanvasCapture()
-  const host: AssistantCanvasHost = {
-    getDraft: session.readDraft,
-    pendingTargetClarificationRef: { current: null },
-    getAssistantCanvasScope: () => scope,
-    getAssistantContextSource: () => {
-      const snapshot = session.sceneStore.getSnapshot()
-      const projection = projectCanvasContext(snapshot)
-      return { workflowScopeKey: privateKey, runtimeKey: 'r', projection, draft: session.readDraft(), snapshot }
-    },
-    canvasSize: { width: 1000, height: 800 },
-    focusInsets: { top: 0, right: 0, bottom: 0, left: 0 },
-    getViewport: () => session.readDraft().viewport,
-    audioModelOptions: [],
-    imageModelOptions: models,
-    videoModelOptions: [],
-  }
-  return { session, take: (key = scope.workflowScopeKey) => capture(host, key) }
+  return testCanvasHost({ nodes, edges }, [catalogModel([{ id: 'hd', label: '高清' }], { id: 'painter' })])
 }
 
 it('a large canvas is described within the bounds of the main process, and nothing of its user with it', () => {

@@ -16,6 +16,7 @@ import { asRecord, withoutAbsent } from '#shared/kit/values.ts'
 import { buildAssistantCanvasContext } from '../capture/canvas-binding.ts'
 import { createCanvasCapture } from '../capture/canvas-capture.ts'
 import { buildSafeCanvasSummary } from '../capture/safe-summary.ts'
+import { runPreparedAssistantNodeCreation } from '../changes/create-node.ts'
 import type { AssistantCanvasHost, CanvasRuntimeGateway, TransitionResult } from '../types.ts'
 import { createFocusCues, createGenerationFocusCues, type FocusCueHost } from './focus-cues.ts'
 import type { CanvasOperations } from './request-handler.ts'
@@ -61,6 +62,9 @@ export function createCanvasOperations(needs: CanvasOperationNeeds): CanvasOpera
   const isSaved = async (isReflected: (draft: CanvasDraft) => boolean) =>
     (await saveWhile(needs, isReflected)) === 'saved'
 
+  const answered = (result: TransitionResult) =>
+    answerWrite(result, needs.save, getController()?.getUserInteractionRevision() ?? undefined)
+
   return Object.freeze<CanvasOperations>({
     context(_payload, { scope }) {
       getController()?.settleBeforeOperation()
@@ -70,6 +74,7 @@ export function createCanvasOperations(needs: CanvasOperationNeeds): CanvasOpera
       const summary = buildSafeCanvasSummary(buildAssistantCanvasContext(captured))
       return { summary, mediaCatalogFacts: captured.mediaCatalogFacts }
     },
+    create: (payload) => answered(runPreparedAssistantNodeCreation(host, capture, payload)),
     async save(payload) {
       const keys = ['executionKey', 'receiptId', 'canvasTransactionId'] as const
       const { canvasTransactionId, executionKey, receiptId } = exactRecord(

@@ -43,7 +43,9 @@ function readRequest(value: unknown) {
   if (!isSound) return null
   const ids = request as Readonly<Record<(typeof IDS)[number], string>>
   return {
-    ...{ actionId: ids.actionId, canvasTransactionId: ids.canvasTransactionId, executionKey: ids.executionKey },
+    actionId: ids.actionId,
+    canvasTransactionId: ids.canvasTransactionId,
+    executionKey: ids.executionKey,
     nodeIdentity: ids.nodeIdentity,
     binding: binding as CreationContext | undefined,
     configuration: configuration as NodeConfigurationRequest | undefined,

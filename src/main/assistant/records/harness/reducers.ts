@@ -1,5 +1,8 @@
 import { applyGoalApplication, applyGoalInput } from '../goals/goal-inputs.ts'
 import { applyHarnessEvent } from '../journal/apply-event.ts'
+import { applyMediaEvidence } from '../media/media-evidence.ts'
+import { applyMediaSource } from '../media/media-sources.ts'
+import { applyMediaUpload } from '../media/media-uploads.ts'
 import { applyPreparation } from '../media/message-preparation.ts'
 import { applyModelSession } from '../model/session.ts'
 import { applyModelTurnRecord } from '../model/turn-records.ts'
@@ -29,5 +32,8 @@ export const HARNESS_REDUCERS: { readonly [Kind in HarnessRecordKind]?: RunReduc
   'harness-model-turn-recorded': applyModelTurnRecord,
   'harness-goal-input-recorded': applyGoalInput,
   'harness-goal-input-applied': applyGoalApplication,
+  'harness-media-evidence-recorded': applyMediaEvidence,
+  'harness-media-source-recorded': applyMediaSource,
+  'harness-media-upload-recorded': applyMediaUpload,
   'harness-message-media-preparation-recorded': applyPreparation,
 })

@@ -1,8 +1,10 @@
+import { statSync } from 'node:fs'
 import { isAbsolute, relative, resolve } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { orNull } from '#shared/kit/records.ts'
 import type { WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
-import { isInside } from '#main/platform/files/paths.ts'
+import { asText } from '#shared/kit/values.ts'
+import { isInside, samePath } from '#main/platform/files/paths.ts'
 
 const MAX_VISITS = 300_000
 const MAX_DEPTH = 64
@@ -67,16 +69,35 @@ export function mapFileReferences(
   return copy(payload, '$', 0) as WorkflowPayload
 }
 
+const sizeOf = (reference: string) =>
+  orNull(() => statSync(/^file:/i.test(reference) ? fileURLToPath(reference) : reference).size)
+
+/**
+ * A copied folder is another folder, so its old place is no alias; but each canvas names the root that it was saved
+ * under. Of a canvas that was copied alone, a file of the same name here may well be another.
+ */
+function relocateCopied(reference: string, root: string, savedUnder: string): string {
+  const moved = relocateReference(reference, root, [savedUnder])
+  if (moved === reference) return reference
+  const [here, there] = [sizeOf(moved), sizeOf(reference)]
+  return here !== null && (there === null || there === here) ? moved : reference
+}
+
 /** A copy in which every file reference under an earlier location of the root points into its present one. */
 export function projectRelocatedPayload(
   payload: WorkflowPayload,
   root: string,
   aliases: readonly string[],
 ): WorkflowPayload {
-  if (aliases.length === 0 || !payload.draft) return payload
+  const savedUnder = asText(payload.draft?.projectRoot)
+  const isCopied = isAbsolute(savedUnder) && ![root, ...aliases].some((known) => samePath(known, savedUnder))
+  if (!payload.draft || (aliases.length === 0 && !isCopied)) return payload
   const relocated = mapFileReferences(
     payload,
-    ({ reference }) => relocateReference(reference, root, aliases),
+    ({ reference }) => {
+      const moved = relocateReference(reference, root, aliases)
+      return isCopied && moved === reference ? relocateCopied(reference, root, savedUnder) : moved
+    },
     MAX_VISITS,
   )
   return { ...relocated, draft: { ...relocated.draft, projectRoot: root } }

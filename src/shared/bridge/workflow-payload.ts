@@ -3,6 +3,8 @@ export const UNTITLED_CANVAS = '未命名画布'
 
 /** The code of a failure that lies in the content of a canvas file, so that its backup may take its place. */
 export const CANVAS_FILE_DAMAGED = 'CANVAS_FILE_DAMAGED'
+/** The code of a save that the disk refused. Its message is the user's. */
+export const CANVAS_DISK_REFUSED = 'CANVAS_DISK_REFUSED'
 
 /** Further fields that the page writes are carried unchanged. */
 export interface WorkflowHeader {

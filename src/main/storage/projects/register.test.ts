@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, renameSync, symlinkSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync, symlinkSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { describe, expect, it, vi } from 'vitest'
@@ -177,7 +177,11 @@ describe('creating, listing and renaming', () => {
     putFile(primary, '{')
     expect((await request(CHANNELS.listProjectCanvases, root)).workflows).toEqual([testCanvas().workflow])
     mkdirSync(join(root, 'b.kelpflow.json'))
-    expect(await request(CHANNELS.listProjectCanvases, root)).toMatchObject({ ok: false, workflows: [] })
+    expect(await request(CHANNELS.listProjectCanvases, root)).toMatchObject({
+      ok: false,
+      workflows: [],
+      error: expect.stringContaining('“b.kelpflow.json”'),
+    })
   })
 
   it('renames the canvas on disk and refreshes the grant of the page that shows it', async () => {
@@ -200,6 +204,49 @@ describe('creating, listing and renaming', () => {
     expect((await rename({})).status).toBe('busy')
     lease?.release()
   })
+})
+
+it('finds the files of a copied project in the copy, though not those of a canvas that was copied alone', async () => {
+  const { base, root, save, request, select } = await withProject()
+  const names = ['same.png', 'gone.png', 'other.png', 'missing.png']
+  const filesIn = (folder: string) => names.map((name) => join(folder, '.tessary/artifacts/images', name))
+  for (const path of filesIn(root).slice(0, 3)) putFile(path, 'picture')
+  await save(testCanvas('a', { projectRoot: root, assets: filesIn(root).map((path) => ({ path })) }))
+  const copy = join(base, 'Film-copy')
+  cpSync(root, copy, { recursive: true })
+  putFile(filesIn(copy)[2]!, 'another picture')
+  rmSync(filesIn(root)[1]!)
+  await request(CHANNELS.commitProjectFolder, (await select(copy)).candidateId)
+  const loaded = await request(CHANNELS.loadProjectCanvas, copy, FILE, { prepareActivation: true })
+  const [inCopy, inOriginal] = [filesIn(copy), filesIn(root)]
+  const expected = [inCopy[0], inCopy[1], inOriginal[2], inOriginal[3]].map((path) => ({ path }))
+  expect(loaded).toMatchObject({ draft: { projectRoot: copy, assets: expected } })
+})
+
+it('lists a copy that another program made as a canvas of its own, and opens it so that it can be saved', async () => {
+  const { root, primary, request } = await withProject(testCanvas('a', { note: 'ours' }))
+  const copied = 'a (conflicted copy).kelpflow.json'
+  putFile(join(root, copied), testCanvas('a', { note: 'theirs' }))
+  const list = async () =>
+    (await request(CHANNELS.listProjectCanvases, root)).workflows.map(({ id, title }) => [id, title])
+  const { title } = testCanvas().workflow
+  expect(await list()).toEqual(
+    expect.arrayContaining([
+      ['a', title],
+      ['a (conflicted copy)', `${title}（副本）`],
+    ]),
+  )
+  const loaded = await request(CHANNELS.loadProjectCanvas, root, copied, { prepareActivation: true })
+  const { workflow } = jsonOf(join(root, copied)) as ReturnType<typeof testCanvas>
+  expect(loaded).toMatchObject({ workflow, draft: { note: 'theirs' } })
+  expect([workflow.fileName, workflow.id === 'a']).toEqual([copied, false])
+  expect(jsonOf(primary)).toMatchObject({ workflow: { id: 'a' }, draft: { note: 'ours' } })
+  expect(await list()).toContainEqual([workflow.id, `${title}（副本）`])
+
+  // One that was only renamed stays the same canvas.
+  renameSync(primary, join(root, 'b.kelpflow.json'))
+  await request(CHANNELS.loadProjectCanvas, root, 'b.kelpflow.json', { prepareActivation: true })
+  expect(jsonOf(join(root, 'b.kelpflow.json'))).toMatchObject({ workflow: { id: 'a', fileName: 'b.kelpflow.json' } })
 })
 
 describe('saving', () => {
@@ -248,6 +295,17 @@ describe('saving', () => {
     ]
     for (const step of steps) expect(step).toThrow('ENOENT')
     expect(existsSync(gone)).toBe(false)
+  })
+
+  it.each([
+    ['ENOSPC', '磁盘空间不足，画布没有保存。请清理空间后重试。'],
+    ['EROFS', '保存位置只读或没有写入权限，画布没有保存。请检查磁盘和文件夹后重试。'],
+  ])('names the cause when the disk refuses it with %s', async (code, sentence) => {
+    const { storage, save } = await withProject()
+    storage.noteSentVersion.mockImplementation(() => {
+      throw Object.assign(new Error(`${code}: refused, open '/film/a'`), { code })
+    })
+    await expect(save(testCanvas())).rejects.toThrow(sentence)
   })
 
   it('is no success until the grant names the saved file', async () => {

@@ -135,7 +135,10 @@ export function createLibrary(bridge: LibraryBridge, storage: Storage): Library 
     noteProjectCanvas(folderPath, canvas) {
       const withCanvas = (project: Project) => ({
         ...project,
-        canvases: newestFirst([canvas, ...project.canvases.filter(({ id }) => id !== canvas.id)]),
+        canvases: newestFirst([
+          canvas,
+          ...project.canvases.filter(({ id, fileName }) => id !== canvas.id && fileName !== canvas.fileName),
+        ]),
       })
       patch({
         projects: getSnapshot().projects.map((project) =>

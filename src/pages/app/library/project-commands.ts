@@ -79,11 +79,13 @@ export function createProjectCommands(bridge: DesktopBridge, library: Library, t
     return found
   }
 
-  async function readIfPresent({ folderPath }: Project, { fileName }: Pick<WorkflowSummary, 'fileName'>) {
+  async function readIfPresent({ folderPath, canvases }: Project, { fileName }: Pick<WorkflowSummary, 'fileName'>) {
     const loaded = await bridge.loadProjectCanvas(folderPath, fileName, { prepareActivation: true })
     if (!loaded?.storageActivationId) return null
     const { storageActivationId, isOwnVersion, ...payload } = loaded
     const { id } = payload.workflow
+    // A copy that another program made gets an id of its own when it is opened.
+    if (!canvases.some((listed) => listed.id === id)) library.noteProjectCanvas(folderPath, payload.workflow)
     return {
       identity: {
         storageKind: 'project',

@@ -1,7 +1,13 @@
 import type { DesktopBridge } from '#shared/bridge/index.ts'
 import type { ManagedCanvasRecord } from '#shared/bridge/personal-canvases.ts'
-import { type WorkflowHeader, workflowJsonPieces, type WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
+import {
+  CANVAS_DISK_REFUSED,
+  type WorkflowHeader,
+  workflowJsonPieces,
+  type WorkflowPayload,
+} from '#shared/bridge/workflow-payload.ts'
 import type { CanvasDraft } from '#shared/canvas/types.ts'
+import { errorCode } from '#shared/kit/errors.ts'
 import type { CanvasIdentity } from '#pages/canvas/core/workspace-host.ts'
 import { sanitizeCopiedNodeData } from '#pages/canvas/features/commands/clipboard.ts'
 import { succeeded } from '../state/succeeded.ts'
@@ -39,6 +45,12 @@ export interface CanvasFile {
 const KEPT_TITLE_LENGTH = 148
 const NO_RENAMES: ReadonlyMap<string, string> = new Map()
 
+/** Any other refusal speaks of the main process's own affairs. A lost grant is seen apart, and taken anew. */
+function keepDiskFailure(refusal: unknown): false {
+  if (errorCode(refusal) === CANVAS_DISK_REFUSED) throw refusal
+  return false
+}
+
 /** A copy must neither fetch the original's paid results nor answer for its assistant. */
 const withoutRuns = (draft: CanvasDraft): CanvasDraft => ({
   ...draft,
@@ -74,8 +86,9 @@ export function createCanvasFile(
       if (!answer.ok) throw new Error(answer.error)
       needs.onPersonalCanvasSaved(answer.canvas)
     } else {
-      // A refusal speaks of the main process's own affairs. A lost grant is seen apart, and taken anew.
-      const saved = await bridge.saveProjectCanvas({ folderPath, workflowFileName, payloadPieces }).catch(() => false)
+      const saved = await bridge
+        .saveProjectCanvas({ folderPath, workflowFileName, payloadPieces })
+        .catch(keepDiskFailure)
       if (!saved) throw new Error('not saved')
       needs.onProjectCanvasSaved(folderPath, header)
     }

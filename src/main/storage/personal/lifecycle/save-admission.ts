@@ -4,6 +4,7 @@ import { HEX64_PATTERN } from '#shared/kit/records.ts'
 import { ignoringFailure } from '#main/platform/files/failures.ts'
 import { samePath } from '#main/platform/files/paths.ts'
 import type { CanvasWorker } from '../../projects/canvases/canvas-worker.ts'
+import { explainSaveFailure } from '../../projects/sentences.ts'
 import {
   acquireCanonicalObjects,
   LONG_GATE_WAIT_MS,
@@ -87,7 +88,7 @@ export async function saveCanvasQueued(
     const saved = await saveCanvasResponsive(store, worker, { canvasId, rootPath, payloadPieces, ...callbacks })
     return { ok: true, status: 'saved', ...located(saved) }
   } catch (error) {
-    return refusal('recovery-required', errorMessage(error, SAVE_FAILED))
+    return refusal('recovery-required', errorMessage(explainSaveFailure(error), SAVE_FAILED))
   } finally {
     lease?.release()
   }

@@ -1,19 +1,29 @@
 import { type Dirent, statSync } from 'node:fs'
 import { lstat, readdir } from 'node:fs/promises'
 import { WORKFLOW_FILE_SUFFIX, type WorkflowSummary } from '#shared/bridge/workflow-payload.ts'
+import { fileError } from '#main/platform/files/failures.ts'
 import { getWorkflowFilePath } from './canvas-file.ts'
 import { CANVAS_JOBS } from './canvas-jobs.ts'
 import type { CanvasWorker } from './canvas-worker.ts'
+import { tellCopiesApart } from './foreign-copies.ts'
 
 export function readWorkflowSummary(root: string, fileName: string): WorkflowSummary {
   return CANVAS_JOBS.summarizeCanvas(root, fileName, statSync(getWorkflowFilePath(root, fileName)).mtimeMs)
 }
+
+/** The code of a list that fails for one file; the message names it. */
+export const CANVAS_NOT_LISTABLE = 'CANVAS_NOT_LISTABLE'
 
 /** Newest first. One entry that cannot be trusted or read fails the whole list. */
 export async function listProjectWorkflowSummaries(
   root: string,
   { jobsFor }: Pick<CanvasWorker, 'jobsFor'>,
 ): Promise<WorkflowSummary[]> {
+  const summarizeNamed = (entry: Dirent) =>
+    summarize(entry).catch(() => {
+      const text = `画布文件“${entry.name}”无法读取，项目的画布没有列出。请修复或移走这个文件后重试。`
+      throw fileError(CANVAS_NOT_LISTABLE, text)
+    })
   async function summarize(entry: Dirent): Promise<WorkflowSummary> {
     const filePath = getWorkflowFilePath(root, entry.name)
     if (!entry.isFile()) throw new Error('画布列表包含链接或非普通文件，已拒绝读取。')
@@ -22,6 +32,8 @@ export async function listProjectWorkflowSummaries(
     return jobsFor(stat.size)('summarizeCanvas', root, entry.name, stat.mtimeMs)
   }
   const entries = await readdir(root, { withFileTypes: true })
-  const summaries = await Promise.all(entries.filter(({ name }) => name.endsWith(WORKFLOW_FILE_SUFFIX)).map(summarize))
-  return summaries.sort((a, b) => b.updatedAt - a.updatedAt)
+  const summaries = await Promise.all(
+    entries.filter(({ name }) => name.endsWith(WORKFLOW_FILE_SUFFIX)).map(summarizeNamed),
+  )
+  return [...tellCopiesApart(summaries)].sort((a, b) => b.updatedAt - a.updatedAt)
 }

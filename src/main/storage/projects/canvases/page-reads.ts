@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import type { CanvasList, LoadedCanvas } from '#shared/bridge/projects.ts'
+import { errorCode, errorMessage } from '#shared/kit/errors.ts'
 import { asRecord } from '#shared/kit/values.ts'
 import type { PageEvent } from '#main/platform/requests/trusted-ipc.ts'
 import { runLockedProjectFileOperation } from '#main/platform/files/file-gate.ts'
@@ -12,8 +13,10 @@ import type { SafePathGuard } from '../roots/safe-path-guard.ts'
 import { PROJECT_BUSY } from '../sentences.ts'
 import type { CanvasStorageNeeds } from '../storage-needs.ts'
 import { assertWorkflowFileName, getWorkflowFilePath, strictReadWorkflowFile } from './canvas-file.ts'
-import { listProjectWorkflowSummaries } from './canvas-list.ts'
+import { CANVAS_NOT_LISTABLE, listProjectWorkflowSummaries } from './canvas-list.ts'
+import { saveProjectWorkflowPayload } from './canvas-save.ts'
 import type { CanvasWorker } from './canvas-worker.ts'
+import { withOwnName } from './foreign-copies.ts'
 
 /** Background work on a canvas that a page is about to show. */
 export interface NavigationHandle {
@@ -23,7 +26,7 @@ export interface NavigationHandle {
 
 export interface PageReadNeeds {
   readonly guard: Pick<SafePathGuard, 'assertSafeFolder' | 'assertVerifiedProjectRoot' | 'projectRootAliases'>
-  readonly storage: Pick<CanvasStorageNeeds, 'prepareProjectActivation'>
+  readonly storage: Pick<CanvasStorageNeeds, 'prepareProjectActivation' | 'duringOwnWrite'>
   readonly worker: Pick<CanvasWorker, 'jobsFor'>
   readonly reconcilePendingResults?: (root: string) => Promise<unknown>
   readonly beforeProjectLoad?: (
@@ -49,13 +52,18 @@ export async function listProjectCanvases({ guard, worker }: PageReadNeeds, fold
     const root = guard.assertSafeFolder(folderPath, 'folderPath')
     const whenBusy = () => noList(PROJECT_BUSY)
     return await runLockedProjectFileOperation(root, () => list(root), whenBusy, { wait: true })
-  } catch {
-    return noList('无法读取项目画布列表，请检查项目文件后重试。')
+  } catch (error) {
+    const isNamed = errorCode(error) === CANVAS_NOT_LISTABLE
+    return noList(isNamed ? errorMessage(error) : '无法读取项目画布列表，请检查项目文件后重试。')
   }
 }
 
-function readInsideGate(root: string, filePath: string, read: () => LoadedCanvas): Promise<LoadedCanvas | null> {
-  function readIfPresent(): LoadedCanvas | null {
+function readInsideGate(
+  root: string,
+  filePath: string,
+  read: () => LoadedCanvas | Promise<LoadedCanvas>,
+): Promise<LoadedCanvas | null> {
+  function readIfPresent(): ReturnType<typeof read> | null {
     assertLifecycleManagedLayout(root)
     return pathEntryExists(filePath) ? read() : null
   }
@@ -69,6 +77,16 @@ function readInsideGate(root: string, filePath: string, read: () => LoadedCanvas
 function ensureProjectRecord({ guard }: PageReadNeeds, root: string): void {
   if (pathEntryExists(getProjectMemoryLayout(root).projectFilePath)) return
   updateProjectFile(guard.assertVerifiedProjectRoot(root))
+}
+
+/** A page can save a canvas only under the name and the id that the canvas itself holds. */
+async function prepareOwnCanvas({ storage, worker }: PageReadNeeds, event: PageEvent, root: string, fileName: string) {
+  const found = storage.prepareProjectActivation(event, root, fileName)
+  if (found.payload.workflow.fileName === fileName) return found
+  const listed = await listProjectWorkflowSummaries(root, worker).catch(() => null)
+  const own = withOwnName(found.payload, fileName, listed)
+  await storage.duringOwnWrite(root, () => saveProjectWorkflowPayload(root, fileName, own))
+  return storage.prepareProjectActivation(event, root, fileName)
 }
 
 export async function loadProjectCanvas(
@@ -87,9 +105,9 @@ export async function loadProjectCanvas(
   const navigation = pathEntryExists(filePath) ? await needs.beforeProjectLoad?.(event, root, fileName) : undefined
   let loaded: LoadedCanvas | null = null
   try {
-    loaded = await readInsideGate(root, filePath, () => {
+    loaded = await readInsideGate(root, filePath, async () => {
       ensureProjectRecord(needs, root)
-      const { payload, ...prepared } = needs.storage.prepareProjectActivation(event, root, fileName)
+      const { payload, ...prepared } = await prepareOwnCanvas(needs, event, root, fileName)
       navigation?.prepared(prepared.storageActivationId)
       return { ...projectRelocatedPayload(payload, root, needs.guard.projectRootAliases(root)), ...prepared }
     })

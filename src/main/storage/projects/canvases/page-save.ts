@@ -3,6 +3,7 @@ import { asList, asRecord, asText, trimmedText } from '#shared/kit/values.ts'
 import { LONG_GATE_WAIT_MS, runLockedProjectFileOperation } from '#main/platform/files/file-gate.ts'
 import { assertLifecycleManagedLayout, entryStatus } from '../managed-paths.ts'
 import type { SafePathGuard } from '../roots/safe-path-guard.ts'
+import { explainSaveFailure } from '../sentences.ts'
 import type { CanvasStorageNeeds, SavedCanvas, SnapshotLender } from '../storage-needs.ts'
 import { getWorkflowFilePath } from './canvas-file.ts'
 import { projectWorkflowSaveSteps, SAVE_IDENTITY_MISMATCH } from './canvas-save.ts'
@@ -70,7 +71,10 @@ export async function saveProjectCanvas(needs: PageSaveNeeds, sender: HostPage, 
   return storage.observeSave(sender, root, () =>
     runLockedProjectFileOperation<boolean>(
       root,
-      () => saveInsideGate(needs, save),
+      () =>
+        saveInsideGate(needs, save).catch((error: unknown) => {
+          throw explainSaveFailure(error)
+        }),
       () => false,
       { wait: true, waitTimeoutMs: LONG_GATE_WAIT_MS },
     ),

@@ -1,5 +1,14 @@
 import { expect, it, vi } from 'vitest'
-import { createKeyedLock, defer, pause, untilAborted, within, withRetries, withTimeLimit } from './waiting.ts'
+import {
+  createKeyedLock,
+  createSlots,
+  defer,
+  pause,
+  untilAborted,
+  within,
+  withRetries,
+  withTimeLimit,
+} from './waiting.ts'
 
 it('runs the operations of one key in turn, past a failure, and other keys beside them', async () => {
   const inTurn = createKeyedLock()
@@ -53,4 +62,16 @@ it('tries again after each pause until an outcome is the last', async () => {
   expect(await upTo(3)).toBe(3)
   expect(pauses).toEqual([10, 20])
   await expect(upTo(1)).rejects.toThrow('busy')
+})
+
+it('hands a free slot to the next in line, and none to a waiter that has left', async () => {
+  const slots = createSlots(1)
+  const [stays, leaves] = [new AbortController(), new AbortController()]
+  const asked = [stays, leaves, stays].map(({ signal }) => slots.acquire(signal))
+  leaves.abort()
+  expect([await asked[0], await asked[1], slots.taken(), slots.waiting()]).toEqual([true, false, 1, 1])
+  slots.release()
+  expect([await asked[2], slots.taken(), slots.waiting()]).toEqual([true, 1, 0])
+  slots.release()
+  expect([slots.taken(), await slots.acquire(leaves.signal)]).toEqual([0, false])
 })

@@ -38,6 +38,49 @@ export function createQueue(): Queue {
   return (operation) => inTurn('', operation)
 }
 
+/** Lets a limited number of operations run; the others wait in the order of their asking. */
+export interface Slots {
+  /** False when the signal fires first; such a waiter takes no slot. Every slot taken is released once. */
+  readonly acquire: (signal: AbortSignal) => Promise<boolean>
+  readonly release: () => void
+  readonly taken: () => number
+  readonly waiting: () => number
+}
+
+export function createSlots(limit: number): Slots {
+  const waiters = new Set<() => void>()
+  let taken = 0
+
+  function wait(signal: AbortSignal): Promise<boolean> {
+    return new Promise((resolve) => {
+      function leave(): void {
+        waiters.delete(leave)
+        signal.removeEventListener('abort', leave)
+        resolve(!signal.aborted)
+      }
+      waiters.add(leave)
+      signal.addEventListener('abort', leave)
+    })
+  }
+
+  return Object.freeze<Slots>({
+    acquire(signal) {
+      if (signal.aborted) return Promise.resolve(false)
+      if (taken >= limit) return wait(signal)
+      taken += 1
+      return Promise.resolve(true)
+    },
+    release() {
+      // The slot goes straight to the next in line.
+      const [next] = waiters
+      if (next) next()
+      else taken = Math.max(0, taken - 1)
+    },
+    taken: () => taken,
+    waiting: () => waiters.size,
+  })
+}
+
 /** The work's outcome, or `failure` as soon as the signal fires. Only the waiting ends, not the work. */
 export function untilAborted<Value>(
   signal: AbortSignal | undefined,

@@ -3,7 +3,7 @@ import type { IncomingMessage } from 'node:http'
 import type { RequestOptions } from 'node:https'
 import { isIP } from 'node:net'
 import { errorCode } from '#shared/kit/errors.ts'
-import { withTimeLimit } from '#shared/kit/waiting.ts'
+import { createSlots, withTimeLimit } from '#shared/kit/waiting.ts'
 import { fitsAnnouncedLength, isWhole, openExchange, readBounded } from '#main/platform/http/exchange.ts'
 import * as remoteMediaOrigin from './remote-media-origin.ts'
 import {
@@ -72,47 +72,22 @@ async function receive(source: RemoteSource, address: ResolvedAddress, maxBytes:
   }
 }
 
-/** Answers a function that takes a slot, in the order of asking; each slot must be released exactly once. */
-function createSlots(): (signal: AbortSignal) => Promise<() => void> {
-  const waiting = new Set<() => void>()
-  let active = 0
-
-  function release(): void {
-    active -= 1
-    const [next] = waiting
-    next?.()
-  }
-
-  return (signal) =>
-    new Promise((resolve, reject) => {
-      function start(): void {
-        waiting.delete(start)
-        signal.removeEventListener('abort', leave)
-        active += 1
-        resolve(release)
-      }
-      function leave(): void {
-        waiting.delete(start)
-        reject(error('STOPPED'))
-      }
-      if (signal.aborted) return leave()
-      if (active < MAX_ACTIVE) return start()
-      if (waiting.size >= MAX_WAITING) return reject(error('BUSY'))
-      waiting.add(start)
-      signal.addEventListener('abort', leave)
-    })
-}
-
 /** Downloads one public address into memory: pinned to the checked address, never redirected, bounded in every way. */
 export function createRemoteMediaReader(options: RemoteMediaOptions = {}): RemoteMediaReader {
   const { allowLoopback = false, lookup = systemLookup, timeoutMs = MAX_TIMEOUT_MS } = options
   if (typeof allowLoopback !== 'boolean' || typeof lookup !== 'function' || !isCount(timeoutMs, MAX_TIMEOUT_MS)) {
     throw error('OPTIONS')
   }
-  const acquire = createSlots()
+  const slots = createSlots(MAX_ACTIVE)
+
+  async function takeSlot(signal: AbortSignal): Promise<void> {
+    const isFull = slots.taken() >= MAX_ACTIVE && slots.waiting() >= MAX_WAITING
+    if (isFull && !signal.aborted) throw error('BUSY')
+    if (!(await slots.acquire(signal))) throw error('STOPPED')
+  }
 
   async function download(source: RemoteSource, maxBytes: number, signal: AbortSignal): Promise<Buffer> {
-    const release = await acquire(signal)
+    await takeSlot(signal)
     let lookingUp: Promise<unknown> | undefined
     const trackedLookup: Lookup = (...question) => (lookingUp = Promise.resolve().then(() => lookup(...question)))
     try {
@@ -121,8 +96,8 @@ export function createRemoteMediaReader(options: RemoteMediaOptions = {}): Remot
       return await receive(source, address, maxBytes, signal)
     } finally {
       // A look-up cannot be cancelled, so it keeps its slot after its caller has been answered.
-      if (lookingUp) void lookingUp.then(release, release)
-      else release()
+      if (lookingUp) void lookingUp.then(slots.release, slots.release)
+      else slots.release()
     }
   }
 

@@ -1,7 +1,7 @@
 import type { Texture } from 'pixi.js'
 import { codedError } from '#shared/kit/errors.ts'
 import { finiteOr } from '#shared/kit/values.ts'
-import { createPrepareGate } from './prepare-gate.ts'
+import { createSlots } from '#shared/kit/waiting.ts'
 import {
   DEFAULT_RELEASE_GRACE_MS,
   normalizeGeneration,
@@ -108,7 +108,7 @@ export function createTextureRegistry(needs: TextureRegistryNeeds = {}) {
   const releaseGraceMs = Math.max(0, finiteOr(needs.releaseGraceMs, DEFAULT_RELEASE_GRACE_MS))
   const store = needs.resourceStore ?? new PresentationResourceStore<Texture>({ releaseGraceMs })
   const pool = createTextureSourcePool({ loadTexture, destroyTexture })
-  const gate = createPrepareGate(Math.max(1, Math.trunc(finiteOr(needs.maxConcurrentPrepares, 6))))
+  const gate = createSlots(Math.max(1, Math.trunc(finiteOr(needs.maxConcurrentPrepares, 6))))
   const slots = new Map<string, Slot>()
   const entriesByKey = new Map<string, Entry>()
   const running = new Set<Promise<PrepareResult>>()

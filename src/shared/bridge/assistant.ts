@@ -72,11 +72,11 @@ export const ASSISTANT_CHANNELS = Object.freeze({
     'desktop:assistant-provider-canvas-tool-v2',
   ),
   onAssistantRuntimeProjection: pushedEvent('desktop:assistant-runtime-projection', cleanProjectionEvent),
-  /** A page hears of one canvas at a time. */
-  subscribeAssistantRuntime: request<[subscription: { readonly canvasScope: CanvasScope }], Result>(
+  /** A page hears of one canvas at a time, and only of one that it has opened. */
+  subscribeAssistantRuntime: request<[subscription: { readonly canvasScope: CanvasScope }], Acknowledgement>(
     'desktop:assistant-runtime-subscribe',
   ),
-  unsubscribeAssistantRuntime: request<[], Result>('desktop:assistant-runtime-unsubscribe'),
+  unsubscribeAssistantRuntime: request<[], Acknowledgement>('desktop:assistant-runtime-unsubscribe'),
   /** Null when new tasks have no choice of their spending. */
   readExecutionModes: request<[], ExecutionModeOffer | null>('desktop:assistant-execution-modes'),
   /** The bytes of a medium that an earlier message or a run's activity names. */

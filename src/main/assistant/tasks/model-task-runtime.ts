@@ -119,5 +119,7 @@ export interface ModelTaskRuntime {
   }) => Promise<Partial<EphemeralContext>>
   /** Null when new tasks have no choice of their spending. */
   readonly readExecutionModes?: () => Promise<ExecutionModeOffer | null>
+  /** Whether somebody here works on the run or waits for its user. */
+  readonly ownsRun?: (input: OnRun) => boolean
   readonly subscribeProgress?: (listener: (progress: RunProgress) => void) => () => void
 }

@@ -1,0 +1,126 @@
+import { randomUUID } from 'node:crypto'
+import { type RunScope, scopeDigest } from '#shared/kit/runtime-scopes.ts'
+import type { Release } from '#shared/kit/disposal.ts'
+import { createMainThreadAnswerPresenter } from '../loop/presentation/thread-answers.ts'
+import type { OwnedRuntimeRouter } from '../store/router-types.ts'
+import { threadScopeOf } from '../store/thread-of-run.ts'
+import type { ModelTaskRuntime } from '../tasks/model-task-runtime.ts'
+import {
+  createAssistantRuntimeTaskStarterV1,
+  type ProductCoordinator,
+  type TaskStarter,
+} from '../tasks/start/task-starter.ts'
+import { createCommandExecution, type LegacyImport, type ProductActions } from './channel/commands.ts'
+import { createProjectionNotices } from './channel/notices.ts'
+import { createProjectionReader } from './channel/projection-reader.ts'
+import { registerAssistantRuntimeIpc, type RuntimeChannelNeeds } from './channel/runtime-channel.ts'
+import { createAssistantRuntimeChoiceOwnershipV1 } from './choice-ownership.ts'
+import { createAssistantRuntimeControlProductV1 } from './product/control-product.ts'
+import { readCanvasRuntimeReference } from './projection/canvas-reference.ts'
+import { createRunDetailReader, type DetailNeeds, type DetailStore } from './projection/run-detail.ts'
+import { createAssistantRuntimeStartupReconcilerV1 } from './startup-reconciliation.ts'
+
+export interface MainRuntimeNeeds
+  extends
+    Pick<RuntimeChannelNeeds, 'registrar' | 'canvasStorageRuntime' | 'captureSendDiagnostic' | 'onBound'>,
+    Pick<DetailNeeds, 'readUndo' | 'readGenerationRecovery'> {
+  readonly router: OwnedRuntimeRouter
+  /** Null while nothing here can carry out a task: threads can be read all the same. */
+  readonly createModelTaskRuntime: (router: OwnedRuntimeRouter) => ModelTaskRuntime | null
+  readonly productCoordinator?: ProductCoordinator & ProductActions
+  readonly legacyImport?: LegacyImport
+  readonly clock?: () => number
+  readonly createId?: (kind: string) => string
+}
+
+/** Runs of this process: what they leave open is nobody's earlier work. */
+function followRuns(router: OwnedRuntimeRouter) {
+  const created = new Set<string>()
+  const starting = new Set<string>()
+  const createAndBindRun: OwnedRuntimeRouter['createAndBindRun'] = (input) => {
+    created.add(scopeDigest(input.run.scope))
+    return router.createAndBindRun(input)
+  }
+  return {
+    router: Object.freeze({ ...router, createAndBindRun }),
+    wasCreatedHere: (scope: RunScope) => created.has(scopeDigest(scope)),
+    isStarting: (scope: RunScope) => starting.has(scopeDigest(threadScopeOf(scope))),
+    /** Between the binding of a run and the moment when its runtime says that it owns it. */
+    following: ({ start }: TaskStarter): TaskStarter =>
+      Object.freeze<TaskStarter>({
+        async start(task, context) {
+          const key = scopeDigest(task.scope)
+          starting.add(key)
+          try {
+            return await start(task, context)
+          } finally {
+            starting.delete(key)
+          }
+        },
+      }),
+  }
+}
+
+/** Puts the assistant's control together: one set of stores, one runtime, one way in for the pages. */
+export function registerAssistantRuntimeMainV1(needs: MainRuntimeNeeds): { readonly dispose: Release } {
+  const { productCoordinator = null, legacyImport = null } = needs
+  const { clock = Date.now, createId = (kind: string) => `${kind}-${randomUUID()}` } = needs
+  const { router, wasCreatedHere, isStarting, following } = followRuns(needs.router)
+  const modelTaskRuntime = needs.createModelTaskRuntime(router)
+  const { threadStore } = router
+  const runStore = router.runStore as DetailStore
+  const ownsRun = (scope: RunScope) => modelTaskRuntime?.ownsRun?.({ scope }) === true
+  const notices = createProjectionNotices({ router, threadStore })
+  const choices = createAssistantRuntimeChoiceOwnershipV1()
+  const taskStarter = following(
+    createAssistantRuntimeTaskStarterV1({
+      canvasRuntimeReference: (scope) => readCanvasRuntimeReference(threadStore, scope),
+      modelTaskRuntime,
+      productCoordinator,
+    }),
+  )
+  const product = createAssistantRuntimeControlProductV1({
+    clock,
+    createId,
+    modelTaskRuntime,
+    runtimeStore: router,
+    taskStarter,
+    submissionChoiceOwnership: choices,
+    onProgress: ({ scope, reason }) => notices.invalidate({ scope: threadScopeOf(scope), runId: scope.runId, reason }),
+  })
+  const readRunDetail = createRunDetailReader({
+    ...needs,
+    runStore,
+    isDriven: (scope) => ownsRun(scope) || isStarting(scope),
+  })
+  return registerAssistantRuntimeIpc({
+    ...needs,
+    router,
+    notices,
+    modelTaskRuntime,
+    startupReconciler: createAssistantRuntimeStartupReconcilerV1({
+      clock,
+      ownsRun: (scope) => ownsRun(scope) || wasCreatedHere(scope),
+      ownsSubmissionChoice: choices.owns,
+      runtimeStore: router,
+    }),
+    execute: createCommandExecution({
+      router,
+      product,
+      taskStarter,
+      modelTaskRuntime,
+      productActions: productCoordinator,
+      legacyImport,
+      clock,
+      createId,
+    }),
+    readProjection: createProjectionReader({
+      router,
+      threadStore,
+      presentAnswers: createMainThreadAnswerPresenter(router.runStore),
+      readRunDetail,
+      notices,
+      routesNewTasks: () => modelTaskRuntime?.routesNewTasks === true,
+    }),
+  })
+}

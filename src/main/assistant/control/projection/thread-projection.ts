@@ -1,0 +1,93 @@
+import type {
+  CanvasProjection,
+  OpenThread,
+  ProjectedMessage,
+  ProjectedSubmission,
+  ThreadSummary,
+} from '#shared/bridge/assistant-projection.ts'
+import type { ThreadScope } from '#shared/kit/runtime-scopes.ts'
+import type { PresentThreadAnswers } from '../../loop/presentation/thread-answers.ts'
+import { isOpenSubmission } from '../../records/threads/clean-submission.ts'
+import type { AssistantSubmission, AssistantThread, ThreadMessage } from '../../records/threads/types.ts'
+import { readAssistantThreadMessagesV1 } from '../../store/message-reader.ts'
+import { readAssistantRuntimeSubmissionsV1 } from '../../store/submission-reader.ts'
+import type { CanvasThreads, RuntimeStore } from '../../store/types.ts'
+
+export const MESSAGE_PAGE = 50
+
+const summaryOf = ({ scope, title, state, updatedAt, activeRunId }: AssistantThread): ThreadSummary => ({
+  threadId: scope.threadId,
+  title,
+  state,
+  updatedAt,
+  activeRunId: activeRunId ?? null,
+})
+
+export function projectCanvas(
+  { threads, activeThreadId, unreadableThreadCount }: CanvasThreads,
+  state: Pick<CanvasProjection, 'migrationRequired' | 'routesNewTasks'>,
+): CanvasProjection {
+  const listed = threads.filter((thread) => thread.state === 'active' || thread.state === 'archived')
+  return { threads: listed.map(summaryOf), activeThreadId: activeThreadId ?? null, unreadableThreadCount, ...state }
+}
+
+const projectSubmission = (submission: AssistantSubmission): ProjectedSubmission => {
+  const { submissionId, body, classification, state, targetRunId, createdAt } = submission
+  return { submissionId, body, classification, state, targetRunId: targetRunId ?? null, createdAt }
+}
+
+/** A message that was sent while a run worked belongs to the run that it steered or became. */
+function runOf({ messageId, sourceRunId }: ThreadMessage, submissions: readonly AssistantSubmission[]): string | null {
+  const submission = submissions.find(({ submissionId }) => submissionId === messageId)
+  const isTaken = submission?.state === 'consumed' && submission.classification !== 'new-thread'
+  return sourceRunId ?? (isTaken ? submission.targetRunId : undefined) ?? null
+}
+
+function projectMessage(message: ThreadMessage, submissions: readonly AssistantSubmission[]): ProjectedMessage {
+  const { messageId, role, source, body, attachmentRefs, createdAt, presentationArtifacts } = message
+  return {
+    messageId,
+    role,
+    source,
+    body,
+    attachmentRefs,
+    createdAt,
+    runId: runOf(message, submissions),
+    ...(presentationArtifacts && { presentationArtifacts }),
+  }
+}
+
+export interface ThreadReaderNeeds {
+  readonly threadStore: Pick<RuntimeStore['threadStore'], 'getThread' | 'readMessages' | 'readSubmissions'>
+  readonly presentAnswers: PresentThreadAnswers
+}
+
+/** Null for a thread that does not exist. */
+export async function readOpenThread(
+  { threadStore, presentAnswers }: ThreadReaderNeeds,
+  scope: ThreadScope,
+  beforeMessageId?: string,
+): Promise<OpenThread | null> {
+  const thread = await threadStore.getThread({ scope })
+  if (!thread) return null
+  const [all, submissions] = await Promise.all([
+    readAssistantThreadMessagesV1(threadStore, scope),
+    readAssistantRuntimeSubmissionsV1({ threadStore, scope }),
+  ])
+  const found = beforeMessageId ? all.findIndex(({ messageId }) => messageId === beforeMessageId) : -1
+  const end = found === -1 ? all.length : found
+  const start = Math.max(0, end - MESSAGE_PAGE)
+  const { threadId: _threadId, ...summary } = summaryOf(thread)
+  return {
+    scope: thread.scope,
+    ...summary,
+    runIds: thread.runIds,
+    messages: (await presentAnswers(all.slice(start, end))).map((message) => projectMessage(message, submissions)),
+    hasEarlier: start > 0,
+    submissions: submissions.filter(isOpenSubmission).map(projectSubmission),
+    queueOrder: thread.queueOrder,
+    // Both come from runs of the cloud service.
+    terminalCanvasRecoveries: [],
+    providerCanvasRecoveries: [],
+  }
+}

@@ -50,6 +50,8 @@ export interface RunTools {
   /** In the order of the run's registry revision. */
   readonly tools: readonly HarnessToolDefinition[]
   readonly release: () => void
+  /** Whether the recorded outcome is still the one that its tool can prove. */
+  readonly verifyOutcome: (callId: string, outcome: HarnessToolOutcome) => Promise<boolean>
   readonly confirmTool: (input: {
     readonly confirmationId: string
     readonly decision: UserDecision
@@ -60,8 +62,8 @@ export interface RunTools {
     readonly limitPoints: string
     readonly source: 'user'
   }) => Promise<boolean>
-  readonly amendGeneration: (input: GenerationAmendmentInput) => Promise<boolean>
-  readonly refreshGenerationQuote: (confirmationId: string, signal: AbortSignal) => Promise<boolean>
+  readonly amendGeneration: (input: GenerationAmendmentInput) => Promise<void>
+  readonly refreshGenerationQuote: (confirmationId: string) => Promise<boolean>
   readonly authorizeImageRecovery: (recovery: RecoveryRecord) => Promise<void>
   /** Runs the recovery of every call that ended uncertain. */
   readonly reconcileOutcomes: (signal: AbortSignal, recovery: RecoveryRecord) => Promise<readonly HarnessToolOutcome[]>

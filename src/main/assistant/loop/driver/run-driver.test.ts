@@ -110,6 +110,19 @@ describe('a stop', () => {
     expect(handles.open).toBe(0)
   })
 
+  test('is settled as a stop, also when the run refuses the kernel first', async () => {
+    const { driver, drive, run } = await createDrivenRun({
+      model: {
+        async request() {
+          void driver.stop({ scope: SCOPE })
+          while (!(await run()).stopIntent) await pause(0)
+          throw codedError('HARNESS_MODEL_PORT_STOPPED')
+        },
+      } as never,
+    })
+    expect(await drive()).toMatchObject({ status: 'canceled', terminal: { reasonCode: 'user-stop' } })
+  })
+
   test('looks again while the service is still at it', async () => {
     let reads = 0
     const recover: KernelModel['recover'] = async ({ taskId, turnId }) => {

@@ -361,6 +361,11 @@ export function createMainHarnessDriverV1(options: MainHarnessDriverOptions): Ma
           return await runKernel(input, launch, port, isRecovery)
         } catch (error) {
           if (errorCode(error) === 'MAIN_HARNESS_DRIVER_PROTOCOL_INVALID') throw error
+          // A run that is to stop refuses its own kernel's next step, often before the kernel has heard of the stop.
+          const run = await readRun(scope)
+          if (run.stopIntent && !run.terminal) {
+            return stoppedSettlement(scope, await createHarnessJournal(port, scope.runId).read(), windowMs, run)
+          }
           return review(scope, 'global-settlement-unconfirmed')
         }
       })

@@ -10,6 +10,7 @@ import {
   type TaskEndStatus,
 } from '../../records/journal/types.ts'
 import type { GoalInputRequest } from '../../records/goals/types.ts'
+import { currentGoalTurns } from '../../records/journal/business-outcome.ts'
 import type { KernelModel } from '../../records/model/port.ts'
 import {
   cleanHarnessToolOutcome,
@@ -237,7 +238,7 @@ export function createMainOwnedHarness(options: HarnessKernelOptions): HarnessKe
       await continuation!.applyNext(state)
       return goOn(await task.journal.read())
     }
-    if (state.turns.at(-1)?.response?.toolCalls.length === 0) {
+    if (currentGoalTurns(state).at(-1)?.response?.toolCalls.length === 0) {
       return hasCompletedWork(state) ? end(task, 'completed', null) : end(task, 'failed', 'no-progress')
     }
     const isExhausted =

@@ -3,6 +3,8 @@ import { isOneOf } from '#shared/kit/values.ts'
 import type { MessagePreparationMethods } from '../../records/harness/run-methods.ts'
 import { harnessRuns } from '../../records/harness/owned-run.ts'
 import { snapshotOf } from '../../records/harness/snapshot.ts'
+import { journalOf } from '../../records/journal/apply-event.ts'
+import { EMPTY_SESSION } from '../../records/model/session.ts'
 import { cleanIntent, failPreparation, preparationOf, uses } from '../../records/media/message-preparation.ts'
 import { messageSourceId } from '../../records/media/message-sources.ts'
 import { MESSAGE_MEDIA_KIND, type MessageMediaIntent } from '../../records/media/types.ts'
@@ -60,6 +62,16 @@ export function createMessageMediaPreparationMethods({
   }
 
   return Object.freeze<MessagePreparationMethods>({
+    async readHarnessMessageMediaPreparationEvidence(input) {
+      const state = await owned(snapshotExact(input, ['scope']).scope)
+      return Object.freeze({
+        run: state.record,
+        preparation: preparationOf(state),
+        session: state.modelSession ?? EMPTY_SESSION,
+        journal: journalOf(state),
+      })
+    },
+
     readHarnessMessageMediaPreparation: async (input) =>
       snapshotOf(preparationOf(await owned(snapshotExact(input, ['scope']).scope))),
 

@@ -1,6 +1,8 @@
 import { codedError } from '#shared/kit/errors.ts'
 import type { HarnessRunMethods } from '../../records/harness/store-methods.ts'
 import type { RunStorePorts } from '../../store/types.ts'
+import { createMutationConfirmationMethods } from './confirmation-methods.ts'
+import { createGenerationMethods } from './generation-methods.ts'
 import { createGoalMethods } from './goal-methods.ts'
 import { createJournalMethods } from './journal-methods.ts'
 import { createMessageMediaPreparationMethods } from './preparation-methods.ts'
@@ -12,6 +14,8 @@ export function createRunHarnessMethods(ports: RunStorePorts): HarnessRunMethods
   return Object.freeze<HarnessRunMethods>({
     ...createGoalMethods(ports),
     ...createMessageMediaPreparationMethods(ports),
+    ...createGenerationMethods(ports),
+    ...createMutationConfirmationMethods(ports),
     ...createModelSessionMethods(ports),
     ...createModelTurnRecordMethods(ports),
     ...createJournalMethods(ports),

@@ -1,7 +1,9 @@
 import type { MAIN_HARNESS_PROTOCOL } from '#shared/assistant/runtime/run-terms.ts'
 import type { RunScope, ThreadScope } from '#shared/kit/runtime-scopes.ts'
 import type { JournalCursor } from '#main/platform/files/journal-records.ts'
+import type { MutationConfirmationState } from '../confirmations/types.ts'
 import type { DraftsByDigest } from '../generation/stored-drafts.ts'
+import type { MainGenerationState } from '../generation/types.ts'
 import type { GoalInputMessage, GoalInputRequest, GoalInputs } from '../goals/types.ts'
 import type { TaskObservation } from '../journal/task-observation.ts'
 import type { HarnessJournalSnapshot } from '../journal/types.ts'
@@ -124,7 +126,16 @@ export interface GoalMethods {
 
 type PreparationAnswer = Promise<Snapshot<MessageMediaPreparation>>
 
+/** Everything that decides whether a task may still fail for its preparation, all from one load. */
+export interface PreparationEvidence {
+  readonly run: AssistantRun
+  readonly preparation: MessageMediaPreparation
+  readonly session: HarnessModelSession
+  readonly journal: HarnessJournalSnapshot
+}
+
 export interface MessagePreparationMethods {
+  readonly readHarnessMessageMediaPreparationEvidence: (input: OnRun) => Promise<PreparationEvidence>
   readonly readHarnessMessageMediaPreparation: (input: OnRun) => PreparationAnswer
   readonly beginHarnessMessageMediaPreparation: (
     input: OnRun & { readonly remoteAttachmentRefDigests: readonly string[]; readonly now: number },
@@ -137,4 +148,12 @@ export interface MessagePreparationMethods {
       readonly now: number
     },
   ) => PreparationAnswer
+}
+
+export interface GenerationMethods {
+  readonly readHarnessGenerations: (input: OnRun) => Promise<Snapshot<MainGenerationState>>
+}
+
+export interface MutationConfirmationMethods {
+  readonly readHarnessMutationConfirmations: (input: OnRun) => Promise<Snapshot<MutationConfirmationState>>
 }

@@ -3,9 +3,11 @@ import type { RunScope, ThreadScope } from '#shared/kit/runtime-scopes.ts'
 import type { MessageMediaOrigin } from '../media/types.ts'
 import type {
   MessagePreparationMethods,
+  GenerationMethods,
   GoalMethods,
   JournalMethods,
   ModelSessionMethods,
+  MutationConfirmationMethods,
   TurnRecordMethods,
 } from './run-methods.ts'
 import type { SubmissionMedia, ThreadMessage } from '../threads/types.ts'
@@ -24,6 +26,8 @@ export type HarnessRunMethods = JournalMethods &
   GoalMethods &
   ModelSessionMethods &
   TurnRecordMethods &
+  GenerationMethods &
+  MutationConfirmationMethods &
   MessagePreparationMethods &
   SubmissionMediaMethods
 

@@ -15,7 +15,7 @@ import type { HarnessModelSession, ModelSessionEvent, TaskAuthorization } from '
 import { harnessUsesExecutionModes, UNNAMED_REVISION } from '../registry/revisions.ts'
 import type { AssistantRun } from '../runs/types.ts'
 import { cleanExecutionPolicy } from './execution-policy.ts'
-import { enabled as approvesTurns } from './turn-approval.ts'
+import { approvesCharges } from './turn-approval.ts'
 import type { BudgetDecision, ModelBudgetOffer } from './types.ts'
 
 // A run's paid task is created only from an offer that was accepted, and with exactly what that offer says.
@@ -83,7 +83,7 @@ function cleanOffer(value: unknown, record: AssistantRun, now: number): ModelBud
 
   const codec = codecOf(capability)
   demand(same(codec.cleanCreateTask(create), create))
-  demand(codec.isWalletTask || !approvesTurns({ budgetOffer: offer }))
+  demand(codec.isWalletTask || !approvesCharges(offer.registryRevision))
   demand('executionPolicy' in offer === harnessUsesExecutionModes(registryRevision))
   if ('processInput' in offer) demand(same(cleanModelTurnMediaCapability(processInput, capability), processInput))
 

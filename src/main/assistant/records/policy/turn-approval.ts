@@ -25,15 +25,14 @@ function fail(): never {
 }
 const demand = (holds: unknown): void => (holds ? undefined : fail())
 
-/** Whether the user approves each turn of this run that costs something. */
-export function enabled(session: Pick<HarnessModelSession, 'budgetOffer'> | undefined): boolean {
-  const revision = session?.budgetOffer?.registryRevision
-  return (
-    revision !== undefined &&
-    harnessUsesExecutionModes(revision) &&
-    harnessRegistryPolicy(revision).confirmModelCharges === true
-  )
-}
+/** Whether runs of this revision let the user approve each turn that costs something. */
+export const approvesCharges = (revision: string | undefined): boolean =>
+  revision !== undefined &&
+  harnessUsesExecutionModes(revision) &&
+  harnessRegistryPolicy(revision).confirmModelCharges === true
+
+export const enabled = (session: Pick<HarnessModelSession, 'budgetOffer'> | undefined): boolean =>
+  approvesCharges(session?.budgetOffer?.registryRevision)
 
 export const admissionDigest = (admission: TurnAdmission): string =>
   digest('assistant-model-turn-admission-v1', admission)

@@ -1,0 +1,161 @@
+import type { TaskBudget, ToolDeclaration } from '#shared/assistant/model/wire-records.ts'
+import type { JsonObject } from '#shared/kit/canonical-json.ts'
+import type { RunScope } from '#shared/kit/runtime-scopes.ts'
+import { hasCompletedCanvasWrites } from '../../records/journal/business-outcome.ts'
+import type { HarnessModelPort } from '../../records/model/port.ts'
+import { approvesCharges } from '../../records/policy/turn-approval.ts'
+import type { PolicyFacts } from '../../records/policy/execution-policy.ts'
+import type { ExecutionMode } from '../../records/policy/types.ts'
+import {
+  harnessRegistryPolicy,
+  harnessUsesGoalContinuation,
+  harnessUsesModelWaitRecovery,
+  harnessUsesPreparationProgress,
+  harnessUsesReliableContext,
+} from '../../records/registry/revisions.ts'
+import type { CapturedRunStorageOwner, OwnedRuntimeRouter } from '../../store/router-types.ts'
+import type { MainCanvasApp, RunTools } from '../canvas-tools/types.ts'
+import { createHarnessTaskModelRecovery } from '../driver/model-recovery.ts'
+import { createMainHarnessDriverV1, type DriverNotice, type MainHarnessDriver } from '../driver/run-driver.ts'
+import { readTaskFacts } from '../driver/task-facts.ts'
+import { createHarnessTaskProjector } from '../driver/task-projector.ts'
+import { createGoalContinuationOwner } from '../goals/continuation-owner.ts'
+import type { GoalPort } from '../kernel/kernel.ts'
+import type { ToolSourceRegistry } from '../kernel/tool-source.ts'
+import { createHarnessModelBudgetOwner, type HarnessModelBudgetOwner } from '../model/budget-owner.ts'
+import { buildHarnessInitialMessages } from '../model/initial-messages.ts'
+import type { EligibleSelection } from '../model/model-selection.ts'
+import { createHarnessModelTurnPort } from '../model/turn-port.ts'
+import { createUserReferenceInput } from '../model/user-reference-input.ts'
+
+// Everything that works on one run, from its model to its tools. It holds the run's storage for as long as it lives.
+
+export interface EntryNeeds {
+  readonly runtimeStore: OwnedRuntimeRouter
+  readonly canvasApp: Pick<MainCanvasApp, 'createRunTools'>
+  readonly clock: () => number
+  readonly notify: (scope: RunScope) => void
+}
+
+/** What the run was born with; none of it changes later. */
+export interface EntryTerms {
+  readonly scope: RunScope
+  readonly selection: EligibleSelection
+  readonly initialContext: unknown
+  readonly budget: TaskBudget
+  readonly revision: string
+  readonly executionMode?: ExecutionMode
+  readonly generationBudget?: PolicyFacts['generationBudget']
+}
+
+export interface HarnessTaskEntry {
+  readonly scope: RunScope
+  readonly owner: CapturedRunStorageOwner
+  readonly revision: string
+  readonly model: HarnessModelPort
+  readonly budgetOwner: HarnessModelBudgetOwner
+  readonly driver: MainHarnessDriver
+  readonly runTools: RunTools
+  readonly continuation?: GoalPort
+  /** The drive in progress. */
+  completion?: Promise<unknown>
+  /** Somebody asked for a drive while one was in progress. */
+  resumeRequested?: boolean
+  /** Reads back what tools had done before the run's outcome became uncertain. */
+  reconciling?: { readonly controller: AbortController; readonly work: Promise<unknown> }
+}
+
+function registryOf(revision: string, { tools }: RunTools): ToolSourceRegistry {
+  const byName = new Map(tools.map((tool) => [tool.name, tool]))
+  const declarations: readonly ToolDeclaration[] = tools.map(({ name, description, parameters }) => ({
+    name,
+    description,
+    inputSchema: parameters,
+  }))
+  return {
+    revision,
+    declarations,
+    validate: ({ name }, args) => byName.get(name)?.validateArguments(args as JsonObject),
+  }
+}
+
+export async function createTaskEntry(needs: EntryNeeds, terms: EntryTerms): Promise<HarnessTaskEntry> {
+  const { runtimeStore, canvasApp, clock, notify } = needs
+  const { scope, selection, revision, budget, executionMode, generationBudget, initialContext } = terms
+  const { runStore } = runtimeStore
+  const policy = harnessRegistryPolicy(revision)
+  const owner = runtimeStore.captureRunStorageOwner(scope)
+  try {
+    const isActive = async () => {
+      const run = await owner.run(() => runStore.getRun({ scope }))
+      return run !== null && !run.terminal && !run.stopIntent
+    }
+    const runTools = await canvasApp.createRunTools({ scope, registryRevision: revision, isActive })
+    const budgetOwner = createHarnessModelBudgetOwner({
+      runtimeStore,
+      scope,
+      clock,
+      selection,
+      budget,
+      registryRevision: revision,
+      executionMode,
+      generationBudget,
+      initialContext,
+    })
+    const tell = () => notify(scope)
+    const port = createHarnessModelTurnPort({
+      runtimeStore,
+      scope,
+      clock,
+      http: selection.http,
+      appId: selection.appId,
+      modelId: selection.modelId,
+      capability: selection.capability,
+      registry: registryOf(revision, runTools),
+      readAuthorization: budgetOwner.readAuthorization,
+      verifyToolOutcome: (_scope, callId, outcome) => runTools.verifyOutcome(callId, outcome),
+      notify: tell,
+      buildInitialMessages: ({ run, signal }) =>
+        owner.run(async () => {
+          const { state: session } = await runStore.readHarnessModelSession({ scope })
+          const usesFacts = harnessUsesReliableContext(revision)
+          return buildHarnessInitialMessages({
+            runtimeStore,
+            run,
+            capability: selection.capability,
+            signal,
+            initialContext: session.budgetOffer!.initialContext,
+            ...(usesFacts && { taskFacts: await readTaskFacts({ runtimeStore, scope, run, signal }) }),
+            contents: createUserReferenceInput({
+              scope,
+              groupReferences: policy.userTextReferences,
+              ...(policy.stableUserReferences && { referenceRunDigest: run.runDigest }),
+            }),
+          })
+        }),
+    })
+    const modelWaitRecovery = harnessUsesModelWaitRecovery(revision)
+    const model = createHarnessTaskModelRecovery({ model: port, runtimeStore, scope, clock, modelWaitRecovery })
+    const continuation = harnessUsesGoalContinuation(revision)
+      ? createGoalContinuationOwner(runtimeStore, scope, clock)
+      : undefined
+    const driver = createMainHarnessDriverV1({
+      runtimeStore,
+      projector: createHarnessTaskProjector({ runtimeStore, scope, clock }),
+      clock,
+      model,
+      tools: runTools.tools,
+      policy: { beforeTurn: () => undefined, beforeExecute: () => undefined },
+      notify: (_notice: DriverNotice) => tell(),
+      continuation,
+      hasCompletedWork: hasCompletedCanvasWrites,
+      modelConfirmation: approvesCharges(revision),
+      preparationProgress: harnessUsesPreparationProgress(revision),
+      modelWaitRecovery,
+    })
+    return { scope, owner, revision, model, budgetOwner, driver, runTools, continuation }
+  } catch (error) {
+    owner.release()
+    throw error
+  }
+}

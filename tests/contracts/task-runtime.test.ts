@@ -1,0 +1,278 @@
+import { describe, expect, it, test } from 'vitest'
+import { createHarnessThreadMethods, acceptedGoalSubmissions } from '#main/assistant/loop/goals/thread-methods.ts'
+import { aTool } from '#main/assistant/loop/kernel/testing.ts'
+import { createHarnessCloudModelSelection, modelHttpOf } from '#main/assistant/loop/model/model-selection.ts'
+import { createRunHarnessMethods } from '#main/assistant/loop/run-methods/run-harness-methods.ts'
+import { SCOPE } from '#main/assistant/loop/run-methods/testing.ts'
+import { createHarnessTaskRuntime, type HarnessTaskRuntimeOptions } from '#main/assistant/loop/runtime/task-runtime.ts'
+import type { RunTools } from '#main/assistant/loop/canvas-tools/types.ts'
+import { assertFailureSettlement } from '#main/assistant/records/media/message-preparation.ts'
+import { NORMAL_MAIN_ENTRY } from '#main/assistant/records/registry/revisions.ts'
+import type { CapturedRunStorageOwner, OwnedRuntimeRouter } from '#main/assistant/store/router-types.ts'
+import { createAssistantRuntimeStoreV1 } from '#main/assistant/store/runtime-store.ts'
+import { threadScopeOf } from '#main/assistant/store/thread-of-run.ts'
+import type { ModelTaskInput } from '#main/assistant/tasks/model-task-runtime.ts'
+import { temporaryFolder } from '#main/platform/files/testing.ts'
+import { pause } from '#shared/kit/waiting.ts'
+import { DEFAULT_LIMITS } from '#shared/settings/task-spending.ts'
+import type { DesktopSettings } from '#shared/settings/desktop-settings.ts'
+import { connectSignedIn } from './connection.ts'
+
+const THREAD = threadScopeOf(SCOPE)
+const SLOWLY = { timeout: 10_000 }
+const MODEL = 'tessary-text-writer'
+
+/** A signed-in user with an empty thread, and the loop as it is after each start of the application. */
+async function connectRuntime(terms: Partial<HarnessTaskRuntimeOptions> = NORMAL_MAIN_ENTRY) {
+  const { service, settings, session, cloud } = await connectSignedIn()
+  const store = createAssistantRuntimeStoreV1({
+    ownedRoot: temporaryFolder(),
+    executionOwners: { verify: (reference) => reference },
+    harness: {
+      createRunMethods: createRunHarnessMethods,
+      createThreadMethods: createHarnessThreadMethods,
+      acceptedGoalSubmissions,
+      assertFailureSettlement,
+    },
+  })
+  await store.threadStore.createThread({ scope: THREAD, now: 1 })
+  const handles = { open: 0 }
+  const captureRunStorageOwner = (): CapturedRunStorageOwner => {
+    handles.open += 1
+    return {
+      run: (operation) => operation(),
+      retain: captureRunStorageOwner,
+      release: () => void (handles.open -= 1),
+      describeLocation: () => ({
+        source: 'accepted-canvas-owner',
+        storageKind: 'project',
+        projectDirectory: 'Film',
+        canvasFile: 'Sea',
+      }),
+    }
+  }
+  const item = { id: 'pool-1', capability: 'assistant', accessType: 'cloud' }
+  const model = () =>
+    ({
+      pool: { items: [{ ...item, cloud: { appId: session().appId, modelId: MODEL } }] },
+    }) as unknown as DesktopSettings['model']
+
+  function startProcess(runTools: Partial<RunTools> = {}) {
+    const runtime = createHarnessTaskRuntime({
+      readTaskSpending: () => DEFAULT_LIMITS,
+      ...terms,
+      runtimeStore: { ...store, captureRunStorageOwner } as unknown as OwnedRuntimeRouter,
+      modelSelection: createHarnessCloudModelSelection({
+        readSettings: () => ({ cloud: settings.readSettingsFromDisk().cloud, model: model() }),
+        createHttp: modelHttpOf(cloud),
+      }),
+      canvasApp: {
+        createRunTools: async () =>
+          ({
+            tools: [aTool('look')],
+            release: () => {},
+            verifyOutcome: async () => true,
+            confirmTool: async () => ({ handled: false, stopTask: false }),
+            ...runTools,
+          }) as RunTools,
+      },
+    })
+    const start = (userMessage: string, changes: Partial<ModelTaskInput> = {}) =>
+      runtime.startTask(
+        {
+          scope: THREAD,
+          sourceMessageId: 'm1',
+          userMessage,
+          attachmentRefs: [],
+          safeCanvasSummary: { summary: 'Empty.' },
+          ...changes,
+        } as ModelTaskInput,
+        { mode: 'new' },
+        { referenceAssets: [] },
+      )
+    return { runtime, start }
+  }
+  const messages = async () =>
+    (await store.threadStore.readMessages({ scope: THREAD, limit: 9 })).items.map(
+      ({ role, body }) => `${role}: ${body}`,
+    )
+  return { service, store, handles, startProcess, messages, session }
+}
+
+const callLook = { calls: [{ name: 'look', arguments: {} }] }
+
+it('answers the user, and leaves nothing behind', async () => {
+  const { service, startProcess, messages, handles } = await connectRuntime()
+  const { runtime, start } = startProcess()
+  const heard: string[] = []
+  const unsubscribe = runtime.subscribeProgress(({ runId, reason }) => heard.push(`${reason} ${runId}`))
+  service.script([callLook, { answer: 'A door.' }])
+  const { runId, completion } = await start('What is there?')
+  expect(await messages()).toEqual(['user: What is there?'])
+  await expect(start('Hello?', { sourceMessageId: 'm2' })).rejects.toThrow('START_REFUSED')
+  expect(await completion).toMatchObject({ status: 'succeeded' })
+  expect(await messages()).toEqual(['user: What is there?', 'assistant: A door.'])
+  const scope = { ...THREAD, runId }
+  await expect.poll(() => runtime.ownsRun({ scope }), SLOWLY).toBe(false)
+  expect(handles.open).toBe(0)
+  expect(new Set(heard)).toEqual(new Set([`run ${runId}`]))
+  unsubscribe()
+})
+
+test('a task that cannot be prepared fails, and the thread is free for the next', async () => {
+  const { startProcess, service, store } = await connectRuntime()
+  const { start } = startProcess()
+  const changed = { mode: 'automatic', offerId: `assistant-mode-offer-${'0'.repeat(48)}` } as never
+  const refused = await start('Hello', { executionMode: changed })
+  const reasonCode = 'main-task-preparation-failed'
+  expect(await refused.completion).toMatchObject({ status: 'failed', terminal: { reasonCode } })
+  expect((await store.threadStore.getThread({ scope: THREAD }))!.activeRunId).toBeUndefined()
+  service.script([{ answer: 'Hello.' }])
+  expect(await (await start('Hello', { sourceMessageId: 'm2' })).completion).toMatchObject({ status: 'succeeded' })
+})
+
+test('a message to the working task is answered by it', async () => {
+  const { startProcess, service, store, messages } = await connectRuntime()
+  const { runtime, start } = startProcess()
+  service.script([{ answer: 'A door.', pauseMs: 200 }, { answer: 'It is green.' }])
+  const { runId, completion } = await start('What is there?')
+  const scope = { ...THREAD, runId }
+  await expect.poll(() => service.requests({ method: 'POST', path: '/runtime/v2/model-turns' }).length, SLOWLY).toBe(1)
+  const { cursor } = (await store.threadStore.getThread({ scope: THREAD }))!
+  const more = { body: 'Which colour?', attachmentRefs: [] }
+  const facts = { schema: 'assistant-thread-message-v1', scope: THREAD, role: 'user', source: 'user-input' } as const
+  await store.threadStore.appendMessage({
+    expected: cursor,
+    message: { ...facts, ...more, messageId: 'm2', createdAt: Date.now(), sourceRunId: runId },
+  })
+  const steered = await runtime.steerRun({ scope, message: { ...more, sourceMessageId: 'm2' } })
+  expect(steered).toEqual({ handled: true, runId, status: 'running' })
+  expect(await completion).toMatchObject({ status: 'succeeded' })
+  expect((await messages()).at(-1)).toBe('assistant: It is green.')
+  const late = runtime.steerRun({ scope, message: { ...more, sourceMessageId: 'm2' } })
+  await expect(late).rejects.toThrow('HARNESS_TASK_GOAL_CONTINUATION_INACTIVE')
+})
+
+describe('a stop', () => {
+  test('in the middle of an answer ends the run with what is confirmed', async () => {
+    const { startProcess, service } = await connectRuntime()
+    const { runtime, start } = startProcess()
+    service.script([{ answer: 'A long answer.', pieceLength: 1, pauseMs: 100 }])
+    const { runId, completion } = await start('Speak')
+    await expect
+      .poll(() => service.requests({ method: 'POST', path: '/runtime/v2/model-turns' }).length, SLOWLY)
+      .toBe(1)
+    const scope = { ...THREAD, runId }
+    expect(await runtime.cancelRun({ scope })).toEqual({ ok: true, status: 'canceled' })
+    expect(await completion).toMatchObject({ status: 'canceled' })
+    expect(await runtime.cancelRun({ scope })).toEqual({ ok: true, status: 'canceled' })
+  })
+
+  test('before anything was sent asks nobody, and wins over the start', async () => {
+    const { startProcess, service, store } = await connectRuntime()
+    const { runtime, start } = startProcess()
+    const { runId, completion } = await start('Speak')
+    const scope = { ...THREAD, runId }
+    expect(await runtime.cancelRun({ scope })).toEqual({ ok: true, status: 'canceled' })
+    await completion
+    const { terminal } = (await store.runStore.getRun({ scope }))!
+    expect(terminal).toMatchObject({ status: 'canceled', reasonCode: 'user-stop-before-dispatch' })
+    expect(service.requests({ method: 'POST', path: '/runtime/v2/model-tasks' })).toEqual([])
+  })
+})
+
+describe('a question to the user', () => {
+  const OLD = { enabled: true } as const
+
+  test('about the costs waits through a restart, and its answer stands', async () => {
+    const { startProcess, service, store, messages } = await connectRuntime(OLD)
+    const { runId, completion } = await startProcess().start('Hello')
+    expect(await completion).toMatchObject({ status: 'waiting-confirmation' })
+    const scope = { ...THREAD, runId }
+    const { runtime } = startProcess()
+    expect(await runtime.recoverRun({ scope, trigger: 'startup' })).toMatchObject({ status: 'waiting-confirmation' })
+    const { state } = await store.runStore.readHarnessModelSession({ scope })
+    const { confirmationId } = state.budgetOffer!
+    service.script([{ answer: 'Hello.' }])
+    expect(await runtime.confirmAction({ scope, confirmationId, decision: 'approve' })).toEqual({ handled: true })
+    await expect.poll(messages, SLOWLY).toEqual(['user: Hello', 'assistant: Hello.'])
+    await expect.poll(async () => (await store.runStore.getRun({ scope }))!.terminal?.status, SLOWLY).toBe('succeeded')
+    expect(await runtime.confirmAction({ scope, confirmationId, decision: 'approve' })).toEqual({ handled: true })
+    for (const answer of [{ decision: 'reject' }, { decision: 'approve', source: 'model' }] as const) {
+      const again = runtime.confirmAction({ scope, confirmationId, ...answer })
+      await expect(again).rejects.toThrow('HARNESS_TASK_CONFIRMATION_CONFLICT')
+    }
+  })
+
+  test('that is declined ends the task', async () => {
+    const { startProcess, store } = await connectRuntime(OLD)
+    const { runtime, start } = startProcess()
+    const { runId, completion } = await start('Hello')
+    await completion
+    const scope = { ...THREAD, runId }
+    const { state } = await store.runStore.readHarnessModelSession({ scope })
+    const { confirmationId } = state.budgetOffer!
+    await runtime.confirmAction({ scope, confirmationId, decision: 'reject' })
+    expect((await store.runStore.getRun({ scope }))!.terminal).toMatchObject({ status: 'canceled' })
+  })
+
+  test('of a tool is answered by that tool', async () => {
+    const { startProcess, service } = await connectRuntime()
+    const asks = aTool('look', {
+      prepare: async () =>
+        answers.length > 0
+          ? { status: 'ready', executionRef: 'plan' }
+          : { status: 'confirmation-required', confirmationId: 'card-1' },
+    } as never)
+    const answers: unknown[] = []
+    const confirmTool: RunTools['confirmTool'] = async (answer) => {
+      answers.push(answer)
+      return { handled: true, stopTask: false }
+    }
+    const { runtime, start } = startProcess({ tools: [asks], confirmTool })
+    service.script([callLook, { answer: 'A door.' }])
+    const { runId, completion } = await start('Hello')
+    expect(await completion).toMatchObject({ status: 'waiting-confirmation' })
+    const scope = { ...THREAD, runId }
+    await runtime.confirmAction({ scope, confirmationId: 'card-1', decision: 'approve' })
+    expect(answers).toEqual([{ confirmationId: 'card-1', decision: 'approve', source: 'user' }])
+    await expect.poll(() => runtime.ownsRun({ scope }), SLOWLY).toBe(false)
+  })
+})
+
+test('what tools had done is read back once for a run with an unknown outcome', async () => {
+  const { startProcess, service, store } = await connectRuntime()
+  const told: string[] = []
+  const unknown = aTool('look', {
+    execute: async () => ({ status: 'unknown', effects: 'unknown', reasonCode: 'look-lost' }) as never,
+  })
+  const { runtime, start } = startProcess({
+    tools: [unknown],
+    authorizeImageRecovery: async ({ recoveryId }) => void told.push(`begin ${recoveryId?.slice(0, 14)}`),
+    async reconcileOutcomes() {
+      told.push('read')
+      await pause(300)
+      return []
+    },
+    finishImageRecovery: async () => void told.push('end'),
+  })
+  service.script([callLook])
+  const { runId, completion } = await start('Hello')
+  expect(await completion).toMatchObject({ status: 'recovery-required' })
+  const scope = { ...THREAD, runId }
+  const resume = () => runtime.recoverRun({ scope, trigger: 'user-resume' })
+  const answer = { handled: true, status: 'generation-readback-completed' }
+  expect(await Promise.all([resume(), resume()])).toEqual([answer, answer])
+  expect(told).toEqual(['begin user-recovery-', 'read', 'end'])
+  expect((await store.runStore.getRun({ scope }))!.terminal).toMatchObject({ status: 'recovery-required' })
+})
+
+it('offers its modes under the limits that hold now, and takes no task under another protocol', async () => {
+  const limits: { current: unknown } = { current: DEFAULT_LIMITS }
+  const { startProcess } = await connectRuntime({ ...NORMAL_MAIN_ENTRY, readTaskSpending: () => limits.current })
+  const { runtime } = startProcess()
+  expect(await runtime.readExecutionModes!()).toMatchObject({ materialLimits: DEFAULT_LIMITS })
+  limits.current = 'none'
+  expect(await runtime.readExecutionModes!()).toBeNull()
+  expect(() => createHarnessTaskRuntime({ modelTurnProtocol: 'model-turn-v3' } as never)).toThrow('MODEL_PROTOCOL')
+})

@@ -1,4 +1,5 @@
 import { isOneOf } from '#shared/kit/values.ts'
+import { startTimeLimit, untilAborted } from '#shared/kit/waiting.ts'
 import type { StopReadback } from '../../records/model/port.ts'
 
 export type BoundedRead<Value> =
@@ -10,22 +11,14 @@ export async function readWithin<Value>(
   operation: (signal: AbortSignal) => Promise<Value>,
   timeoutMs: number,
 ): Promise<BoundedRead<Value>> {
-  const stop = new AbortController()
-  let timer: NodeJS.Timeout | undefined
-  const timeUp = new Promise<BoundedRead<Value>>((resolve) => {
-    timer = setTimeout(() => {
-      resolve({ ok: false, timedOut: true })
-      stop.abort()
-    }, timeoutMs)
-  })
-  const read = (async () => operation(stop.signal))().then(
-    (value): BoundedRead<Value> => ({ ok: true, value }),
-    (): BoundedRead<Value> => ({ ok: false }),
-  )
+  const limit = startTimeLimit(timeoutMs)
+  const read = (async () => operation(limit.signal))()
   try {
-    return await Promise.race([read, timeUp])
+    return { ok: true, value: await untilAborted(limit.signal, read, () => limit.signal.reason) }
+  } catch {
+    return limit.isTimeUp() ? { ok: false, timedOut: true } : { ok: false }
   } finally {
-    clearTimeout(timer)
+    limit.lift()
   }
 }
 

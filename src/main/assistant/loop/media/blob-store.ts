@@ -8,22 +8,12 @@ import { fsyncDirectory } from '#main/platform/files/scoped-directories.ts'
 import { openStableOwnedFile } from '#main/platform/files/owned-files.ts'
 import { assertOrdinaryAbsolutePath, ensureOrdinaryOwnedDirectory } from '#main/platform/files/owned-paths.ts'
 import { isSingleLinkFile, linkStatus, sameObject } from '#main/platform/files/paths.ts'
+import type { BlobFacts, BlobHandle } from '../../records/harness/media-methods.ts'
 import { MAX_MEDIA_SOURCE_BYTES as MAX_BYTES } from '../../records/media/types.ts'
 
 export { MAX_BYTES }
 
 const BLOB_NAME = /^[0-9a-f]{64}\.bin$/
-
-interface BlobFacts {
-  readonly sha256: string
-  readonly sizeBytes: number
-}
-
-export interface BlobHandle extends BlobFacts {
-  /** Checks all of it, each time. */
-  readonly readBytes: () => Uint8Array
-  readonly close: () => void
-}
 
 export interface MediaBlobStore {
   readonly write: (input: {

@@ -3,7 +3,7 @@ import { type RunScope, runScope } from '#shared/kit/runtime-scopes.ts'
 import { withTimeLimit } from '#shared/kit/waiting.ts'
 import type { ModelSessionMethods, TurnRecordMethods } from '../../records/harness/run-methods.ts'
 import { withRunCursor } from '../kernel/journal-port.ts'
-import type { MediaEvidenceMethods } from '../run-methods/media-upload-methods.ts'
+import type { MediaEvidenceMethods } from '../../records/harness/media-methods.ts'
 import { createMediaEvidenceReader, type MediaSelection } from './evidence-reader.ts'
 
 const READ_MS = 1_000

@@ -9,8 +9,8 @@ import type { ModelSessionMethods } from '../../records/harness/run-methods.ts'
 import { matchingUploads, reuseEnabled, resolveUpload } from '../../records/media/media-uploads.ts'
 import type { HarnessMediaSource, HarnessMediaUploadEntry, MediaUploadEvent } from '../../records/media/types.ts'
 import type { CoreRunStore } from '../../store/types.ts'
-import type { MediaSourceMethods } from '../run-methods/media-source-methods.ts'
-import type { MediaUploadMethods } from '../run-methods/media-upload-methods.ts'
+import type { MediaSourceMethods } from '../../records/harness/media-methods.ts'
+import type { MediaUploadMethods } from '../../records/harness/media-methods.ts'
 import { createMediaEvidenceReader, type MediaSelection } from './evidence-reader.ts'
 
 const MAX_ATTEMPTS = 4

@@ -2,7 +2,7 @@ import { canonicalJson, snapshotExact } from '#shared/kit/canonical-json.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { type RunScope, runScope } from '#shared/kit/runtime-scopes.ts'
 import { empty } from '../../records/presentation/media-activities.ts'
-import type { PresentationLedgers, PresentationSnapshot } from '../run-methods/presentation-methods.ts'
+import type { PresentationLedgers, PresentationSnapshot } from '../../records/harness/presentation-methods.ts'
 
 /** The reads that a presentation snapshot can answer. */
 export interface PresentationReads {

@@ -8,15 +8,15 @@ import {
   detectImageMimeType,
   detectVideoMimeType,
 } from '#main/media/types/generated-media-validation.ts'
+import type { CapturedSource, MediaSourceMethods } from '../../records/harness/media-methods.ts'
 import { harnessRuns } from '../../records/harness/owned-run.ts'
-import { type Snapshot, snapshotOf } from '../../records/harness/snapshot.ts'
+import { snapshotOf } from '../../records/harness/snapshot.ts'
 import { applyMediaSource, cleanSource, sourcesOf, toolRulesOf } from '../../records/media/media-sources.ts'
 import { cleanMessageSource, messageSourceId } from '../../records/media/message-sources.ts'
 import { cleanReceipt, makeSource, MAX_RECEIPT_BYTES, receiptOf } from '../../records/media/native-read.ts'
 import {
   type HarnessMediaSource,
   MEDIA_SOURCE_KIND,
-  type MediaSources,
   type MessageMediaOrigin,
   type ToolMediaSource,
 } from '../../records/media/types.ts'
@@ -24,43 +24,9 @@ import type { MediaPresentationSource } from '../../records/presentation/types.t
 import type { DerivedRunState } from '../../records/runs/types.ts'
 import { threadScopeOf } from '../../store/thread-of-run.ts'
 import type { RunStorePorts } from '../../store/types.ts'
-import { type BlobHandle, createHarnessMediaBlobStore, type MediaBlobStore } from '../media/blob-store.ts'
+import { createHarnessMediaBlobStore, type MediaBlobStore } from '../media/blob-store.ts'
 
 // The run store's operations on the media of a run. The bytes are in place before their record is written.
-
-interface OnRun {
-  readonly scope: RunScope
-}
-
-export interface CapturedSource {
-  /** Canonical. */
-  readonly sourceJson: string
-  readonly duplicate: boolean
-}
-
-export interface OpenedSource extends BlobHandle {
-  readonly sourceJson: string
-}
-
-export interface MediaSourceMethods {
-  readonly captureHarnessMessageMediaSource: (
-    input: OnRun & {
-      readonly attachmentRefDigest: string
-      readonly type: MediaKind
-      /** As found in the bytes. */
-      readonly mimeType: string
-      readonly now: number
-      readonly bytes: Uint8Array
-    },
-  ) => Promise<CapturedSource>
-  readonly captureHarnessToolMediaSource: (
-    input: OnRun & { readonly readReceiptJson: string; readonly now: number; readonly bytes: Uint8Array },
-  ) => Promise<CapturedSource>
-  /** Whoever opens a source closes it. */
-  readonly openHarnessMediaSource: (input: OnRun & { readonly sourceId: string }) => Promise<OpenedSource>
-  readonly readHarnessMediaSources: (input: OnRun) => Promise<Snapshot<MediaSources>>
-  readonly readHarnessMediaPresentationSources: (input: OnRun) => Promise<Snapshot<readonly MediaPresentationSource[]>>
-}
 
 const HISTORY = '历史 · '
 const MAX_HISTORY_LABEL = 55

@@ -1,41 +1,13 @@
 import { canonicalJson, snapshotExact } from '#shared/kit/canonical-json.ts'
-import type { RunScope } from '#shared/kit/runtime-scopes.ts'
+import type { MediaEvidenceMethods, MediaUploadMethods } from '../../records/harness/media-methods.ts'
 import { harnessRuns } from '../../records/harness/owned-run.ts'
-import { type Snapshot, snapshotOf } from '../../records/harness/snapshot.ts'
+import { snapshotOf } from '../../records/harness/snapshot.ts'
 import { evidenceOf, failEvidence } from '../../records/media/media-evidence.ts'
 import { uploadsOf } from '../../records/media/media-uploads.ts'
-import {
-  MEDIA_EVIDENCE_KIND,
-  MEDIA_UPLOAD_KIND,
-  type MediaEvidence,
-  type MediaUploads,
-} from '../../records/media/types.ts'
+import { MEDIA_EVIDENCE_KIND, MEDIA_UPLOAD_KIND } from '../../records/media/types.ts'
 import type { RunStorePorts } from '../../store/types.ts'
 
 // The run store's operations on what the service has and says of a run's media.
-
-interface OnRun {
-  readonly scope: RunScope
-}
-
-export interface MediaUploadMethods {
-  readonly readHarnessMediaUploads: (input: OnRun) => Promise<Snapshot<MediaUploads>>
-  readonly appendHarnessMediaUpload: (
-    input: OnRun & {
-      readonly expectedVersion: number
-      /** Canonical. */
-      readonly eventJson: string
-      readonly now: number
-    },
-  ) => Promise<Snapshot<MediaUploads> & { readonly duplicate: boolean }>
-}
-
-export interface MediaEvidenceMethods {
-  readonly readHarnessMediaEvidence: (input: OnRun) => Promise<Snapshot<MediaEvidence>>
-  readonly appendHarnessMediaEvidence: (
-    input: OnRun & { readonly expectedVersion: number; readonly snapshotJson: string; readonly now: number },
-  ) => Promise<Snapshot<MediaEvidence>>
-}
 
 function refuse(reason: 'OWNER' | 'VERSION'): never {
   throw new Error(`HARNESS_MEDIA_UPLOAD_${reason}`)

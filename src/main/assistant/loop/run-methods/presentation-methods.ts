@@ -1,64 +1,29 @@
 import { MAIN_HARNESS_PROTOCOL } from '#shared/assistant/runtime/run-terms.ts'
-import type { PublicNote } from '#shared/assistant/presentation/public-progress.ts'
-import type { PublicReply } from '#shared/assistant/presentation/public-reply.ts'
 import { snapshotExact } from '#shared/kit/canonical-json.ts'
 import { codedError } from '#shared/kit/errors.ts'
-import { type RunScope, runScope, scopeDigest } from '#shared/kit/runtime-scopes.ts'
+import { runScope, scopeDigest } from '#shared/kit/runtime-scopes.ts'
 import type { MainGenerationState } from '../../records/generation/types.ts'
-import type { GoalSupport, JournalAnswer, SessionAnswer } from '../../records/harness/run-methods.ts'
-import { type Snapshot, snapshotOf } from '../../records/harness/snapshot.ts'
+import type {
+  PresentationFacts,
+  PresentationLedgers,
+  PresentationMethods,
+} from '../../records/harness/presentation-methods.ts'
+import { snapshotOf } from '../../records/harness/snapshot.ts'
 import type { MediaEvidence, MediaUploads } from '../../records/media/types.ts'
 import { EMPTY_SESSION } from '../../records/model/session.ts'
 import { MODEL_SESSION_PROTOCOL } from '../../records/model/types.ts'
 import { projectMessageMediaPreparation } from '../../records/presentation/media-activities.ts'
 import { projectPublicProgressNotes } from '../../records/presentation/public-progress.ts'
 import { project as projectReply } from '../../records/presentation/public-reply.ts'
-import type { MediaPresentationSource, MessageMediaPresentation } from '../../records/presentation/types.ts'
-import { project as projectThoughts, type ThoughtRow } from '../../records/presentation/user-thoughts.ts'
-import type { AssistantRun, DerivedRunState, RunItem, RuntimeEvent } from '../../records/runs/types.ts'
+import type { MediaPresentationSource } from '../../records/presentation/types.ts'
+import { project as projectThoughts } from '../../records/presentation/user-thoughts.ts'
+import type { DerivedRunState, RuntimeEvent } from '../../records/runs/types.ts'
 import { createPagination, readAllAssistantRuntimeEventsV1 } from '../../store/page-cursors.ts'
-import type { Page, RunStorePorts } from '../../store/types.ts'
+import type { RunStorePorts } from '../../store/types.ts'
 import { goalSupport } from './goal-methods.ts'
 import { journalSnapshot } from './journal-methods.ts'
 
 // What one look at a run needs, all from one load of it. Only displays read this.
-
-interface OnRun {
-  readonly scope: RunScope
-}
-
-/** The ledgers of a run that a display reads, each as the run store's own read answers it. */
-export interface PresentationLedgers {
-  readonly journal: JournalAnswer
-  readonly generations: Snapshot<MainGenerationState>
-  readonly publicProgress?: readonly PublicNote[]
-  readonly userThoughts: readonly ThoughtRow[]
-  readonly session: SessionAnswer
-  readonly mediaUploads: Snapshot<MediaUploads>
-  readonly mediaEvidence: Snapshot<MediaEvidence>
-  readonly mediaSources: Snapshot<readonly MediaPresentationSource[]>
-  /** Absent without preparations. */
-  readonly inputMedia?: MessageMediaPresentation
-}
-
-export interface PresentationFacts extends PresentationLedgers {
-  readonly run: AssistantRun
-  readonly items: Page<RunItem>
-  readonly events: readonly RuntimeEvent[]
-  readonly goalSupport: GoalSupport
-  readonly publicReply?: PublicReply
-}
-
-/** For a run that is not the agent loop's, or does not exist, only the first. */
-export type PresentationSnapshot = PresentationFacts | { readonly run: AssistantRun | undefined }
-
-export interface PresentationMethods {
-  readonly readHarnessPublicProgress: (input: OnRun) => Promise<readonly PublicNote[] | undefined>
-  readonly readHarnessUserThoughts: (input: OnRun) => Promise<readonly ThoughtRow[]>
-  readonly readHarnessPresentationSnapshot: (
-    input: OnRun & { readonly limit: number; readonly before?: string },
-  ) => Promise<PresentationSnapshot>
-}
 
 export type ReadMediaSources = (
   state: DerivedRunState,
@@ -75,7 +40,7 @@ export function createPresentationReadMethods(
 ): PresentationMethods {
   const { page, readPageOffset } = createPagination('RUN_STORE')
 
-  async function loadRun(input: OnRun): Promise<DerivedRunState | null> {
+  async function loadRun(input: { readonly scope: unknown }): Promise<DerivedRunState | null> {
     return load(runScope(snapshotExact(input, ['scope']).scope))
   }
 

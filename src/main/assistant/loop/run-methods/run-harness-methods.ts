@@ -5,7 +5,10 @@ import { createMutationConfirmationMethods } from './confirmation-methods.ts'
 import { createGenerationMethods } from './generation-methods.ts'
 import { createGoalMethods } from './goal-methods.ts'
 import { createJournalMethods } from './journal-methods.ts'
+import { createHarnessMediaSourceMethods, mediaPresentationSources } from './media-source-methods.ts'
+import { createHarnessMediaUploadMethods, createMediaEvidenceMethods } from './media-upload-methods.ts'
 import { createMessageMediaPreparationMethods } from './preparation-methods.ts'
+import { createPresentationReadMethods } from './presentation-methods.ts'
 import { createModelSessionMethods } from './session-methods.ts'
 import { createModelTurnRecordMethods } from './turn-record-methods.ts'
 
@@ -16,6 +19,10 @@ export function createRunHarnessMethods(ports: RunStorePorts): HarnessRunMethods
     ...createMessageMediaPreparationMethods(ports),
     ...createGenerationMethods(ports),
     ...createMutationConfirmationMethods(ports),
+    ...createHarnessMediaSourceMethods(ports),
+    ...createHarnessMediaUploadMethods(ports),
+    ...createMediaEvidenceMethods(ports),
+    ...createPresentationReadMethods(ports, mediaPresentationSources),
     ...createModelSessionMethods(ports),
     ...createModelTurnRecordMethods(ports),
     ...createJournalMethods(ports),

@@ -1,6 +1,8 @@
 import type { MediaKind } from '#shared/canvas/types.ts'
 import type { RunScope, ThreadScope } from '#shared/kit/runtime-scopes.ts'
 import type { MessageMediaOrigin } from '../media/types.ts'
+import type { MediaEvidenceMethods, MediaSourceMethods, MediaUploadMethods } from './media-methods.ts'
+import type { PresentationMethods } from './presentation-methods.ts'
 import type {
   MessagePreparationMethods,
   GenerationMethods,
@@ -28,6 +30,10 @@ export type HarnessRunMethods = JournalMethods &
   TurnRecordMethods &
   GenerationMethods &
   MutationConfirmationMethods &
+  MediaSourceMethods &
+  MediaUploadMethods &
+  MediaEvidenceMethods &
+  PresentationMethods &
   MessagePreparationMethods &
   SubmissionMediaMethods
 

@@ -1,13 +1,18 @@
 import { ASSISTANT_OWN_CHANNELS, type AssistantMethods } from '#shared/bridge/assistant.ts'
 import type { RuntimeAnswer, RuntimeCommand, RuntimeCommandType } from '#shared/bridge/assistant-runtime.ts'
+import { createRuntimeCommandReader } from '#shared/bridge/runtime-command-reader.ts'
 import type { PageTransport } from '#shared/bridge/transport.ts'
 import { asList, asRecord } from '#shared/kit/values.ts'
 import { channelMethods, type BridgeSecrets } from './channel-methods.ts'
 
+/** A bad command fails here and is never sent. */
+const assistantRuntimeCommandRequest = createRuntimeCommandReader('ASSISTANT_RUNTIME_PRELOAD_REQUEST_INVALID')
+
 export function assistantMethods(transport: PageTransport, secrets: Readonly<BridgeSecrets>): AssistantMethods {
   const main = channelMethods(ASSISTANT_OWN_CHANNELS, transport, secrets)
   return {
-    assistantRuntimeCommand<Type extends RuntimeCommandType>(command: RuntimeCommand<Type>) {
+    async assistantRuntimeCommand<Type extends RuntimeCommandType>(given: RuntimeCommand<Type>) {
+      const command = assistantRuntimeCommandRequest(given)
       const needsGrant = asList(asRecord(command)['referenceAssets']).length > 0
       const grant = needsGrant ? { rootGrantId: secrets.grantId } : {}
       return main.runtimeCommand({ ...command, ...grant } as RuntimeCommand) as Promise<RuntimeAnswer<Type>>

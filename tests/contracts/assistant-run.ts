@@ -1,6 +1,6 @@
 import { expect } from 'vitest'
 import { sha256 } from '#primitives'
-import { createMainOwnedHarness } from '#main/assistant/loop/kernel/kernel.ts'
+import { createMainOwnedHarness, type GoalPort } from '#main/assistant/loop/kernel/kernel.ts'
 import { createOwnedHarnessJournalPort } from '#main/assistant/loop/kernel/journal-port.ts'
 import { type BudgetOwnerOptions, createHarnessModelBudgetOwner } from '#main/assistant/loop/model/budget-owner.ts'
 import {
@@ -99,8 +99,9 @@ export function createRun({ service, selection, terms }: Connection, name = 'run
   /** The application as it is after a start. `killAfter` ends it once it has written so many records. */
   function startProcess({
     killAfter = Infinity,
+    continuation,
     ...changes
-  }: Partial<ModelTurnPortOptions> & { killAfter?: number } = {}) {
+  }: Partial<ModelTurnPortOptions> & { killAfter?: number; continuation?: GoalPort } = {}) {
     let written = 0
     const appendMutation: typeof run.ports.appendMutation = async (...given) => {
       if (written >= killAfter) throw new Error('KILLED')
@@ -137,6 +138,7 @@ export function createRun({ service, selection, terms }: Connection, name = 'run
       model: port,
       policy: { beforeTurn: () => {}, beforeExecute: () => {} },
       tools: [tool],
+      continuation,
       modelWaitRecovery: harnessUsesModelWaitRecovery(terms.revision),
       modelConfirmation: harnessRegistryPolicy(terms.revision).confirmModelCharges,
       preparationProgress: harnessUsesPreparationProgress(terms.revision),

@@ -6,6 +6,7 @@ import { isHarnessRun } from '../harness/owned-run.ts'
 import { nextJournal, recordHarnessEvent } from '../journal/apply-event.ts'
 import { replayHarnessJournal } from '../journal/replay.ts'
 import type { GoalApplicationPayload, HarnessJournalSnapshot } from '../journal/types.ts'
+import { applySources } from '../media/submission-media.ts'
 import { classifyUserReferences } from '../media/user-references.ts'
 import { inheritedGoalRevision } from '../policy/goal-authorization.ts'
 import { harnessRegistryPolicy, harnessUsesGoalContinuation, UNNAMED_REVISION } from '../registry/revisions.ts'
@@ -159,8 +160,7 @@ export const applyGoalInput: RunReducer = (draft, payload, cursor) => {
     !inputs.requests.some((known) => known.message.sourceMessageId === message.sourceMessageId)
   demand(isOfRun, 'IDENTITY')
   assertLimits(inputs, message, registryRevision)
-  // The bytes of its media must stand in the run's own store first.
-  demand(!request.mediaSources, 'MEDIA_NOT_CONNECTED')
+  applySources(draft, request)
   const accepted = { ...request, acceptedAt, sequence: cursor.sequence, eventDigest: cursor.lastDigest }
   draft.mainGoalInputs = Object.freeze({
     ...inputs,

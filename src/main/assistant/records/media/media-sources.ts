@@ -6,6 +6,13 @@ import { isHarnessRun } from '../harness/owned-run.ts'
 import { replayHarnessJournal } from '../journal/replay.ts'
 import type { DerivedRunState, RunReducer } from '../runs/types.ts'
 import type { HarnessToolOutcome } from '../tools/types.ts'
+import {
+  assertOrigin as assertHistoryRead,
+  cleanSource as cleanHistoryRead,
+  outcome as historyReadOutcome,
+  SCHEMA as HISTORY_READ_SCHEMA,
+} from './history-reads.ts'
+import { assertAdmission, cleanSource as cleanHistory, SCHEMA as HISTORY_SCHEMA } from './history-sources.ts'
 import { assertCapture } from './message-preparation.ts'
 import { cleanMessageSource, failSource } from './message-sources.ts'
 import {
@@ -13,9 +20,10 @@ import {
   cleanSource as cleanNativeRead,
   outcome as nativeReadOutcome,
 } from './native-read.ts'
-import { nativeMode } from './turn-media.ts'
+import { fitsOneInput, nativeMode } from './turn-media.ts'
 import {
   type HarnessMediaSource,
+  type HistoricalMediaSource,
   MAX_MEDIA_SOURCES,
   type MediaSources,
   type MessageMediaSource,
@@ -48,13 +56,36 @@ export const TOOL_SOURCES: Readonly<Record<string, ToolSourceRules>> = {
     assertOrigin: assertNativeRead,
     outcome: nativeReadOutcome,
   },
+  [HISTORY_READ_SCHEMA]: {
+    clean: cleanHistoryRead,
+    assertOrigin: assertHistoryRead,
+    outcome: historyReadOutcome,
+  },
 }
 
 export const toolRulesOf = (schema: string): ToolSourceRules | undefined =>
   Object.hasOwn(TOOL_SOURCES, schema) ? TOOL_SOURCES[schema] : undefined
 
 export function cleanSource(value: unknown): HarnessMediaSource {
-  return (toolRulesOf(String(asRecord(value).schema))?.clean ?? cleanMessageSource)(value)
+  const schema = String(asRecord(value).schema)
+  if (schema === HISTORY_SCHEMA) return cleanHistory(value)
+  return (toolRulesOf(schema)?.clean ?? cleanMessageSource)(value)
+}
+
+/** All that the run has, and one more: what one input may hold, and what the run may keep. */
+function assertWithin(
+  state: DerivedRunState,
+  source: HarnessMediaSource,
+  capability: ProcessMediaCapability,
+  refusal: string,
+  maxAssets = Infinity,
+): void {
+  const all = [...Object.values(sourcesOf(state).sources), source]
+  const distinct = new Map(all.map(({ sha256, sizeBytes }) => [sha256, sizeBytes]))
+  const pinned = [...distinct.values()].reduce((sum, sizeBytes) => sum + sizeBytes, 0)
+  const isWithin =
+    fitsOneInput(all, capability) && distinct.size <= maxAssets && pinned <= capability.limits.maxPinnedBytesPerRun
+  if (!isWithin) throw new Error(refusal)
 }
 
 /** What the run's task was authorized to show. */
@@ -69,7 +100,16 @@ function admitToolSource(state: DerivedRunState, source: ToolMediaSource): void 
   rules.assertOrigin(state, source, { active: true })
   const capability = taskMediaCapability(state)
   const mode = capability?.toolResultMedia ? nativeMode(capability, source.type) : undefined
-  if (!mode?.mimeTypes.includes(source.mimeType) || mode.maxSourceBytes < source.sizeBytes) failSource()
+  if (!mode?.mimeTypes.includes(source.mimeType) || mode.maxSourceBytes < source.sizeBytes) return failSource()
+  if (source.schema !== HISTORY_READ_SCHEMA) return
+  const { maxUniqueAssetsPerRun } = capability!.limits
+  assertWithin(state, source, capability!, 'HARNESS_HISTORY_SOURCE_LIMIT', maxUniqueAssetsPerRun)
+}
+
+function admitHistory(state: DerivedRunState, source: HistoricalMediaSource): void {
+  assertAdmission(state, source)
+  const capability = taskMediaCapability(state) ?? failSource()
+  assertWithin(state, source, capability, 'HARNESS_TOOL_MEDIA_BINDING_UNCONFIRMED')
 }
 
 /** The reducer of `harness-media-source-recorded`. */
@@ -102,7 +142,8 @@ export const applyMediaSource: RunReducer = (draft, payload) => {
     const { origin } = source as MessageMediaSource
     if (origin.messageId !== record.goal.sourceMessageId) failSource()
     assertCapture(draft, source as MessageMediaSource)
-  } else admitToolSource(draft, source as ToolMediaSource)
+  } else if (source.schema === HISTORY_SCHEMA) admitHistory(draft, source as HistoricalMediaSource)
+  else admitToolSource(draft, source as ToolMediaSource)
   draft.mainMediaSources = Object.freeze({
     version: known + 1,
     sources: Object.freeze({ ...sources, [source.sourceId]: source }),

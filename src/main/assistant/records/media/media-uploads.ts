@@ -1,4 +1,5 @@
 import { canonicalJson, snapshotExact } from '#shared/kit/canonical-json.ts'
+import { codedError } from '#shared/kit/errors.ts'
 import { matches } from '#shared/kit/records.ts'
 import { isOneOf } from '#shared/kit/values.ts'
 import { cleanRuntimeMediaMetadata } from '#main/media/inputs/media-metadata.ts'
@@ -9,7 +10,7 @@ import type { HarnessModelSession } from '../model/types.ts'
 import { harnessUsesNativeMediaReads } from '../registry/revisions.ts'
 import type { DerivedRunState, RunReducer } from '../runs/types.ts'
 import { sourcesOf, taskMediaCapability, toolRulesOf } from './media-sources.ts'
-import { ASSET_ID, assertMediaMetadataMode } from './turn-media.ts'
+import { ASSET_ID, assertMediaMetadataMode, sameContent } from './turn-media.ts'
 import type {
   HarnessMediaSource,
   HarnessMediaUploadEntry,
@@ -38,11 +39,6 @@ function fail(): never {
 }
 const demand = (holds: unknown): void => (holds ? undefined : fail())
 const same = (a: unknown, b: unknown): boolean => canonicalJson(a) === canonicalJson(b)
-
-const CONTENT = ['type', 'mimeType', 'sha256', 'sizeBytes'] as const
-
-export const sameContent = (a: HarnessMediaSource | undefined, b: HarnessMediaSource | undefined): boolean =>
-  a !== undefined && b !== undefined && CONTENT.every((fact) => a[fact] === b[fact])
 
 /** Whether the same content need not be sent twice. */
 export const reuseEnabled = (
@@ -91,13 +87,17 @@ export const matchingUploads = (
   )
 
 /** A medium of a message that steers the run counts once that message has become the goal. */
-export function assertApplied(state: DerivedRunState, { origin }: MessageMediaSource): void {
-  const { applications = [] } = state.mainGoalInputs ?? {}
+export function assertApplied(state: DerivedRunState, source: MessageMediaSource): void {
+  if (source.schema !== 'main-goal-media-source-v1') return
+  const { origin } = source
+  const { applications = [], requests = [] } = state.mainGoalInputs ?? {}
   const isApplied = applications.some(
-    ({ nextGoal, sourceMessageDigest }) =>
-      nextGoal.sourceMessageId === origin.messageId && sourceMessageDigest === origin.messageDigest,
+    ({ nextGoal, sourceMessageDigest, requestIndex }) =>
+      nextGoal.sourceMessageId === origin.messageId &&
+      sourceMessageDigest === origin.messageDigest &&
+      requests[requestIndex]?.mediaSources?.some((taken) => same(taken, source)),
   )
-  if (!isApplied) throw new Error('HARNESS_SUBMISSION_MEDIA_UNCONFIRMED')
+  if (!isApplied) throw codedError('HARNESS_SUBMISSION_MEDIA_UNCONFIRMED')
 }
 
 /** A tool's medium is sent only once the journal holds what the tool answered. */
@@ -123,8 +123,8 @@ function assertClaim({ state, source, capability }: Claim, event: MediaUploadEve
   demand(!uploadsOf(state).entries[source.sourceId])
   demand(event.accountDigest === modelSession!.authorization!.accountDigest)
   demand(mode?.mimeTypes.includes(source.mimeType) && mode.maxSourceBytes >= source.sizeBytes)
-  if (source.schema === 'main-goal-media-source-v1') assertApplied(state, source as MessageMediaSource)
   if (source.origin.kind === 'tool') assertAnswered(state, source as ToolMediaSource)
+  else assertApplied(state, source as MessageMediaSource)
 }
 
 function claim(found: Claim, event: MediaUploadEvent & { type: 'requested' | 'reused' }): HarnessMediaUploadEntry {

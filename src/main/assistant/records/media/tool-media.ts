@@ -4,8 +4,8 @@ import type { RunScope } from '#shared/kit/runtime-scopes.ts'
 import { cleanRuntimeMediaMetadata } from '#main/media/inputs/media-metadata.ts'
 import type { HarnessToolOutcome } from '../tools/types.ts'
 import { cleanSource, toolRulesOf } from './media-sources.ts'
-import { resolveUpload, sameContent } from './media-uploads.ts'
-import { nativeMode } from './turn-media.ts'
+import { resolveUpload } from './media-uploads.ts'
+import { fitsOneInput } from './turn-media.ts'
 import type { HarnessMediaSource, MediaUploads, ToolMediaSource } from './types.ts'
 
 // From what a tool answered to the assets that the next turn names.
@@ -58,17 +58,7 @@ export function assetIdsForOutcome({
   return isSame ? Object.freeze([asset.id]) : fail()
 }
 
-/** Before any of them is sent: the model takes all of them together. The same content counts once. */
+/** Before any of them is sent: the model takes all of them together. */
 export function assertSourceBatch(sources: readonly HarnessMediaSource[], capability: ProcessMediaCapability): void {
-  const distinct = sources.filter(
-    (source, index) => !sources.slice(0, index).some((other) => sameContent(other, source)),
-  )
-  const { maxReferencesPerInput, maxSourceBytesPerInput } = capability.limits
-  const isTaken = distinct.every(({ type, mimeType, sizeBytes }, index) => {
-    const mode = nativeMode(capability, type)
-    const count = distinct.slice(0, index + 1).filter((other) => other.type === type).length
-    return mode?.mimeTypes.includes(mimeType) && count <= mode.maxCount && sizeBytes <= mode.maxSourceBytes
-  })
-  const totalBytes = distinct.reduce((sum, { sizeBytes }) => sum + sizeBytes, 0)
-  if (!isTaken || distinct.length > maxReferencesPerInput || totalBytes > maxSourceBytesPerInput) fail()
+  if (!fitsOneInput(sources, capability)) fail()
 }

@@ -18,6 +18,7 @@ import { matches } from '#shared/kit/records.ts'
 import { unique } from '#shared/kit/values.ts'
 import { cleanRuntimeMediaMetadata } from '#main/media/inputs/media-metadata.ts'
 import type { HarnessModelSession } from '../model/types.ts'
+import type { HarnessMediaSource } from './types.ts'
 
 // How media get into a turn's input: a turn lists exactly the media that its new messages name.
 
@@ -32,6 +33,26 @@ const same = (a: unknown, b: unknown): boolean => canonicalJson(a) === canonical
 /** How the model takes an original of this kind. */
 export const nativeMode = ({ modes }: ProcessMediaCapability, type: MediaKind): ProcessMediaMode | undefined =>
   modes.find((mode) => mode.type === type && mode.mode === `native-${type}`)
+
+type Content = Pick<HarnessMediaSource, 'type' | 'mimeType' | 'sha256' | 'sizeBytes'>
+
+const CONTENT = ['type', 'mimeType', 'sha256', 'sizeBytes'] as const
+
+export const sameContent = (a: Content | undefined, b: Content | undefined): boolean =>
+  a !== undefined && b !== undefined && CONTENT.every((fact) => a[fact] === b[fact])
+
+/** Whether the model takes all of them together, as they are. The same content counts once. */
+export function fitsOneInput(media: readonly Content[], capability: ProcessMediaCapability): boolean {
+  const distinct = media.filter((medium, index) => !media.slice(0, index).some((other) => sameContent(other, medium)))
+  const { maxReferencesPerInput, maxSourceBytesPerInput } = capability.limits
+  const isTaken = distinct.every(({ type, mimeType, sizeBytes }, index) => {
+    const mode = nativeMode(capability, type)
+    const count = distinct.slice(0, index + 1).filter((other) => other.type === type).length
+    return mode?.mimeTypes.includes(mimeType) && count <= mode.maxCount && sizeBytes <= mode.maxSourceBytes
+  })
+  const totalBytes = distinct.reduce((sum, { sizeBytes }) => sum + sizeBytes, 0)
+  return isTaken && distinct.length <= maxReferencesPerInput && totalBytes <= maxSourceBytesPerInput
+}
 
 /** The kinds that a tool's answer may carry as they are. */
 export function nativeToolMediaTypes(processInput: unknown, modelTurn: unknown): readonly MediaKind[] {

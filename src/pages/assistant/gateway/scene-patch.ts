@@ -1,12 +1,11 @@
-import { refitGroupsForNodeFrames } from '#shared/canvas/layout/groups.ts'
 import { equalApartFromPlace } from '#shared/canvas/scene/adapter/draft-adapter.ts'
 import { equalValues } from '#shared/canvas/scene/freeze.ts'
 import { FrozenMap } from '#shared/canvas/scene/frozen-map.ts'
 import { existingSelectionIds, retargetSelection } from '#shared/canvas/scene/selection.ts'
 import { recordsOf, SCENE_COLLECTIONS, type SceneCollection, type SceneRecord } from '#shared/canvas/scene/snapshot.ts'
-import type { RuntimeGroup, SceneCommand, SceneItemKind, SceneSnapshot } from '#shared/canvas/scene/types.ts'
+import type { SceneCommand, SceneItemKind, SceneSnapshot } from '#shared/canvas/scene/types.ts'
 import { equalCameras } from '#shared/canvas/scene/viewport.ts'
-import { compareCodeUnits, withoutAbsent } from '#shared/kit/values.ts'
+import { compareCodeUnits } from '#shared/kit/values.ts'
 
 // The assistant plans on drafts, and the canvas changes by commands. A patch is the difference of the two drafts'
 // scenes; its command changes only those parts of the live scene, so that the user's edits elsewhere stay.
@@ -194,27 +193,6 @@ export function applyScenePatch(
   }
   const selection = retargetSelection(base.selection, existingSelectionIds(base.selection, patched))
   return Object.freeze({ ...patched, selection })
-}
-
-/** The later scene with the groups of all moved and new nodes framed anew; null when one cannot be. */
-export function refitMovedNodeGroups(
-  before: SceneSnapshot,
-  after: SceneSnapshot,
-  keepActiveMember = false,
-): SceneSnapshot | null {
-  const moved = after.nodesById
-    .changedKeys(before.nodesById)
-    .flatMap((id) => after.nodesById.get(id) ?? [])
-    .filter((node) => !equalValues(node.frame, before.nodesById.get(node.id)?.frame))
-  if (moved.length === 0) return after
-  const groups = refitGroupsForNodeFrames(after, new Map(moved.map((node) => [node.id, node])))
-  if (!groups) return null
-  if (groups.size === 0) return after
-  const refitted = [...groups].map(([id, group]): [string, RuntimeGroup] => {
-    const { activeMemberId } = after.groupsById.get(id)!
-    return [id, keepActiveMember ? withoutAbsent({ ...group, activeMemberId }) : group]
-  })
-  return Object.freeze({ ...after, groupsById: after.groupsById.with(refitted) })
 }
 
 export interface ProductBridgeSpec {

@@ -1,13 +1,13 @@
 import { orNull } from '#shared/kit/records.ts'
 import { unique } from '#shared/kit/values.ts'
 import { RECEIPT_ACTION_TYPES } from '#shared/canvas/assistant/readers.ts'
+import { refitMovedNodeGroups } from '#shared/canvas/layout/groups.ts'
 import { sceneFromDraft } from '#shared/canvas/scene/adapter/from-draft.ts'
 import type { SceneStore, SceneTransaction } from '#shared/canvas/scene/types.ts'
 import {
   createProductBridgeCommand,
   diffScenes,
   isEmptyPatch,
-  refitMovedNodeGroups,
   scenePartsMatch,
   type ScenePatch,
 } from './scene-patch.ts'

@@ -6,9 +6,10 @@ import { unique, type UnknownRecord } from '#shared/kit/values.ts'
 import type { CreationContext } from '../formats/creation-context.ts'
 import { TOOL_SOURCE_SCHEMA, type ToolSource } from '../formats/tool-source.ts'
 import { CHANGES_DOMAIN } from './mutation-proof.ts'
-import { createAssistantCanvasMutationUndoV1, objectsOf } from './mutation-undo.ts'
-import { MUTATION_KINDS, planIds, sealPlan } from './plan-checks.ts'
-import { type MutationChange, type MutationIntent, PROJECT_UNDO_POLICY } from './types.ts'
+import { createAssistantCanvasMutationUndoV1 } from './mutation-undo.ts'
+import { diffMutationObjects } from './object-changes.ts'
+import { planIds, sealPlan } from './plan-checks.ts'
+import { type MutationIntent, PROJECT_UNDO_POLICY } from './types.ts'
 
 // Fixtures for tests and benchmarks.
 
@@ -33,14 +34,14 @@ export const testContext = (sceneRevision = 3): CreationContext => ({
   contextDigest: HEX,
 })
 
-export function testSource(toolName: string, args: UnknownRecord): ToolSource {
+export function testSource(toolName: string, args: UnknownRecord, workflowScopeKey = 'k'): ToolSource {
   const call = {
     schema: TOOL_SOURCE_SCHEMA,
     scope: {
       workspaceId: 'w',
       projectId: 'p',
       canvasId: 'c',
-      workflowScopeKey: 'k',
+      workflowScopeKey,
       threadId: 't',
       runId: 'r',
     },
@@ -61,16 +62,21 @@ export function testSource(toolName: string, args: UnknownRecord): ToolSource {
 /** A sealed plan with the fields that all plans share. */
 export function testPlan(
   schema: string,
-  { toolName, args, prefix }: { readonly toolName: string; readonly args: UnknownRecord; readonly prefix: string },
+  call: {
+    readonly toolName: string
+    readonly args: UnknownRecord
+    readonly prefix: string
+    readonly workflowScopeKey?: string
+  },
   identityOf: (sourceDigest: string) => string,
   fields: UnknownRecord,
 ) {
-  const source = testSource(toolName, args)
+  const source = testSource(call.toolName, call.args, call.workflowScopeKey)
   return sealPlan(PORTS, {
     schema,
     source,
     binding: testContext(),
-    ...planIds(prefix, identityOf(source.sourceDigest)),
+    ...planIds(call.prefix, identityOf(source.sourceDigest)),
     undoPolicy: PROJECT_UNDO_POLICY,
     undoSnapshotDigest: HEX,
     ...fields,
@@ -79,23 +85,13 @@ export function testPlan(
 
 const undo = createAssistantCanvasMutationUndoV1(PORTS)
 
-function changesBetween(before: CanvasDraft, after: CanvasDraft): MutationChange[] {
-  return MUTATION_KINDS.flatMap((kind) => {
-    const ids = unique([before, after].flatMap((draft) => objectsOf(draft, kind).map(({ id }) => id)))
-    const hash = (draft: CanvasDraft, id: string) => undo.hash(kind, undo.fact(draft, kind, id))
-    return ids
-      .map((id) => ({ kind, id, beforeDigest: hash(before, id), afterDigest: hash(after, id) }))
-      .filter(({ beforeDigest, afterDigest }) => beforeDigest !== afterDigest)
-  })
-}
-
 /** A planned change of the canvas with the receipt that proves it, under ids that end in `suffix`. */
 export function testChange(
   before: CanvasDraft,
   after: CanvasDraft,
   { suffix = '', sceneRevision = 3 } = {},
 ): { draft: CanvasDraft; intent: MutationIntent } {
-  const changes = changesBetween(before, after)
+  const changes = diffMutationObjects(before, after)
   const intent: MutationIntent = {
     actionId: `action${suffix}`,
     executionKey: `key${suffix}`,

@@ -1,4 +1,5 @@
-import { compareCodeUnits, trimmedText, unique } from '#shared/kit/values.ts'
+import { compareCodeUnits, trimmedText, unique, withoutAbsent } from '#shared/kit/values.ts'
+import { equalValues } from '../scene/freeze.ts'
 import type { RuntimeGroup, RuntimeNode, SceneSnapshot } from '../scene/types.ts'
 import type { Frame } from '../types.ts'
 import { equalFrames } from './frames.ts'
@@ -56,6 +57,27 @@ export function refitGroupsForNodeFrames(
     if (refitted !== group) groupUpserts.set(group.id, refitted)
   }
   return groupUpserts
+}
+
+/** The later scene with the groups of all moved and new nodes framed anew; null when one cannot be. */
+export function refitMovedNodeGroups(
+  before: SceneSnapshot,
+  after: SceneSnapshot,
+  keepActiveMember = false,
+): SceneSnapshot | null {
+  const moved = after.nodesById
+    .changedKeys(before.nodesById)
+    .flatMap((id) => after.nodesById.get(id) ?? [])
+    .filter(({ frame, id }) => !equalValues(frame, before.nodesById.get(id)?.frame))
+  if (moved.length === 0) return after
+  const groups = refitGroupsForNodeFrames(after, new Map(moved.map((node) => [node.id, node])))
+  if (!groups) return null
+  if (groups.size === 0) return after
+  const refitted = [...groups].map(([id, group]): [string, RuntimeGroup] => {
+    const { activeMemberId } = after.groupsById.get(id)!
+    return [id, keepActiveMember ? withoutAbsent({ ...group, activeMemberId }) : group]
+  })
+  return Object.freeze({ ...after, groupsById: after.groupsById.with(refitted) })
 }
 
 export function groupsOfNode(snapshot: SceneSnapshot, nodeId: string): RuntimeGroup[] {

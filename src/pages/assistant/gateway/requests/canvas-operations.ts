@@ -17,6 +17,7 @@ import { buildAssistantCanvasContext } from '../capture/canvas-binding.ts'
 import { createCanvasCapture } from '../capture/canvas-capture.ts'
 import { buildSafeCanvasSummary } from '../capture/safe-summary.ts'
 import { runPreparedAssistantNodeCreation } from '../changes/create-node.ts'
+import { runAssistantMainNodeMutation } from '../changes/main-mutation.ts'
 import type { AssistantCanvasHost, CanvasRuntimeGateway, TransitionResult } from '../types.ts'
 import { createFocusCues, createGenerationFocusCues, type FocusCueHost } from './focus-cues.ts'
 import type { CanvasOperations } from './request-handler.ts'
@@ -53,7 +54,7 @@ export interface CanvasOperationNeeds extends SaveContext, FocusCueHost {
 
 const nodeOf = (draft: CanvasDraft, nodeId: string) => draft.nodes.find(({ id }) => id === nodeId)
 
-/** What a page does with its canvas for the main process, apart from planning changes and reading it. */
+/** What a page does with its canvas for the main process, apart from reading it. */
 export function createCanvasOperations(needs: CanvasOperationNeeds): CanvasOperations {
   const { gateway, getController, host } = needs
   const capture = createCanvasCapture()
@@ -75,6 +76,7 @@ export function createCanvasOperations(needs: CanvasOperationNeeds): CanvasOpera
       return { summary, mediaCatalogFacts: captured.mediaCatalogFacts }
     },
     create: (payload) => answered(runPreparedAssistantNodeCreation(host, capture, payload)),
+    mutate: (payload) => answered(runAssistantMainNodeMutation(host, capture, payload)),
     async save(payload) {
       const keys = ['executionKey', 'receiptId', 'canvasTransactionId'] as const
       const { canvasTransactionId, executionKey, receiptId } = exactRecord(

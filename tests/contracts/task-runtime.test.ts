@@ -11,8 +11,10 @@ import { NORMAL_MAIN_ENTRY } from '#main/assistant/records/registry/revisions.ts
 import type { CapturedRunStorageOwner, OwnedRuntimeRouter } from '#main/assistant/store/router-types.ts'
 import { createAssistantRuntimeStoreV1 } from '#main/assistant/store/runtime-store.ts'
 import { threadScopeOf } from '#main/assistant/store/thread-of-run.ts'
-import type { ModelTaskInput } from '#main/assistant/tasks/model-task-runtime.ts'
+import type { EphemeralContext, ModelTaskInput } from '#main/assistant/tasks/model-task-runtime.ts'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
+import { encodeAssistantAttachmentRef } from '#shared/assistant/formats/attachment-ref.ts'
+import { writePicture } from '#service/media/picture.ts'
 import { pause } from '#shared/kit/waiting.ts'
 import { DEFAULT_LIMITS } from '#shared/settings/task-spending.ts'
 import type { DesktopSettings } from '#shared/settings/desktop-settings.ts'
@@ -77,7 +79,11 @@ async function connectRuntime(terms: Partial<HarnessTaskRuntimeOptions> = NORMAL
           }) as RunTools,
       },
     })
-    const start = (userMessage: string, changes: Partial<ModelTaskInput> = {}) =>
+    const start = (
+      userMessage: string,
+      changes: Partial<ModelTaskInput> = {},
+      referenceAssets: EphemeralContext['referenceAssets'] = [],
+    ) =>
       runtime.startTask(
         {
           scope: THREAD,
@@ -88,7 +94,7 @@ async function connectRuntime(terms: Partial<HarnessTaskRuntimeOptions> = NORMAL
           ...changes,
         } as ModelTaskInput,
         { mode: 'new' },
-        { referenceAssets: [] },
+        { referenceAssets },
       )
     return { runtime, start }
   }
@@ -129,6 +135,47 @@ test('a task that cannot be prepared fails, and the thread is free for the next'
   expect((await store.threadStore.getThread({ scope: THREAD }))!.activeRunId).toBeUndefined()
   service.script([{ answer: 'Hello.' }])
   expect(await (await start('Hello', { sourceMessageId: 'm2' })).completion).toMatchObject({ status: 'succeeded' })
+})
+
+describe('a message with a picture', () => {
+  const nodeId = 'node-1'
+  const reference = encodeAssistantAttachmentRef({
+    kind: 'image',
+    label: 'Sea',
+    nodeId,
+    nodeTitle: 'Sea',
+    createdAt: 1,
+  })!
+  const textOf = { kind: 'text', label: 'Shots', nodeId: 'node-2', nodeTitle: 'Shots', createdAt: 1 } as const
+  const attachmentRefs = [encodeAssistantAttachmentRef(textOf)!, reference]
+
+  test('is shown to the model with it', async () => {
+    const { startProcess, service, store } = await connectRuntime()
+    const __mainOwnedBytes = await writePicture({ prompt: 'sea', seed: '1', width: 16, height: 16 }, 'png')
+    service.script([{ answer: 'The sea.' }])
+    const picture = { sourceNodeId: nodeId, type: 'image', __mainOwnedBytes }
+    const { runId, completion } = await startProcess().start('What is it?', { attachmentRefs }, [picture])
+    expect(await completion).toMatchObject({ status: 'succeeded' })
+    const { state } = await store.runStore.readHarnessModelTurns({ scope: { ...THREAD, runId } })
+    const { messages, referenceAssets } = { ...state.turns[0]!.request.input, ...state.turns[0]!.request.input.input }
+    expect(messages.at(-1)).toMatchObject({
+      content: [
+        { text: 'What is it?' },
+        { text: expect.stringContaining('"title":"Shots"') },
+        { text: '用户提供的图片：Sea' },
+        { type: 'media', assetId: referenceAssets[0]!.id },
+      ],
+    })
+  })
+
+  test('that cannot be read ends its task before anything is sent', async () => {
+    const { startProcess, service } = await connectRuntime()
+    const picture = { sourceNodeId: nodeId, type: 'image', url: 'https://127.0.0.1/sea.png' }
+    const { completion } = await startProcess().start('What is it?', { attachmentRefs }, [picture])
+    const reasonCode = 'main-message-media-source-unavailable'
+    expect(await completion).toMatchObject({ status: 'failed', terminal: { reasonCode } })
+    expect(service.requests({ method: 'POST', path: '/runtime/v2/model-tasks' })).toEqual([])
+  })
 })
 
 test('a message to the working task is answered by it', async () => {

@@ -5,7 +5,13 @@ import type { HarnessSettlementResult } from '../driver/run-driver.ts'
 import type { CloudModelSelection } from '../model/model-selection.ts'
 import { resumeGenerationEdits } from '../generation/edit-continuation.ts'
 import { failTask } from './failure.ts'
-import { createTaskEntry, type EntryNeeds, type EntryTerms, type HarnessTaskEntry } from './task-entry.ts'
+import {
+  abortCaptures,
+  createTaskEntry,
+  type EntryNeeds,
+  type EntryTerms,
+  type HarnessTaskEntry,
+} from './task-entry.ts'
 
 export interface EntriesNeeds extends EntryNeeds {
   readonly modelSelection: Pick<CloudModelSelection, 'restore'>
@@ -67,6 +73,7 @@ export function createTaskEntries(needs: EntriesNeeds): TaskEntries {
     const key = scopeDigest(entry.scope)
     if (entries.get(key) !== entry) return
     entries.delete(key)
+    abortCaptures(entry)
     entry.runTools.release()
     entry.owner.release()
   }
@@ -86,6 +93,10 @@ export function createTaskEntries(needs: EntriesNeeds): TaskEntries {
   async function driveOnce(entry: HarnessTaskEntry): Promise<HarnessSettlementResult> {
     const { scope, driver, owner } = entry
     const work = owner.run(async () => {
+      const { sourcePreparation } = entry
+      const prepared = await sourcePreparation?.completion
+      if (sourcePreparation?.signal.aborted || (prepared && 'stopped' in prepared)) return driver.stop({ scope })
+      if (prepared && !prepared.ready) return prepared.result
       await resumeGenerationEdits({ runtimeStore, scope, clock })
       return driver.drive({ scope, initialMessages: [] })
     })

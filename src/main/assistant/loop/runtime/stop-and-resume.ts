@@ -3,7 +3,8 @@ import { type RunScope, runScope } from '#shared/kit/runtime-scopes.ts'
 import type { AssistantRun, RunTerminal } from '../../records/runs/types.ts'
 import type { ModelTaskRuntime } from '../../tasks/model-task-runtime.ts'
 import { type Action, type ActionNeeds, driveOn, isOfThisLoop, stopEntry } from './actions.ts'
-import type { HarnessTaskEntry } from './task-entry.ts'
+import { recoverMessageMediaPreparation } from '../media/preparation-run.ts'
+import { abortCaptures, type HarnessTaskEntry } from './task-entry.ts'
 
 const READBACK_MS = 30_000
 
@@ -85,6 +86,7 @@ export function createStopAndResume(needs: ActionNeeds): StopAndResume {
     if (known && !known.reconciling) {
       // The stop keeps the run's storage, also when the entry is released meanwhile.
       const owner = known.owner.retain()
+      abortCaptures(known)
       try {
         return await end(known)
       } finally {
@@ -99,8 +101,24 @@ export function createStopAndResume(needs: ActionNeeds): StopAndResume {
     return end(await entries.recover(scope))
   }
 
-  async function resume(run: AssistantRun): Promise<{ readonly status: string }> {
-    const { scope } = run
+  /** What became of the message's media when the program ended before the first turn. Null: the run goes on. */
+  async function endUnprepared(scope: RunScope): Promise<{ readonly status: string } | null> {
+    const owner = runtimeStore.captureRunStorageOwner(scope)
+    try {
+      return await owner.run(async () => {
+        const end = await recoverMessageMediaPreparation({ runtimeStore, scope, clock })
+        if (end?.stopped) return cancelRun({ scope })
+        if (end) notify(scope)
+        return end && { status: end.result.status }
+      })
+    } finally {
+      owner.release()
+    }
+  }
+
+  async function resume({ scope }: AssistantRun): Promise<{ readonly status: string }> {
+    const ended = entries.get(scope) ? null : await endUnprepared(scope)
+    if (ended) return ended
     const entry = await entries.recover(scope)
     const { decision } = await entry.owner.run(() => entry.budgetOwner.offer())
     if (!decision) return { status: 'waiting-confirmation' }

@@ -22,11 +22,15 @@ import { createHarnessTaskProjector } from '../driver/task-projector.ts'
 import { createGoalContinuationOwner } from '../goals/continuation-owner.ts'
 import type { GoalPort } from '../kernel/kernel.ts'
 import type { ToolSourceRegistry } from '../kernel/tool-source.ts'
+import { createMediaEvidenceOwner } from '../media/evidence-owner.ts'
+import { createMessageMediaInput } from '../media/message-input.ts'
+import type { PreparationHandle } from '../media/preparation-run.ts'
 import { createHarnessModelBudgetOwner, type HarnessModelBudgetOwner } from '../model/budget-owner.ts'
 import { buildHarnessInitialMessages } from '../model/initial-messages.ts'
 import type { EligibleSelection } from '../model/model-selection.ts'
 import { createHarnessModelTurnPort } from '../model/turn-port.ts'
 import { createUserReferenceInput } from '../model/user-reference-input.ts'
+import { failTask } from './failure.ts'
 
 // Everything that works on one run, from its model to its tools. It holds the run's storage for as long as it lives.
 
@@ -56,7 +60,12 @@ export interface HarnessTaskEntry {
   readonly budgetOwner: HarnessModelBudgetOwner
   readonly driver: MainHarnessDriver
   readonly runTools: RunTools
+  readonly selection: EligibleSelection
   readonly continuation?: GoalPort
+  /** Brings the media of the task's message into the run. */
+  sourcePreparation?: PreparationHandle
+  /** The media of messages that are being sent to the working task. */
+  readonly submissionCaptures: Set<AbortController>
   /** The drive in progress. */
   completion?: Promise<unknown>
   /** Somebody asked for a drive while one was in progress. */
@@ -79,6 +88,12 @@ function registryOf(revision: string, { tools }: RunTools): ToolSourceRegistry {
   }
 }
 
+/** Ends what still comes into a run that nobody works on any more. */
+export function abortCaptures({ sourcePreparation, submissionCaptures }: HarnessTaskEntry): void {
+  sourcePreparation?.abort()
+  for (const capture of submissionCaptures) capture.abort()
+}
+
 export async function createTaskEntry(needs: EntryNeeds, terms: EntryTerms): Promise<HarnessTaskEntry> {
   const { runtimeStore, canvasApp, clock, notify } = needs
   const { scope, selection, revision, budget, executionMode, generationBudget, initialContext } = terms
@@ -86,9 +101,10 @@ export async function createTaskEntry(needs: EntryNeeds, terms: EntryTerms): Pro
   const policy = harnessRegistryPolicy(revision)
   const owner = runtimeStore.captureRunStorageOwner(scope)
   try {
+    const readRun = async () => (await owner.run(() => runStore.getRun({ scope }))) ?? failTask('RUN_MISSING')
     const isActive = async () => {
-      const run = await owner.run(() => runStore.getRun({ scope }))
-      return run !== null && !run.terminal && !run.stopIntent
+      const { terminal, stopIntent } = await readRun()
+      return !terminal && !stopIntent
     }
     const runTools = await canvasApp.createRunTools({ scope, registryRevision: revision, isActive })
     const budgetOwner = createHarnessModelBudgetOwner({
@@ -103,6 +119,14 @@ export async function createTaskEntry(needs: EntryNeeds, terms: EntryTerms): Pro
       initialContext,
     })
     const tell = () => notify(scope)
+    const shown = { runtimeStore, scope, selection, clock, notify: tell }
+    const media = selection.processInput && createMessageMediaInput(shown)
+    const contents = createUserReferenceInput({
+      scope,
+      ...(media && { media }),
+      groupReferences: policy.userTextReferences,
+      ...(policy.stableUserReferences && { referenceRunDigest: (await readRun()).runDigest }),
+    })
     const port = createHarnessModelTurnPort({
       runtimeStore,
       scope,
@@ -115,6 +139,9 @@ export async function createTaskEntry(needs: EntryNeeds, terms: EntryTerms): Pro
       readAuthorization: budgetOwner.readAuthorization,
       verifyToolOutcome: (_scope, callId, outcome) => runTools.verifyOutcome(callId, outcome),
       notify: tell,
+      ...(media && { mediaInput: media.adapter, observeMedia: createMediaEvidenceOwner(shown).observe }),
+      resolveGoalInput: async (message, signal) =>
+        (await owner.run(() => contents.resolve(message, { current: true, signal }))) ?? [],
       buildInitialMessages: ({ run, signal }) =>
         owner.run(async () => {
           const { state: session } = await runStore.readHarnessModelSession({ scope })
@@ -126,11 +153,7 @@ export async function createTaskEntry(needs: EntryNeeds, terms: EntryTerms): Pro
             signal,
             initialContext: session.budgetOffer!.initialContext,
             ...(usesFacts && { taskFacts: await readTaskFacts({ runtimeStore, scope, run, signal }) }),
-            contents: createUserReferenceInput({
-              scope,
-              groupReferences: policy.userTextReferences,
-              ...(policy.stableUserReferences && { referenceRunDigest: run.runDigest }),
-            }),
+            contents,
           })
         }),
     })
@@ -153,7 +176,18 @@ export async function createTaskEntry(needs: EntryNeeds, terms: EntryTerms): Pro
       preparationProgress: harnessUsesPreparationProgress(revision),
       modelWaitRecovery,
     })
-    return { scope, owner, revision, model, budgetOwner, driver, runTools, continuation }
+    return {
+      scope,
+      owner,
+      revision,
+      selection,
+      model,
+      budgetOwner,
+      driver,
+      runTools,
+      continuation,
+      submissionCaptures: new Set(),
+    }
   } catch (error) {
     owner.release()
     throw error

@@ -1,13 +1,17 @@
 import { randomUUID } from 'node:crypto'
+import type { RemoteMediaReader } from '#main/media/inputs/remote-media-bytes.ts'
 import type { TaskBudget, TurnProtocol } from '#shared/assistant/model/wire-records.ts'
 import { type RunScope, runScope, scopeDigest, threadScope } from '#shared/kit/runtime-scopes.ts'
 import { MAIN_HARNESS_PROTOCOL } from '#shared/assistant/runtime/run-terms.ts'
 import { harnessRegistryPolicy, harnessUsesMessageMediaPreparation } from '../../records/registry/revisions.ts'
+import { classifyUserReferences } from '../../records/media/user-references.ts'
 import type { OwnedRuntimeRouter } from '../../store/router-types.ts'
-import type { ModelTaskInput, ModelTaskRuntime, StartedTask } from '../../tasks/model-task-runtime.ts'
+import type { EphemeralContext, ModelTaskInput, ModelTaskRuntime, StartedTask } from '../../tasks/model-task-runtime.ts'
 import { prepareAssistantTaskRunV1 } from '../../tasks/start/task-run-lifecycle.ts'
 import type { HarnessSettlementResult } from '../driver/run-driver.ts'
 import { settleMessageMediaPreparationFailure } from '../media/preparation-failure.ts'
+import { startMessageMediaPreparation } from '../media/preparation-run.ts'
+import { createMessageMediaPreparationWork } from '../media/preparation-work.ts'
 import type { CloudModelSelection } from '../model/model-selection.ts'
 import type { TaskEntries } from './entries.ts'
 import type { ExecutionOffers } from './execution-offers.ts'
@@ -25,6 +29,7 @@ export interface NewTaskTerms {
   } | null
   readonly modelTurnProtocol: TurnProtocol
   readonly readTaskSpending?: () => unknown
+  readonly readRemoteMedia?: RemoteMediaReader
 }
 
 export interface TaskStartNeeds {
@@ -47,6 +52,7 @@ export function createTaskStart(needs: TaskStartNeeds): NonNullable<ModelTaskRun
   async function attach(scope: RunScope, input: ModelTaskInput): Promise<HarnessTaskEntry> {
     const spending = offers.accept(input.executionMode)
     const selection = await modelSelection.negotiate({
+      includeMediaCapabilities: true,
       modelTurnProtocol,
       ...('funding' in budget && { modelTaskProtocol: 'model-task-v4' as const }),
       contextProjection: harnessRegistryPolicy(revision).contextProjection === true,
@@ -62,12 +68,23 @@ export function createTaskStart(needs: TaskStartNeeds): NonNullable<ModelTaskRun
     })
   }
 
-  async function prepareMedia({ owner, scope }: HarnessTaskEntry): Promise<void> {
-    if (!harnessUsesMessageMediaPreparation(revision)) return
-    const begin = () =>
-      runStore.beginHarnessMessageMediaPreparation({ scope, remoteAttachmentRefDigests: [], now: clock() })
-    const { state } = await owner.run(begin)
-    if (state.phase !== 'ready') failTask('MEDIA_NOT_CONNECTED')
+  /** The first turn waits for it; the start does not. */
+  async function prepareMedia(entry: HarnessTaskEntry, input: ModelTaskInput, context: EphemeralContext) {
+    const { owner, scope, selection } = entry
+    const { mediaRefs } = classifyUserReferences(input.attachmentRefs, { groupReferences: true })
+    if (!harnessUsesMessageMediaPreparation(revision)) {
+      if (mediaRefs.length > 0) failTask('MEDIA_NOT_CONNECTED')
+      return
+    }
+    const media = { attachmentRefs: mediaRefs, referenceAssets: context.referenceAssets, selection }
+    const work = createMessageMediaPreparationWork(media, terms.readRemoteMedia)
+    const { remoteAttachmentRefDigests } = work
+    await owner.run(() =>
+      runStore.beginHarnessMessageMediaPreparation({ scope, remoteAttachmentRefDigests, now: clock() }),
+    )
+    if (work.count === 0) return
+    const tell = () => notify(scope)
+    entry.sourcePreparation = startMessageMediaPreparation({ runtimeStore, scope, owner, work, clock, notify: tell })
   }
 
   async function settleFailure(scope: RunScope, failure: unknown): Promise<HarnessSettlementResult> {
@@ -91,12 +108,16 @@ export function createTaskStart(needs: TaskStartNeeds): NonNullable<ModelTaskRun
     }
   }
 
-  async function begin(scope: RunScope, input: ModelTaskInput): Promise<HarnessSettlementResult> {
+  async function begin(
+    scope: RunScope,
+    input: ModelTaskInput,
+    context: EphemeralContext,
+  ): Promise<HarnessSettlementResult> {
     let entry: HarnessTaskEntry | undefined
     try {
       entry = await attach(scope, input)
       const { decision } = await entry.budgetOwner.offer()
-      await prepareMedia(entry)
+      await prepareMedia(entry, input, context)
       notify(scope)
       if (!decision) return { status: 'waiting-confirmation', scope }
     } catch (error) {
@@ -106,7 +127,7 @@ export function createTaskStart(needs: TaskStartNeeds): NonNullable<ModelTaskRun
     return entries.drive(entry)
   }
 
-  async function start(...[input, lifecycle]: Parameters<NonNullable<ModelTaskRuntime['startTask']>>) {
+  async function start(...[input, lifecycle, context]: Parameters<NonNullable<ModelTaskRuntime['startTask']>>) {
     const thread = threadScope(input.scope)
     const runId = lifecycle.runId ?? `run-${randomUUID()}`
     const scope = runScope({ ...thread, runId })
@@ -124,7 +145,8 @@ export function createTaskStart(needs: TaskStartNeeds): NonNullable<ModelTaskRun
       sourceRunLink: true,
     })
     notify(scope)
-    const completion = lifecycle.mode === 'continue' ? entries.recover(scope).then(entries.drive) : begin(scope, input)
+    const completion =
+      lifecycle.mode === 'continue' ? entries.recover(scope).then(entries.drive) : begin(scope, input, context)
     return { runId, completion }
   }
 

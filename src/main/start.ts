@@ -7,6 +7,7 @@ import { applyHardwareAcceleration } from './account/settings/register.ts'
 import { createDesktopSettingsStore } from './account/settings/settings-store.ts'
 import { prepareLaunch } from './application/shell/launch/launch.ts'
 import { registerShell } from './application/shell/register.ts'
+import { registerAssistant } from './assistant/register.ts'
 import { assistantData, readSettledAssistantScopes } from './assistant/store/folder/storage-ports.ts'
 import { createGenerationPriceCatalog } from './generation/manual/prices/price-catalog.ts'
 import { registerGeneration } from './generation/register.ts'
@@ -55,6 +56,7 @@ function registerGroups(): void {
     priceCatalog,
     personalCanvases: personal.managedCanvasLifecycle,
   })
+  registerAssistant({ ...common, cloud, storage })
 }
 
 await shell.run(registerGroups)

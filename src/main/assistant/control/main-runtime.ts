@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { type RunScope, scopeDigest } from '#shared/kit/runtime-scopes.ts'
+import type { ExecutionModeOffer } from '#shared/assistant/runtime/execution-modes.ts'
 import type { Release } from '#shared/kit/disposal.ts'
 import { createMainThreadAnswerPresenter } from '../loop/presentation/thread-answers.ts'
 import type { OwnedRuntimeRouter } from '../store/router-types.ts'
@@ -61,8 +62,14 @@ function followRuns(router: OwnedRuntimeRouter) {
   }
 }
 
+export interface MainRuntime {
+  /** Null when new tasks have no choice of their spending. */
+  readonly readExecutionModes: () => Promise<ExecutionModeOffer | null>
+  readonly dispose: Release
+}
+
 /** Puts the assistant's control together: one set of stores, one runtime, one way in for the pages. */
-export function registerAssistantRuntimeMainV1(needs: MainRuntimeNeeds): { readonly dispose: Release } {
+export function registerAssistantRuntimeMainV1(needs: MainRuntimeNeeds): MainRuntime {
   const { productCoordinator = null, legacyImport = null } = needs
   const { clock = Date.now, createId = (kind: string) => `${kind}-${randomUUID()}` } = needs
   const { router, wasCreatedHere, isStarting, following } = followRuns(needs.router)
@@ -93,7 +100,7 @@ export function registerAssistantRuntimeMainV1(needs: MainRuntimeNeeds): { reado
     runStore,
     isDriven: (scope) => ownsRun(scope) || isStarting(scope),
   })
-  return registerAssistantRuntimeIpc({
+  const channel = registerAssistantRuntimeIpc({
     ...needs,
     router,
     notices,
@@ -122,5 +129,9 @@ export function registerAssistantRuntimeMainV1(needs: MainRuntimeNeeds): { reado
       notices,
       routesNewTasks: () => modelTaskRuntime?.routesNewTasks === true,
     }),
+  })
+  return Object.freeze<MainRuntime>({
+    readExecutionModes: async () => (await modelTaskRuntime?.readExecutionModes?.()) ?? null,
+    dispose: channel.dispose,
   })
 }

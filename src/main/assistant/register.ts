@@ -1,0 +1,80 @@
+import { join } from 'node:path'
+import type { DesktopHost } from '#desktop/host.ts'
+import { ASSISTANT_CHANNELS } from '#shared/bridge/assistant.ts'
+import type { Cloud } from '#main/account/cloud/register.ts'
+import type { SettingsStore } from '#main/account/settings/store-interface.ts'
+import type { Registrar } from '#main/platform/requests/trusted-ipc.ts'
+import type { CanvasStorageRuntime } from '#main/storage/grants/runtime.ts'
+import { ASSISTANT_RUNTIME_FOLDER } from '#main/storage/personal/relocation/assistant-business.ts'
+import { registerAssistantRuntimeMainV1 } from './control/main-runtime.ts'
+import type { MainCanvasApp, RunTools } from './loop/canvas-tools/types.ts'
+import { acceptedGoalSubmissions, createHarnessThreadMethods } from './loop/goals/thread-methods.ts'
+import { createHarnessCloudModelSelection, modelHttpOf } from './loop/model/model-selection.ts'
+import { createRunHarnessMethods } from './loop/run-methods/run-harness-methods.ts'
+import { createHarnessTaskRuntime, modelTaskRuntimeOf } from './loop/runtime/task-runtime.ts'
+import { assertFailureSettlement } from './records/media/message-preparation.ts'
+import { NORMAL_MAIN_ENTRY } from './records/registry/revisions.ts'
+import { createAssistantOwnedRuntimeRouterV1 } from './store/router/router.ts'
+
+export interface AssistantNeeds {
+  readonly host: Pick<DesktopHost, 'application'>
+  readonly registrar: Registrar
+  readonly settings: Pick<SettingsStore, 'readSettingsFromDisk'>
+  readonly cloud: Pick<Cloud, 'allowLoopback' | 'readHttpQuery' | 'renewExpiredSession'>
+  readonly storage: Pick<CanvasStorageRuntime, 'resolveAssistantOwnedContext' | 'withGrantedExecutionRoot'>
+  /** The tools with which a task works on its canvas. */
+  readonly canvasApp?: Pick<MainCanvasApp, 'createRunTools'>
+}
+
+const nothing = async (): Promise<never> => Promise.reject(new Error('This task has no tools.'))
+
+/** A task without them answers from what the page said of its canvas. */
+const NO_TOOLS: RunTools = Object.freeze<RunTools>({
+  tools: [],
+  release: () => {},
+  verifyOutcome: async () => false,
+  confirmTool: async () => ({ handled: false, stopTask: false }),
+  amendMaterialLimit: async () => false,
+  amendGeneration: nothing,
+  refreshGenerationQuote: async () => false,
+  authorizeImageRecovery: async () => {},
+  reconcileOutcomes: async () => [],
+  finishImageRecovery: async () => {},
+})
+
+/** The assistant: its memory beside each canvas, the loop that carries out its tasks, and the pages' way to both. */
+export function registerAssistant(needs: AssistantNeeds) {
+  const { host, registrar, settings, cloud, storage } = needs
+  const { canvasApp = { createRunTools: async () => NO_TOOLS } } = needs
+  const router = createAssistantOwnedRuntimeRouterV1({
+    legacyRoot: join(host.application.folder('userData'), ASSISTANT_RUNTIME_FOLDER),
+    resolveContext: storage.resolveAssistantOwnedContext,
+    harness: {
+      createRunMethods: createRunHarnessMethods,
+      createThreadMethods: createHarnessThreadMethods,
+      acceptedGoalSubmissions,
+      assertFailureSettlement,
+    },
+  })
+  const modelSelection = createHarnessCloudModelSelection({
+    readSettings: settings.readSettingsFromDisk,
+    createHttp: modelHttpOf(cloud),
+  })
+  const runtime = registerAssistantRuntimeMainV1({
+    registrar,
+    router,
+    canvasStorageRuntime: storage,
+    createModelTaskRuntime: (runtimeStore) =>
+      modelTaskRuntimeOf(
+        createHarnessTaskRuntime({
+          ...NORMAL_MAIN_ENTRY,
+          runtimeStore,
+          canvasApp,
+          modelSelection,
+          readTaskSpending: () => settings.readSettingsFromDisk().taskSpending,
+        }),
+      ),
+  })
+  registrar.handle(ASSISTANT_CHANNELS.readExecutionModes, runtime.readExecutionModes)
+  return { router, dispose: runtime.dispose }
+}

@@ -1,0 +1,100 @@
+import { expect, it } from 'vitest'
+import { registerAssistant } from '#main/assistant/register.ts'
+import { createTestBridge } from '#main/application/shell/testing/test-bridge.ts'
+import { temporaryFolder } from '#main/platform/files/testing.ts'
+import { ASSISTANT_CHANNELS, ASSISTANT_OWN_CHANNELS } from '#shared/bridge/assistant.ts'
+import type { RunDetail } from '#shared/bridge/assistant-projection.ts'
+import type { RuntimeAnswer, RuntimeCommand, RuntimeCommandType } from '#shared/bridge/assistant-runtime.ts'
+import type { CanvasScope } from '#shared/kit/runtime-scopes.ts'
+import type { DesktopSettings } from '#shared/settings/desktop-settings.ts'
+import { connectSignedIn } from './connection.ts'
+
+const canvasScope: CanvasScope = {
+  workspaceId: 'workspace',
+  projectId: 'project',
+  canvasId: 'canvas',
+  workflowScopeKey: 'workflow',
+}
+const scope = { ...canvasScope, threadId: 'thread' }
+const SLOWLY = { timeout: 20_000 }
+
+/** The assistant of a signed-in user, as it is after each start of the application. */
+async function connectAssistant() {
+  const { service, settings, session, cloud } = await connectSignedIn()
+  const userData = temporaryFolder()
+  const rootPath = temporaryFolder()
+  const pool = () => [
+    {
+      id: 'pool-1',
+      capability: 'assistant',
+      accessType: 'cloud',
+      cloud: { appId: session().appId, modelId: 'tessary-text-writer' },
+    },
+  ]
+  function start() {
+    const { registrar, page } = createTestBridge()
+    const assistant = registerAssistant({
+      registrar,
+      cloud,
+      host: { application: { folder: () => userData } } as never,
+      settings: {
+        readSettingsFromDisk: () =>
+          ({ ...settings.readSettingsFromDisk(), model: { pool: { items: pool() } } }) as unknown as DesktopSettings,
+      },
+      storage: {
+        resolveAssistantOwnedContext: () => ({
+          authorityEpoch: 1,
+          canvasId: 'canvas',
+          identityRevision: 0,
+          rootIdentityKey: '1:2:3:4',
+          rootPath,
+          storageKind: 'project',
+          workflowFileName: 'a.kelpflow.json',
+        }),
+        withGrantedExecutionRoot: async () => ({ ok: false }) as never,
+      },
+    })
+    const ask = async <Type extends RuntimeCommandType>(command: RuntimeCommand<Type>) =>
+      (await page.request(ASSISTANT_OWN_CHANNELS.runtimeCommand, command)) as RuntimeAnswer<Type>
+    const read = async () => {
+      const answer = await ask({ type: 'read-thread', scope })
+      if (!answer.ok || answer.projection.readFailed) throw new Error('The thread could not be read.')
+      const { thread, runs = {} } = answer.projection
+      const [detail] = Object.values(runs) as (RunDetail | undefined)[]
+      const messages = thread?.messages.map(({ role, body }) => `${role}: ${body}`)
+      return { messages, activeRunId: thread?.activeRunId, run: detail?.readFailed ? undefined : detail?.projection }
+    }
+    const say = (sourceMessageId: string, body: string) => {
+      const safeCanvasSummary = { summary: 'Empty.' }
+      return ask({ type: 'submit', scope, sourceMessageId, body, attachmentRefs: [], safeCanvasSummary })
+    }
+    return { ...assistant, page, ask, read, say }
+  }
+  return { service, start }
+}
+
+it('answers a message through the page’s own channel, and remembers it after a restart', async () => {
+  const { service, start } = await connectAssistant()
+  const { page, ask, read, say, dispose } = start()
+  await ask({ type: 'open-canvas', canvasScope })
+  expect(await page.request(ASSISTANT_CHANNELS.subscribeAssistantRuntime, { canvasScope })).toEqual({ ok: true })
+  expect(await page.request(ASSISTANT_CHANNELS.readExecutionModes)).toMatchObject({ offerId: expect.any(String) })
+
+  service.script([{ answer: 'A quiet sea at dawn.', pieceLength: 4, pauseMs: 150 }])
+  const script = '剧'.repeat(20_000)
+  expect(await say('m1', script)).toMatchObject({ ok: true, status: 'started' })
+  // The words appear while the model still speaks.
+  await expect.poll(async () => (await read()).run?.mainPublicReply?.text ?? '', SLOWLY).toMatch(/^A q/)
+  await expect.poll(async () => (await read()).activeRunId, SLOWLY).toBeNull()
+  const { messages, run } = await read()
+  expect(messages?.[0] === `user: ${script}`).toBe(true)
+  expect(messages?.slice(1)).toEqual(['assistant: A quiet sea at dawn.'])
+  expect(run).toMatchObject({ status: 'succeeded', failure: null, interrupted: false })
+  expect(page.received(ASSISTANT_CHANNELS.onAssistantRuntimeProjection).length).toBeGreaterThan(1)
+  expect(JSON.stringify(service.turns()).includes(script)).toBe(true)
+  dispose()
+
+  const again = start()
+  await again.ask({ type: 'open-canvas', canvasScope })
+  expect((await again.read()).messages?.at(-1)).toBe('assistant: A quiet sea at dawn.')
+})

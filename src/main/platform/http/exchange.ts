@@ -1,7 +1,7 @@
 import http from 'node:http'
 import https from 'node:https'
 
-// The one way onto the network: a request goes out once, over a connection of its own unless `agent` keeps some. It
+// What all clients share: a request goes out once, over a connection of its own unless `agent` keeps some. It
 // follows no redirect, presents no client certificate and has no time limit but its signal. What a status, a length or
 // a failure means is for the client above to say.
 

@@ -1,12 +1,10 @@
 import { describe, expect, it, test } from 'vitest'
-import { createHarnessThreadMethods, acceptedGoalSubmissions } from '#main/assistant/loop/goals/thread-methods.ts'
+import { HARNESS_STORE_PARTS } from '#main/assistant/loop/store-parts.ts'
 import { aTool } from '#main/assistant/loop/kernel/testing.ts'
 import { createHarnessCloudModelSelection, modelHttpOf } from '#main/assistant/loop/model/model-selection.ts'
-import { createRunHarnessMethods } from '#main/assistant/loop/run-methods/run-harness-methods.ts'
 import { SCOPE } from '#main/assistant/loop/run-methods/testing.ts'
 import { createHarnessTaskRuntime, type HarnessTaskRuntimeOptions } from '#main/assistant/loop/runtime/task-runtime.ts'
 import type { RunTools } from '#main/assistant/loop/canvas-tools/types.ts'
-import { assertFailureSettlement } from '#main/assistant/records/media/message-preparation.ts'
 import { NORMAL_MAIN_ENTRY } from '#main/assistant/records/registry/revisions.ts'
 import type { CapturedRunStorageOwner, OwnedRuntimeRouter } from '#main/assistant/store/router-types.ts'
 import { createAssistantRuntimeStoreV1 } from '#main/assistant/store/runtime-store.ts'
@@ -30,12 +28,7 @@ async function connectRuntime(terms: Partial<HarnessTaskRuntimeOptions> = NORMAL
   const store = createAssistantRuntimeStoreV1({
     ownedRoot: temporaryFolder(),
     executionOwners: { verify: (reference) => reference },
-    harness: {
-      createRunMethods: createRunHarnessMethods,
-      createThreadMethods: createHarnessThreadMethods,
-      acceptedGoalSubmissions,
-      assertFailureSettlement,
-    },
+    harness: HARNESS_STORE_PARTS,
   })
   await store.threadStore.createThread({ scope: THREAD, now: 1 })
   const handles = { open: 0 }

@@ -9,20 +9,13 @@ import {
   type RemoteMediaReader,
 } from '#main/media/inputs/remote-media-bytes.ts'
 import { parse } from '#main/media/inputs/remote-media-origin.ts'
+import type { CapturedMedium } from '../../records/harness/media-methods.ts'
 import { detectMimeType } from '../run-methods/media-source-methods.ts'
 import { attachmentRefDigestOf } from './message-proof.ts'
 import { failMedia, type MessageMediaInput, type PlannedSource, planMessageMediaSources } from './message-plan.ts'
 
 // The media of a message as they were when it was sent: bytes at hand are copied and addresses fixed before anything
 // is waited for.
-
-export interface CapturedMedium {
-  readonly attachmentRefDigest: string
-  readonly type: MediaKind
-  /** As found in the bytes. */
-  readonly mimeType: string
-  readonly bytes: Uint8Array
-}
 
 export interface CaptureWork {
   readonly signal: AbortSignal

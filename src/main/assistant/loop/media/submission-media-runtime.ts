@@ -9,7 +9,7 @@ import type { SubmissionMedia, ThreadMessage } from '../../records/threads/types
 import type { RunStorageOwner } from '../../store/router-types.ts'
 import type { CoreRunStore, CoreThreadStore } from '../../store/types.ts'
 import type { EphemeralContext } from '../../tasks/model-task-runtime.ts'
-import type { SubmissionMediaMethods } from '../run-methods/submission-media-methods.ts'
+import type { SubmissionMediaMethods } from '../../records/harness/media-methods.ts'
 import { attachmentRefDigestOf } from './message-proof.ts'
 import type { MediaTerms } from './message-plan.ts'
 import { createMessageMediaPreparationWork } from './preparation-work.ts'

@@ -84,6 +84,7 @@ export async function buildHarnessInitialMessages(input: InitialMessagesInput): 
   const { run, initialContext, taskFacts, contents, signal } = input
   const history = await readHarnessInitialHistory({ ...input, thread: threadScopeOf(run.scope) })
   const { sourceMessageId } = run.goal
+  await contents?.prepareHistory?.(history, { signal })
 
   async function tell(message: ThreadMessage): Promise<TurnMessage> {
     const { role, body, attachmentRefs, messageId } = message
@@ -98,6 +99,10 @@ export async function buildHarnessInitialMessages(input: InitialMessagesInput): 
     { role: 'context', content: `画布概要：${canonicalJson(initialContext)}` },
   ]
   if (taskFacts) messages.push({ role: 'context', content: `此前任务：${canonicalJson(taskFacts)}` })
-  for (const message of history) messages.push(await tell(message))
+  for (const message of history) {
+    messages.push(await tell(message))
+    const offer = contents?.describeHistory?.(message)
+    if (offer) messages.push({ role: 'context', content: offer })
+  }
   return messages.length <= sourceLimits(input.capability).sourceMessages ? Object.freeze(messages) : fail('LIMIT')
 }

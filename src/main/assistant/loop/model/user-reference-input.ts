@@ -8,6 +8,7 @@ import {
   referenceIdentity,
   referenceTextPart,
 } from '../../records/media/user-references.ts'
+import type { ThreadMessage } from '../../records/threads/types.ts'
 
 export interface ReferencingMessage {
   readonly messageId: string
@@ -25,6 +26,13 @@ interface ResolveOptions {
 /** What the model is shown in place of a message's text alone; null when that is all. */
 export interface MessageContents {
   readonly resolve: (message: ReferencingMessage, options: ResolveOptions) => Promise<readonly UserPart[] | null>
+  /** Before the first turn, for the thread's messages up to the current one. Absent where earlier media stay away. */
+  readonly prepareHistory?: (
+    messages: readonly ThreadMessage[],
+    options: { readonly signal?: AbortSignal },
+  ) => Promise<void>
+  /** What stands beside an earlier message whose media the model may ask for. */
+  readonly describeHistory?: (message: Pick<ThreadMessage, 'messageId'>) => string | null
 }
 
 export interface UserReferenceOptions {
@@ -47,6 +55,7 @@ export function createUserReferenceInput(options: UserReferenceOptions): Message
   }
 
   return Object.freeze<MessageContents>({
+    ...media,
     async resolve(message, resolving) {
       const { attachmentRefs, body } = message
       if (attachmentRefs.length === 0) return null

@@ -1,9 +1,8 @@
 import { canonicalJson, snapshotExact } from '#shared/kit/canonical-json.ts'
 import { HEX64_PATTERN, isPlainObject, matches } from '#shared/kit/records.ts'
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
-import type { OpenedSource } from '../../records/harness/media-methods.ts'
+import type { SubmissionMediaMethods } from '../../records/harness/media-methods.ts'
 import { harnessRuns } from '../../records/harness/owned-run.ts'
-import type { SubmissionMediaMethods as VerifyMethods } from '../../records/harness/store-methods.ts'
 import type { GoalInputMessage } from '../../records/goals/types.ts'
 import {
   assertCapability,
@@ -21,23 +20,9 @@ import type { SubmissionMedia, ThreadMessage } from '../../records/threads/types
 import { threadScopeOf } from '../../store/thread-of-run.ts'
 import type { RunStorePorts } from '../../store/types.ts'
 import { createHarnessMediaBlobStore, type MediaBlobStore } from '../media/blob-store.ts'
-import type { CapturedMedium } from '../media/preparation-work.ts'
 import { detectMimeType } from './media-source-methods.ts'
 
 // The run store's operations on the media of messages that reach a working task.
-
-export interface SubmissionMediaMethods extends VerifyMethods {
-  /** Keeps the bytes for the run and names them. Nothing is recorded yet. */
-  readonly writeHarnessSubmissionMediaBlob: (
-    input: { readonly scope: RunScope } & CapturedMedium,
-  ) => Promise<SubmissionMedia['sources'][number]>
-  /** Whoever opens a source closes it. */
-  readonly openHarnessSubmissionMedia: (input: {
-    readonly scope: RunScope
-    readonly messageId: string
-    readonly attachmentRefDigest: string
-  }) => Promise<OpenedSource>
-}
 
 type Ports = Pick<RunStorePorts, 'load' | 'threadStore' | 'ownedRoot'>
 

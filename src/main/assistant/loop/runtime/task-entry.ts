@@ -120,7 +120,13 @@ export async function createTaskEntry(needs: EntryNeeds, terms: EntryTerms): Pro
     })
     const tell = () => notify(scope)
     const shown = { runtimeStore, scope, selection, clock, notify: tell }
-    const media = selection.processInput && createMessageMediaInput(shown)
+    const media =
+      selection.processInput &&
+      createMessageMediaInput({
+        ...shown,
+        historicalMedia: policy.historicalMedia,
+        onDemandHistoricalMedia: policy.onDemandHistoricalMedia,
+      })
     const contents = createUserReferenceInput({
       scope,
       ...(media && { media }),

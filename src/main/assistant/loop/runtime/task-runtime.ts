@@ -5,6 +5,7 @@ import type { OwnedRuntimeRouter } from '../../store/router-types.ts'
 import { threadScopeOf } from '../../store/thread-of-run.ts'
 import type { ModelTaskRuntime, RunProgress } from '../../tasks/model-task-runtime.ts'
 import type { MainCanvasApp } from '../canvas-tools/types.ts'
+import { createSubmissionMediaRuntime, type SubmissionMediaRuntime } from '../media/submission-media-runtime.ts'
 import type { CloudModelSelection } from '../model/model-selection.ts'
 import { type Action, createTaskActions, type TaskActions } from './actions.ts'
 import { createTaskEntries } from './entries.ts'
@@ -26,7 +27,7 @@ export interface HarnessTaskRuntimeOptions extends Partial<NewTaskTerms> {
   readonly enabled?: boolean
 }
 
-export interface HarnessTaskRuntime extends TaskActions, StopAndResume {
+export interface HarnessTaskRuntime extends TaskActions, StopAndResume, SubmissionMediaRuntime {
   readonly startTask: Action<'startTask'>
   readonly confirmAction: Action<'confirmAction'>
   readonly readExecutionModes: Action<'readExecutionModes'>
@@ -71,6 +72,11 @@ export function createHarnessTaskRuntime(options: HarnessTaskRuntimeOptions): Ha
   const { notify } = progress
   const entries = createTaskEntries({ runtimeStore, canvasApp, modelSelection, clock, notify })
   const needs = { runtimeStore, entries, clock, notify }
+  const media = createSubmissionMediaRuntime({
+    runtimeStore,
+    entryOf: entries.recover,
+    readRemoteMedia: terms.readRemoteMedia,
+  })
   const offers = createExecutionOffers({ terms, modelSelection, isEnabled: enabled })
 
   return Object.freeze<HarnessTaskRuntime>({
@@ -78,6 +84,7 @@ export function createHarnessTaskRuntime(options: HarnessTaskRuntimeOptions): Ha
     ...createTaskActions(needs),
     ...createStopAndResume(needs),
     confirmAction: createConfirmAction(needs),
+    ...media,
     async readExecutionModes() {
       try {
         return offers.read()

@@ -1,6 +1,7 @@
 import { applyGoalApplication, applyGoalInput } from '../goals/goal-inputs.ts'
 import { applyHarnessEvent } from '../journal/apply-event.ts'
 import { applyMediaEvidence } from '../media/media-evidence.ts'
+import { applyBatch } from '../media/media-history-batch.ts'
 import { applyMediaSource } from '../media/media-sources.ts'
 import { applyMediaUpload } from '../media/media-uploads.ts'
 import { applyPreparation } from '../media/message-preparation.ts'
@@ -33,6 +34,7 @@ export const HARNESS_REDUCERS: { readonly [Kind in HarnessRecordKind]?: RunReduc
   'harness-goal-input-recorded': applyGoalInput,
   'harness-goal-input-applied': applyGoalApplication,
   'harness-media-evidence-recorded': applyMediaEvidence,
+  'harness-media-history-recorded': applyBatch,
   'harness-media-source-recorded': applyMediaSource,
   'harness-media-upload-recorded': applyMediaUpload,
   'harness-message-media-preparation-recorded': applyPreparation,

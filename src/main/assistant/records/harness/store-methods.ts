@@ -1,7 +1,14 @@
 import type { MediaKind } from '#shared/canvas/types.ts'
-import type { RunScope, ThreadScope } from '#shared/kit/runtime-scopes.ts'
+import type { ThreadScope } from '#shared/kit/runtime-scopes.ts'
 import type { MessageMediaOrigin } from '../media/types.ts'
-import type { MediaEvidenceMethods, MediaSourceMethods, MediaUploadMethods } from './media-methods.ts'
+import type { ThreadMessage } from '../threads/types.ts'
+import type {
+  MediaEvidenceMethods,
+  MediaHistoryMethods,
+  MediaSourceMethods,
+  MediaUploadMethods,
+  SubmissionMediaMethods,
+} from './media-methods.ts'
 import type { PresentationMethods } from './presentation-methods.ts'
 import type {
   MessagePreparationMethods,
@@ -12,17 +19,8 @@ import type {
   MutationConfirmationMethods,
   TurnRecordMethods,
 } from './run-methods.ts'
-import type { SubmissionMedia, ThreadMessage } from '../threads/types.ts'
 
 // The operations that the agent loop adds to the two stores.
-
-export interface SubmissionMediaMethods {
-  readonly verifyHarnessSubmissionMedia: (input: {
-    readonly scope: RunScope
-    readonly capsule: SubmissionMedia
-    readonly message: ThreadMessage
-  }) => Promise<true>
-}
 
 export type HarnessRunMethods = JournalMethods &
   GoalMethods &
@@ -33,6 +31,7 @@ export type HarnessRunMethods = JournalMethods &
   MediaSourceMethods &
   MediaUploadMethods &
   MediaEvidenceMethods &
+  MediaHistoryMethods &
   PresentationMethods &
   MessagePreparationMethods &
   SubmissionMediaMethods

@@ -117,7 +117,7 @@ export function assertOrigin(
   const { localTurnId, arguments: args } = receipt.source
   assertCallOrigin(state, receipt.source, source.runDigest, active, fail)
   const turn = state.modelTurns?.turns.find(({ request }) => request.localTurnId === localTurnId)
-  return offered(turn!.request.input.input.messages, String(args.reference)) ? receipt : fail()
+  return offered(turn!.request.input.input.messages, args.reference as string) ? receipt : fail()
 }
 
 export function outcome(value: unknown): HarnessToolOutcome {

@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { defineConfig, type EnvironmentOptions } from 'vite'
 import { toVirtualAddress } from './src/shared/bridge/private-schemes.ts'
 import { ORIGIN } from './src/shared/bridge/renderer-resources.ts'
@@ -12,7 +13,19 @@ if ((process.cwd() + path.sep).startsWith(path.join(out, path.sep))) {
   throw new Error('TESSARY_OUT must not be the project or a folder above it: the build replaces what it finds there.')
 }
 
-const forBrowser = { target: 'chrome120', reportCompressedSize: false, chunkSizeWarningLimit: 8000 }
+const forDeveloper = process.env['NODE_ENV'] === 'development'
+const forBrowser = {
+  target: 'chrome120',
+  reportCompressedSize: false,
+  chunkSizeWarningLimit: 8000,
+  ...(forDeveloper && { minify: false, sourcemap: true }),
+}
+
+/** Developer tools read maps and sources from the disk: the private scheme does not serve them. */
+const mapsOnDisk = (folder: string) => ({
+  sourcemapBaseUrl: pathToFileURL(path.join(out, folder)).href,
+  sourcemapExcludeSources: true,
+})
 
 // Component libraries mark their files for server rendering, which means nothing here.
 const checks = { moduleLevelDirective: false }
@@ -26,7 +39,7 @@ const pages: EnvironmentOptions = {
     rolldownOptions: {
       input: Object.assign({}, ...BUILT_PAGES.map((page) => page.scripts)),
       checks,
-      output: { keepNames: true },
+      output: { keepNames: true, ...mapsOnDisk('dist') },
     },
   },
 }
@@ -44,7 +57,12 @@ function standaloneScript(name: string, entry: string): EnvironmentOptions {
       rolldownOptions: {
         input: entry,
         checks,
-        output: { format: 'iife', entryFileNames: `${name}.js`, assetFileNames: `${name}[extname]` },
+        output: {
+          format: 'iife',
+          ...mapsOnDisk('standalone'),
+          entryFileNames: `${name}.js`,
+          assetFileNames: `${name}[extname]`,
+        },
       },
     },
   }

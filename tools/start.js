@@ -1,56 +1,23 @@
 import { mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import { runApplication } from './setup/application.js'
+import { startApplication } from './setup/application.js'
 import { ensureBuild } from './setup/build.js'
-import { hasKeyring, startKeyring } from './setup/keyring.js'
-import { startServiceProcess } from './setup/local-service.js'
-import { ensurePackages } from './setup/packages.js'
-import { DEVELOPMENT_DATA, OUT } from './setup/project.js'
-import { hasScreen, savePicture, startVirtualScreen } from './setup/screen.js'
-import { ensureSystem } from './setup/system.js'
+import { OUT } from './setup/project.js'
+import { savePicture } from './setup/screen.js'
+import { withSurroundings } from './setup/surroundings.js'
 
 const PAINTED_LOOKS = 8
 const MOST_BRIGHT_VALUES_OF_POINTER = 1500
 
-const virtualScreen = !hasScreen()
-const ownKeyring = !hasKeyring()
-
-await ensurePackages()
-await ensureSystem({ virtualScreen, ownKeyring })
-await ensureBuild()
-
-const companions = []
-try {
-  const screen = virtualScreen ? await startVirtualScreen() : null
-  if (screen) companions.push(screen)
-  if (ownKeyring) companions.push(await startKeyring(path.join(DEVELOPMENT_DATA, 'keyring')))
-  if (!process.env.TESSARY_CLOUD_BASE_URL) companions.push(await startLocalService())
-  process.exitCode = await runOn(screen)
-} finally {
-  await Promise.all(companions.map((companion) => companion.stop()))
-}
-
-async function startLocalService() {
-  const service = await startServiceProcess(path.join(DEVELOPMENT_DATA, 'service'))
-  console.log(
-    `The local cloud service runs at ${service.baseUrl}. It runs no AI model: what it generates is sample material.`,
-  )
-  if (service.account)
-    console.log(`  Account (shown only this once): ${service.account}  Password: ${service.password}`)
-  console.log(`  Invite code for new accounts: ${service.inviteCode}`)
-  return service
-}
-
-async function runOn(screen) {
-  const env = Object.assign({ ...process.env }, ...companions.map((companion) => companion.env))
+process.exitCode = await withSurroundings(ensureBuild, async ({ screen, env }) => {
   const running = new AbortController()
   const picture = screen && saveWindowPicture(screen, running.signal)
-  const code = await runApplication(process.argv.slice(2), env, { isAttended: !screen })
+  const code = await startApplication(process.argv.slice(2), env, { isAttended: !screen }).ended
   running.abort()
   await picture
   return code
-}
+})
 
 function isPainted({ pixels }) {
   return pixels.filter((value) => value > 128).length > MOST_BRIGHT_VALUES_OF_POINTER

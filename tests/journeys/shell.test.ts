@@ -122,10 +122,10 @@ it.runIf(process.platform === 'linux')(
     const root = mkdtempSync(path.join(tmpdir(), 'launcher-'))
     const at = (name: string) => path.join(root, name)
     mkdirSync(at('tmp'))
-    const program = `import { runApplication } from './tools/setup/application.js'
+    const program = `import { startApplication } from './tools/setup/application.js'
     import { startVirtualScreen } from './tools/setup/screen.js'
     const { env } = await startVirtualScreen()
-    await runApplication(['--user-data-dir=' + process.env.HOME], { ...process.env, ...env })`
+    await startApplication(['--user-data-dir=' + process.env.HOME], { ...process.env, ...env }).ended`
     const launcher = spawn(process.execPath, ['--input-type=module', '--eval', program], {
       env: { ...process.env, HOME: at('home'), TMPDIR: at('tmp'), TESSARY_AUTOMATION_DIR: root },
       stdio: ['ignore', 'inherit', 'inherit'],

@@ -18,7 +18,8 @@ export function builtPages(dist: string): Plugin {
     name: 'built-pages',
     applyToEnvironment: ({ name }) => name === 'client',
     writeBundle(_options, bundle) {
-      const resources = Object.keys(bundle).flatMap((file) => describeResource(dist, file))
+      const served = Object.keys(bundle).filter((file) => !file.endsWith('.map'))
+      const resources = served.flatMap((file) => describeResource(dist, file))
       const manifest = { schemaVersion: 1, ...sourceRevision(), resources }
       writeFileSync(path.join(dist, MANIFEST_NAME), `${JSON.stringify(manifest, null, 2)}\n`)
       const chunks = Object.values(bundle).filter((output) => output.type === 'chunk')

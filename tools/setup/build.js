@@ -5,7 +5,7 @@ import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { OUT, PROJECT_ROOT, stopWith } from './project.js'
 
-const SOURCES = ['src', 'resources', 'tools/build', 'vite.config.ts', 'package.json', 'package-lock.json']
+export const SOURCES = ['src', 'resources', 'tools/build', 'vite.config.ts', 'package.json', 'package-lock.json']
 const VITE = path.join(PROJECT_ROOT, 'node_modules', 'vite', 'bin', 'vite.js')
 const STAMP = path.join(OUT, '.built-from')
 

@@ -8,6 +8,7 @@ import { createCloseSave, type CloseSave } from './close-save/close-save.ts'
 import { resolveBundledAssetPath, type Installation } from '#main/platform/installation.ts'
 import type { Launch } from './launch/launch.ts'
 import { registerPrimaryAppLifecycle, type LifecycleNeeds } from './launch/lifecycle.ts'
+import { printExceptions } from './printed-exceptions.ts'
 import {
   assertTrustedFeedbackFrame,
   createBrowserPermissionPolicy,
@@ -17,6 +18,7 @@ import {
 import { createTrustedRegistrar, type PageEvent, type Registrar } from '#main/platform/requests/trusted-ipc.ts'
 import { askToReopen } from './window/crash-recovery.ts'
 import { createMainWindowOwner } from './window/main-window.ts'
+import { reloadAfterBuild } from './window/reload-after-build.ts'
 import { createAppTrayController, type TrayNeeds } from './window/tray.ts'
 import { createAppWindowStateController } from './window/window-state.ts'
 
@@ -52,7 +54,8 @@ export function registerShell(needs: ShellNeeds): Shell {
   const closeAction = (): CloseAction => (appTray.shouldCloseToTrayOnWindowClose() ? 'hide' : 'exit')
 
   const policy = createTrustedDocumentPolicy(installation, host.windows)
-  const registrar = createTrustedRegistrar(host.messages, policy.allowsEvent)
+  const messages = installation.isPackaged ? host.messages : printExceptions(host.messages)
+  const registrar = createTrustedRegistrar(messages, policy.allowsEvent)
   const windowState = createAppWindowStateController(host.displays)
   const closeSave = createCloseSave({ registrar, dialogs, application, onWindowKept: () => appTray.callOffQuit() })
   const { runWindowCloseSaveTransaction, attachAppCloseSaveGuard } = closeSave
@@ -78,6 +81,7 @@ export function registerShell(needs: ShellNeeds): Shell {
 
   host.schemes.handle('tessary-bundle', createRendererResourceHandler(installation))
   host.schemes.handle('tessary-square', createSquareDocumentHandler(installation))
+  reloadAfterBuild({ ...needs, ...closeSave, getMainWindow })
   host.permissions.setPolicy(createBrowserPermissionPolicy(policy, getMainWindow))
   registrar.handleSync(BRIDGE_OWN_CHANNELS.isTrustedDocument, () => true)
   registerAppRequests({

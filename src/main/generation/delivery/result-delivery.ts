@@ -1,4 +1,6 @@
+import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { behindStoreCalls } from '#main/platform/files/file-gate.ts'
 import type { CanvasStorageRuntime } from '#main/storage/grants/runtime.ts'
 import type { Sender } from '#main/storage/grants/types.ts'
 import { saveProjectWorkflowPayload } from '#main/storage/projects/canvases/canvas-save.ts'
@@ -47,8 +49,11 @@ export function createMainGenerationResultRuntime(needs: MainRuntimeNeeds) {
   const saves: Pick<RecoveryNeeds, 'saveProjectCanvas' | 'saveCanvasIfDigest'> = {
     saveProjectCanvas: (root, fileName, payload) =>
       storage.duringOwnWrite(root, () => saveProjectWorkflowPayload(root, fileName, payload)),
-    saveCanvasIfDigest: (...args) =>
-      personal?.saveCanvasIfDigest(...args) ?? { ok: false, status: 'recovery-required' },
+    saveCanvasIfDigest: (canvasId, ...change) =>
+      behindStoreCalls(
+        [join(storage.personalParentPath(), canvasId)],
+        () => personal?.saveCanvasIfDigest(canvasId, ...change) ?? { ok: false, status: 'recovery-required' },
+      ),
   }
   const files = createLeaseFiles({ storage, jobs })
   const broker = createGenerationResultCommitBroker({

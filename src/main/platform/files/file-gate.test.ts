@@ -4,6 +4,7 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 import { temporaryFolder } from './testing.ts'
 import {
   acquireCanonicalObjects,
+  behindStoreCalls,
   heldCanonicalOperations,
   runExclusiveProjectFileOperation,
   tryAcquireCanonicalObjects,
@@ -57,4 +58,26 @@ it('lets 1,024 requests wait until their time is up; the lease itself never expi
   vi.advanceTimersByTime(2_000)
   expect(new Set(await Promise.all(waiting))).toEqual(new Set([null]))
   expect(tryAcquireCanonicalObjects([root])).toBeNull()
+})
+
+it('makes those who only try wait for the assistant’s store calls, and for nobody else', async () => {
+  const { root, lease } = heldProject('assistant.runStore.getRun')
+  const isDone = vi.fn<() => string>(() => 'done')
+  const trying = runExclusiveProjectFileOperation(root, isDone)
+  const next = acquireCanonicalObjects([join(root, '.tessary')], 2_000, 'assistant.threadStore.getThread')
+  expect(isDone).not.toHaveBeenCalled()
+  lease.release()
+  const second = (await next)!
+  expect(isDone).not.toHaveBeenCalled()
+  second.release()
+  expect(await trying).toEqual({ acquired: true, value: 'done' })
+  const third = tryAcquireCanonicalObjects([root], 'owned-runtime-bind')!
+  const blocking = behindStoreCalls([root], () => tryAcquireCanonicalObjects([root]))
+  third.release()
+  const taken = await blocking
+  expect(taken).not.toBeNull()
+  taken?.release()
+
+  const saving = heldProject('managed-canvas-save')
+  expect(await runExclusiveProjectFileOperation(saving.root, isDone)).toEqual({ acquired: false })
 })

@@ -2,6 +2,7 @@ import { realpathSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { matches, orNull } from '#shared/kit/records.ts'
 import { compareCodeUnits } from '#shared/kit/values.ts'
+import { defer, within } from '#shared/kit/waiting.ts'
 import { fileError } from './failures.ts'
 import { comparablePath, isInsideOrSame, linkStatusIfPresent } from './paths.ts'
 
@@ -15,6 +16,8 @@ export const LONG_GATE_WAIT_MS = 30_000
 const MAX_WAITERS = 1_024
 const UNLABELED = 'unlabeled'
 const LABEL_PATTERN = /^[A-Za-z0-9._:-]{1,80}$/
+/** The assistant's store calls. They hold a canvas for a moment only, but many times a second. */
+const BRIEF_LABEL = /^(assistant[.-]|owned-runtime-bind$)/
 
 export interface ObjectIdentity {
   readonly canonicalPath: string
@@ -60,12 +63,19 @@ export function gateKeysConflict(left: ObjectIdentity | string, right: ObjectIde
   return isInsideOrSame(pathOf(left), pathOf(right)) || isInsideOrSame(pathOf(right), pathOf(left))
 }
 
-function isHeld(wanted: ObjectIdentity): boolean {
-  return [...holdings].some(({ identities }) => identities.some((held) => gateKeysConflict(held, wanted)))
+function holdersOf(wanted: readonly ObjectIdentity[]): readonly Holding[] {
+  const isIn = ({ identities }: Holding) =>
+    identities.some((held) => wanted.some((identity) => gateKeysConflict(held, identity)))
+  return [...holdings].filter(isIn)
+}
+
+function isHeldBriefly(wanted: readonly ObjectIdentity[]): boolean {
+  const holders = holdersOf(wanted)
+  return holders.length > 0 && holders.every(({ label }) => BRIEF_LABEL.test(label))
 }
 
 function grant(observed: readonly ObjectIdentity[], label: string): ProjectFileGateLease | null {
-  if (observed.some(isHeld)) return null
+  if (holdersOf(observed).length > 0) return null
   const byPath = new Map(observed.map((identity) => [identity.canonicalPath, identity]))
   const identities = [...byPath.values()].sort((a, b) => compareCodeUnits(a.canonicalPath, b.canonicalPath))
   lastOwnerId += 1
@@ -124,12 +134,37 @@ export function acquireCanonicalObjects(
   })
 }
 
+/**
+ * Runs the operation as soon as no store call holds the objects, or when that takes too long. It takes no lease: for
+ * blocking work that only tries the gate, and begins in the same step.
+ */
+export async function behindStoreCalls<Value>(
+  paths: readonly string[],
+  operation: () => Value | Promise<Value>,
+): Promise<Value> {
+  const deadline = performance.now() + DEFAULT_GATE_WAIT_MS
+  for (;;) {
+    const left = deadline - performance.now()
+    if (left <= 0 || !isHeldBriefly(paths.map(canonicalObjectIdentity))) return operation()
+    const released = defer()
+    waiters.add(released.resolve)
+    await within(left, released.promise)
+    waiters.delete(released.resolve)
+  }
+}
+
+/** Does not wait, except for a store call. */
+export const tryAcquireBehindStoreCalls = (
+  paths: readonly string[],
+  label?: string,
+): Promise<ProjectFileGateLease | null> => behindStoreCalls(paths, () => tryAcquireCanonicalObjects(paths, label))
+
 export async function runExclusiveCanonicalObjects<Value>(
   paths: readonly string[],
   operation: (identities: readonly ObjectIdentity[]) => Value | Promise<Value>,
   { wait = false, waitTimeoutMs = DEFAULT_GATE_WAIT_MS }: GateOptions = {},
 ): Promise<GateOutcome<Value>> {
-  const lease = wait ? await acquireCanonicalObjects(paths, waitTimeoutMs) : tryAcquireCanonicalObjects(paths)
+  const lease = await (wait ? acquireCanonicalObjects(paths, waitTimeoutMs) : tryAcquireBehindStoreCalls(paths))
   if (!lease) return { acquired: false }
   try {
     return { acquired: true, value: await operation(lease.identities) }
@@ -146,7 +181,7 @@ export function runExclusiveProjectFileOperation<Value>(
   return runExclusiveCanonicalObjects([folderPath], operation, options)
 }
 
-/** The operation's own answer, or that of `whenBusy`. Without options it does not wait. */
+/** The operation's own answer, or that of `whenBusy`. Without options it waits for nothing but a store call. */
 export async function runLockedProjectFileOperation<Value>(
   folderPath: string,
   operation: () => Value | Promise<Value>,

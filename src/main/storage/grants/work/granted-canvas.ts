@@ -4,7 +4,7 @@ import { samePath } from '#main/platform/files/paths.ts'
 import {
   acquireCanonicalObjects,
   LONG_GATE_WAIT_MS,
-  tryAcquireCanonicalObjects,
+  tryAcquireBehindStoreCalls,
 } from '#main/platform/files/file-gate.ts'
 import type { CanvasStorageAuthority, ResolveOptions } from '../grants/authority.ts'
 import type { SenderEvent, StorageGrantContext } from '../types.ts'
@@ -51,9 +51,9 @@ export function createGrantedCanvas(authority: CanvasStorageAuthority) {
     work: (context: StorageGrantContext) => Result | Promise<Result>,
   ): Promise<Result> {
     const { rootPath } = resolveGrantedCanvasContext(request, event)
-    const lease = wait
-      ? await acquireCanonicalObjects([rootPath], LONG_GATE_WAIT_MS, label)
-      : tryAcquireCanonicalObjects([rootPath], label)
+    const lease = await (wait
+      ? acquireCanonicalObjects([rootPath], LONG_GATE_WAIT_MS, label)
+      : tryAcquireBehindStoreCalls([rootPath], label))
     if (!lease) throw new Error(whenBusy)
     try {
       const context = resolveGrantedCanvasContext(request, event, { holdsGate: true })

@@ -1,6 +1,8 @@
+import { join } from 'node:path'
 import { errorMessage } from '#shared/kit/errors.ts'
 import { asList, asRecord, asText } from '#shared/kit/values.ts'
 import type { CanvasStorageRuntime } from '../../grants/runtime.ts'
+import { behindStoreCalls } from '#main/platform/files/file-gate.ts'
 import type { PageEvent } from '#main/platform/requests/trusted-ipc.ts'
 import { demand } from '../answers.ts'
 import type { EvidenceContext, ReportAnswer, RunEvidenceBroker } from '../evidence/broker.ts'
@@ -45,8 +47,15 @@ export async function savePersonalCanvas({ lifecycle, storage }: ChangeNeeds, ev
 }
 
 /** A rename rewrites the canvas file, so the grant of a page that shows it moves along. */
-export function renamePersonalCanvas(needs: ChangeNeeds, event: PageEvent, canvasId: string, title: unknown) {
-  return needs.lifecycle.renameCanvas(canvasId, title, (canvas) => needs.storage.onManagedCanvasSaved(event, canvas))
+export function renamePersonalCanvas(
+  { lifecycle, storage }: ChangeNeeds,
+  event: PageEvent,
+  canvasId: string,
+  title: unknown,
+) {
+  return behindStoreCalls([join(lifecycle.personalParentPath, canvasId)], () =>
+    lifecycle.renameCanvas(canvasId, title, (canvas) => storage.onManagedCanvasSaved(event, canvas)),
+  )
 }
 
 export function reportRunEvidence(

@@ -65,16 +65,6 @@ export interface CanvasCommands {
 
 export type CanvasCommandKind = keyof CanvasCommands
 
-/** The page commits these only after the broker has granted its claim. */
-export const CLAIMED_COMMANDS = [
-  'create',
-  'mutate',
-  'frames',
-  'generation',
-  'generation-accepted',
-  'generation-pause',
-] as const satisfies CanvasCommandKind[]
-
 /** The source check that a command has to pass: see the tool source reader. */
 export type CommandMode = 'prepare' | 'execute' | 'recover'
 
@@ -135,17 +125,18 @@ export interface CanvasActor {
   /** Of the page's runtime binding. */
   readonly revision: number
   readonly kind: 'visible' | 'background'
-  readonly isRetiring: boolean
 }
 
 export interface PendingCommand {
   readonly requestId: string
   readonly source: ToolSource
   readonly actor: CanvasActor
-  readonly mode?: CommandMode
+  /** In which the call's source held when the command was sent. */
+  readonly mode: CommandMode
   readonly committedWrite: boolean
-  readonly claimed: boolean
-  readonly clientAborted: boolean
+  claimed: boolean
+  /** Nobody waits for it any more. */
+  clientAborted: boolean
 }
 
 /** In rising order. Reads share a canvas; a write holds it against writes; a handoff against everything. */
@@ -171,6 +162,7 @@ export interface CanvasLeaseTable {
 
 /** Reads one canvas file at the root that it was captured from, whatever its page shows by now. */
 export interface CanvasReadback {
+  readonly rootPath: string
   readonly environment: () => CanvasEnvironment
   readonly read: () => WorkflowPayload
 }

@@ -1,7 +1,6 @@
 import type { CapabilityDescriptor } from '#shared/assistant/facades/types.ts'
-import type { ExportedQueryReferences } from '#shared/assistant/capabilities/query-references.ts'
 import type { CreationContext } from '#shared/assistant/formats/creation-context.ts'
-import type { QueryScope, QuerySource } from '#shared/assistant/query/types.ts'
+import type { ExportedQueryReferences, QueryScope, QuerySource } from '#shared/assistant/query/types.ts'
 import type { ToolSource } from '#shared/assistant/formats/tool-source.ts'
 import type { WorkflowPlacement } from '#shared/assistant/generation/types.ts'
 import type { GraphObjectBinding, GraphObjectKind, ResolvedGraphTarget } from '#shared/assistant/plans/graph-objects.ts'

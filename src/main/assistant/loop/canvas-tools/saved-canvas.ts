@@ -1,0 +1,81 @@
+import { deepFreeze } from '#shared/kit/canonical-json.ts'
+import type { RunScope } from '#shared/kit/runtime-scopes.ts'
+import type { MessageEvent } from '#desktop/host.ts'
+import type { WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
+import { sameIdentity } from '#main/platform/files/owned-paths.ts'
+import { sameRootFolder, snapshotsMatch } from '#main/storage/grants/identity/snapshot.ts'
+import { createReadMemory } from '#main/storage/grants/identity/read-memory.ts'
+import { generationWorkflowScopeKey } from '#main/storage/grants/identity/workflow-identity.ts'
+import type { CanvasStorageRuntime } from '#main/storage/grants/runtime.ts'
+import type { CanvasStorageSnapshot } from '#main/storage/grants/types.ts'
+import { openStrictWorkflowFile } from '#main/storage/projects/canvases/canvas-file.ts'
+import { canvasScopeOf } from '../../store/thread-of-run.ts'
+import type { CanvasEnvironment, CanvasReadback } from './broker.ts'
+
+export const MAX_READBACK_BYTES = 8_388_608
+
+export type ReadbackStorage = Pick<
+  CanvasStorageRuntime,
+  'resolveCurrentAssistantOwnedContext' | 'resolveStorageIdentity' | 'storageSnapshot'
+>
+
+/** Ties a run to the file of the canvas that a page shows now. It only reads, and never leaves the main process. */
+export type CaptureReadback = (event: Pick<MessageEvent, 'sender'>, scope: RunScope) => CanvasReadback
+
+function fail(): never {
+  throw new Error('HARNESS_CANVAS_ORIGINAL_FILE_UNAVAILABLE')
+}
+
+/** The same place in the same folder. A save may replace both files, and folders inside come and go. */
+function isSamePlace(now: CanvasStorageSnapshot, origin: CanvasStorageSnapshot): boolean {
+  const facts = ['rootPath', 'primaryPath', 'markerPath', 'storageKind', 'canvasId', 'workflowFileName'] as const
+  return sameRootFolder(now, origin) && facts.every((fact) => now[fact] === origin[fact])
+}
+
+export function createHarnessCanvasFileOwner(storage: ReadbackStorage): CaptureReadback {
+  const memory = createReadMemory<WorkflowPayload>(4)
+
+  return (event, scope) => {
+    const context = storage.resolveCurrentAssistantOwnedContext(event, canvasScopeOf(scope))
+    const { storageKind, canvasId, workflowFileName } = context
+    const snapshot = () => storage.storageSnapshot(storage.resolveStorageIdentity(context))
+    const origin = snapshot()
+
+    function check(): CanvasStorageSnapshot {
+      const now = snapshot()
+      return isSamePlace(now, origin) ? now : fail()
+    }
+
+    function readFile({ primaryPath, primaryDigest, primaryIdentity }: CanvasStorageSnapshot): WorkflowPayload {
+      const known = memory.recall(primaryPath)
+      if (known) return known
+      const file = openStrictWorkflowFile(primaryPath, primaryDigest)
+      try {
+        const { id, fileName } = file.payload.workflow
+        const isOwn = storageKind === 'personal' ? fileName === workflowFileName : id === canvasId
+        if (!sameIdentity(file.identity, primaryIdentity) || !isOwn) fail()
+        file.verify()
+        const payload = deepFreeze(file.payload)
+        memory.remember(primaryPath, file.identity, payload)
+        return payload
+      } finally {
+        file.close()
+      }
+    }
+
+    return Object.freeze<CanvasReadback>({
+      rootPath: origin.rootPath,
+      environment(): CanvasEnvironment {
+        const { rootPath } = check()
+        const workflowScopeKey = generationWorkflowScopeKey(context)
+        return Object.freeze({ rootPath, storageKind, canvasId, workflowFileName, workflowScopeKey })
+      },
+      read() {
+        const before = check()
+        if (Number(before.primaryIdentity.size) > MAX_READBACK_BYTES) fail()
+        const payload = readFile(before)
+        return snapshotsMatch(before, check()) ? payload : fail()
+      },
+    })
+  }
+}

@@ -264,6 +264,7 @@ describe('paid work is sent once', { timeout: 60_000 }, () => {
     { kind: 'status', status: 503, times: 6 },
     { kind: 'close-before', times: 6 },
     { kind: 'wrong-shape', body: {} },
+    { kind: 'wrong-shape', body: { status: 'archiving' } },
   ])('and fetched by its id after the polls met %j', async (fault) => {
     const { requestFor, run, service } = await connectRuntime()
     const request = requestFor('image', PICTURE)

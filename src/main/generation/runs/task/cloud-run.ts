@@ -37,9 +37,9 @@ import { submitCloudRuntimeOnce } from './submission/single-submission.ts'
 import { createCloudRuntimeTaskProgressReporter } from './tasks/progress-reporter.ts'
 import {
   assertExpectedRuntimeTaskIdentity,
+  isCloudRuntimeTaskCompleted,
   recoverCloudRuntimeTaskId,
   runtimeCloudAsyncTaskId,
-  runtimeTaskStatus,
 } from './tasks/task-answers.ts'
 import { RECOVERABLE } from './tasks/task-failures.ts'
 import { waitForCloudRuntimeTask } from './tasks/task-watch.ts'
@@ -74,7 +74,7 @@ const OVER = Object.freeze({ taskDisposition: 'terminal', terminalTaskStatus: 'f
 
 const identityOf = (request: RuntimeRequest) => asRecord(request.executionIdentity)
 
-/** A finished task must bring what was paid for. An answer without any status is more likely a broken one. */
+/** A finished task must bring what was paid for. One whose status does not say that it is over may bring it later. */
 function assertHasResult(
   { item, taskType }: StartedTask,
   finished: UnknownRecord,
@@ -82,7 +82,7 @@ function assertHasResult(
 ): void {
   const bringsFiles = isMediaKind(item.capability) && !isAudioTranscriptionTaskType(taskType)
   if (bringsFiles ? assets.length > 0 : trimmedText(finished.output) !== '') return
-  const outcome = runtimeTaskStatus(finished) ? OVER : RECOVERABLE
+  const outcome = isCloudRuntimeTaskCompleted(finished) ? OVER : RECOVERABLE
   throw Object.assign(new Error('Nimbrel没有返回可用的生成结果，请稍后重试。'), outcome)
 }
 

@@ -25,6 +25,7 @@ import {
   assertExpectedRuntimeTaskIdentity,
   asyncTaskOf,
   isApimartRuntimeTaskId,
+  isCloudRuntimeTaskCompleted,
   isCloudRuntimeTaskPending,
   runtimeTaskStatus,
   writtenTaskStatus,
@@ -87,10 +88,10 @@ async function confirmMidjourneyParentTaskSucceeded(
   { appId, parentTaskId }: MidjourneyActionRequest,
 ): Promise<UnknownRecord> {
   const parent = await readCloudTask(services, { appId, cloud }, parentTaskId)
-  const status = runtimeTaskStatus(parent)
-  if (['completed', 'done', 'success', 'succeeded'].includes(status)) return parent
+  if (isCloudRuntimeTaskCompleted(parent)) return parent
   if (isCloudRuntimeTaskPending(parent)) throw new Error('MJ 父任务还未完成，请稍后再试。')
-  if (['canceled', 'cancelled', 'failed'].includes(status)) throw new Error('MJ 父任务已失败，无法执行二阶段。')
+  if (['canceled', 'cancelled', 'failed'].includes(runtimeTaskStatus(parent)))
+    throw new Error('MJ 父任务已失败，无法执行二阶段。')
   throw new Error('无法确认 MJ 父任务已成功，暂不能执行二阶段。')
 }
 

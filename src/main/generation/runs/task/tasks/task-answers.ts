@@ -8,6 +8,7 @@ import { lowerText, nodeOf, settingsOf, type RuntimeRequest } from '../runtime-r
 type TerminalTaskStatus = NonNullable<RunOutcomeFields['terminalTaskStatus']>
 
 const PENDING_STATUSES = ['created', 'pending', 'processing', 'queued', 'running', 'submitted']
+const COMPLETED_STATUSES = ['completed', 'done', 'success', 'succeeded']
 const PROGRESS_FIELDS = [
   'progressMode',
   'progressPercent',
@@ -34,6 +35,9 @@ export const writtenTaskStatus = (answer: unknown): string =>
 export const runtimeTaskStatus = (answer: unknown): string => lowerText(writtenTaskStatus(answer))
 export const isCloudRuntimeTaskPending = (answer: unknown): boolean =>
   PENDING_STATUSES.includes(runtimeTaskStatus(answer))
+/** Says that the task has ended well. Other statuses that are neither pending nor failed may still bring a result. */
+export const isCloudRuntimeTaskCompleted = (answer: unknown): boolean =>
+  COMPLETED_STATUSES.includes(runtimeTaskStatus(answer))
 export const runtimeTerminalTaskStatus = (answer: unknown): TerminalTaskStatus | undefined =>
   TERMINAL_STATUSES.get(runtimeTaskStatus(answer))
 

@@ -46,6 +46,8 @@ function registerGroups(): void {
     ...common,
     assistantData,
     readSettledAssistantScopes,
+    isAssistantAtWork: (rootPath, workflowFileName) =>
+      assistant.isAtWork(storage.inspectCanvasScope({ storageKind: 'project', rootPath, workflowFileName })),
     isPerformanceMode: launch.canvasPerformance !== null,
     reconcileGenerationRoot: (root) => generation.results.reconcileGenerationRoot(root),
   })
@@ -56,7 +58,7 @@ function registerGroups(): void {
     priceCatalog,
     personalCanvases: personal.managedCanvasLifecycle,
   })
-  registerAssistant({ ...common, cloud, storage })
+  const assistant = registerAssistant({ ...common, cloud, storage })
 }
 
 await shell.run(registerGroups)

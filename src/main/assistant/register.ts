@@ -76,5 +76,5 @@ export function registerAssistant(needs: AssistantNeeds) {
       ),
   })
   registrar.handle(ASSISTANT_CHANNELS.readExecutionModes, runtime.readExecutionModes)
-  return { router, dispose: runtime.dispose }
+  return { router, isAtWork: runtime.isAtWork, dispose: runtime.dispose }
 }

@@ -15,7 +15,7 @@ import { registerMaterials } from './materials/register.ts'
 import type { PreflightNeeds } from './personal/evidence/preflight.ts'
 import { registerPersonalCanvases } from './personal/register.ts'
 import { BUILT_WORKER_PATH, createCanvasWorker } from './projects/canvases/canvas-worker.ts'
-import { registerProjects } from './projects/register.ts'
+import { type ProjectNeeds, registerProjects } from './projects/register.ts'
 import { lookupProjectFolderById } from './projects/roots/folder-lookup.ts'
 import { createSafePathGuard, type SafePathGuard } from './projects/roots/safe-path-guard.ts'
 import { registerUserFiles } from './user-files/register.ts'
@@ -40,6 +40,7 @@ export interface StorageNeeds
   extends
     StoragePlaces,
     Pick<StorageRequestNeeds, 'closeSave' | 'assistantData'>,
+    Pick<ProjectNeeds, 'isAssistantAtWork'>,
     Pick<PreflightNeeds, 'readSettledAssistantScopes'> {
   readonly host: DesktopHost
   readonly installation: Installation

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import { type RunScope, scopeDigest } from '#shared/kit/runtime-scopes.ts'
+import { type CanvasScope, type RunScope, scopeDigest } from '#shared/kit/runtime-scopes.ts'
 import type { ExecutionModeOffer } from '#shared/assistant/runtime/execution-modes.ts'
 import type { Release } from '#shared/kit/disposal.ts'
 import { createMainThreadAnswerPresenter } from '../loop/presentation/thread-answers.ts'
 import type { OwnedRuntimeRouter } from '../store/router-types.ts'
-import { threadScopeOf } from '../store/thread-of-run.ts'
+import { canvasScopeOf, threadScopeOf } from '../store/thread-of-run.ts'
 import type { ModelTaskRuntime } from '../tasks/model-task-runtime.ts'
 import {
   createAssistantRuntimeTaskStarterV1,
@@ -36,14 +36,21 @@ export interface MainRuntimeNeeds
 
 /** Runs of this process: what they leave open is nobody's earlier work. */
 function followRuns(router: OwnedRuntimeRouter) {
-  const created = new Set<string>()
+  const created = new Map<string, RunScope>()
+  /** Taken up again after a restart. */
+  const resumed = new Map<string, RunScope>()
   const starting = new Set<string>()
   const createAndBindRun: OwnedRuntimeRouter['createAndBindRun'] = (input) => {
-    created.add(scopeDigest(input.run.scope))
+    created.set(scopeDigest(input.run.scope), input.run.scope)
     return router.createAndBindRun(input)
   }
   return {
     router: Object.freeze({ ...router, createAndBindRun }),
+    noteRun: (scope: RunScope) => void resumed.set(scopeDigest(scope), scope),
+    runsOf(canvas: CanvasScope): readonly RunScope[] {
+      const owner = scopeDigest(canvas)
+      return [...created.values(), ...resumed.values()].filter((scope) => scopeDigest(canvasScopeOf(scope)) === owner)
+    },
     wasCreatedHere: (scope: RunScope) => created.has(scopeDigest(scope)),
     isStarting: (scope: RunScope) => starting.has(scopeDigest(threadScopeOf(scope))),
     /** Between the binding of a run and the moment when its runtime says that it owns it. */
@@ -65,6 +72,8 @@ function followRuns(router: OwnedRuntimeRouter) {
 export interface MainRuntime {
   /** Null when new tasks have no choice of their spending. */
   readonly readExecutionModes: () => Promise<ExecutionModeOffer | null>
+  /** A runtime of this process works on a run of the canvas, or waits for its user. */
+  readonly isAtWork: (canvas: CanvasScope) => boolean
   readonly dispose: Release
 }
 
@@ -72,7 +81,7 @@ export interface MainRuntime {
 export function registerAssistantRuntimeMainV1(needs: MainRuntimeNeeds): MainRuntime {
   const { productCoordinator = null, legacyImport = null } = needs
   const { clock = Date.now, createId = (kind: string) => `${kind}-${randomUUID()}` } = needs
-  const { router, wasCreatedHere, isStarting, following } = followRuns(needs.router)
+  const { router, runsOf, noteRun, wasCreatedHere, isStarting, following } = followRuns(needs.router)
   const modelTaskRuntime = needs.createModelTaskRuntime(router)
   const { threadStore } = router
   const runStore = router.runStore as DetailStore
@@ -100,6 +109,16 @@ export function registerAssistantRuntimeMainV1(needs: MainRuntimeNeeds): MainRun
     runStore,
     isDriven: (scope) => ownsRun(scope) || isStarting(scope),
   })
+  const execute = createCommandExecution({
+    router,
+    product,
+    taskStarter,
+    modelTaskRuntime,
+    productActions: productCoordinator,
+    legacyImport,
+    clock,
+    createId,
+  })
   const channel = registerAssistantRuntimeIpc({
     ...needs,
     router,
@@ -111,16 +130,11 @@ export function registerAssistantRuntimeMainV1(needs: MainRuntimeNeeds): MainRun
       ownsSubmissionChoice: choices.owns,
       runtimeStore: router,
     }),
-    execute: createCommandExecution({
-      router,
-      product,
-      taskStarter,
-      modelTaskRuntime,
-      productActions: productCoordinator,
-      legacyImport,
-      clock,
-      createId,
-    }),
+    async execute(command, context) {
+      const outcome = await execute(command, context)
+      if (outcome.run && !outcome.isRead) noteRun(outcome.run)
+      return outcome
+    },
     readProjection: createProjectionReader({
       router,
       threadStore,
@@ -132,6 +146,7 @@ export function registerAssistantRuntimeMainV1(needs: MainRuntimeNeeds): MainRun
   })
   return Object.freeze<MainRuntime>({
     readExecutionModes: async () => (await modelTaskRuntime?.readExecutionModes?.()) ?? null,
+    isAtWork: (canvas) => runsOf(canvas).some(ownsRun),
     dispose: channel.dispose,
   })
 }

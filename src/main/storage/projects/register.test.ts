@@ -44,6 +44,7 @@ function startApplication(base = temporaryFolder()) {
   const recycled: string[] = []
   const recycle = vi.fn(async (path: string) => renameSync(path, join(base, `bin-${recycled.push(basename(path))}`)))
   const openFolder = vi.fn(async () => root)
+  const isAssistantAtWork = vi.fn((_root: string, _fileName: string) => false)
   const { registrar, page } = createTestBridge()
   registerProjects({
     registrar,
@@ -53,6 +54,7 @@ function startApplication(base = temporaryFolder()) {
     storage,
     worker: createCanvasWorker(),
     isPerformanceMode: false,
+    isAssistantAtWork,
   })
 
   async function select(path = root, listed: string[] = []) {
@@ -66,7 +68,8 @@ function startApplication(base = temporaryFolder()) {
       payloadPieces: [JSON.stringify(payload)],
     })
   const paths = { primary: join(root, FILE), backup: join(root, `.tessary/backups/workflows/${FILE}.bak`) }
-  return { base, root, storage, recycle, recycled, request: page.request, select, save, ...paths }
+  const recycling = { recycle, recycled, isAssistantAtWork }
+  return { base, root, storage, ...recycling, request: page.request, select, save, ...paths }
 }
 
 async function withProject(canvas = testCanvas()) {
@@ -347,6 +350,13 @@ describe('deleting', () => {
     const { root, recycled, request } = await withProject()
     putFile(join(root, fileName), canvas)
     expect((await request(CHANNELS.deleteProjectCanvas, root, FILE)).error).toContain(refusal)
+    expect(recycled).toEqual([])
+  })
+
+  it('waits for the assistant’s task on the canvas', async () => {
+    const { root, recycled, isAssistantAtWork, request } = await withProject()
+    isAssistantAtWork.mockImplementation((folder, fileName) => folder === root && fileName === FILE)
+    expect((await request(CHANNELS.deleteProjectCanvas, root, FILE)).error).toContain('助手正在这张画布上执行任务')
     expect(recycled).toEqual([])
   })
 

@@ -7,7 +7,7 @@ import { listProjectCanvases, loadProjectCanvas, type PageReadNeeds } from './ca
 import { saveProjectCanvas } from './canvases/page-save.ts'
 import { restoreArchivedCanvases } from './lifecycle/archive-migration.ts'
 import { createProjectCanvas } from './lifecycle/canvas-creation.ts'
-import { deleteProjectCanvas } from './lifecycle/canvas-deletion.ts'
+import { deleteProjectCanvas, type DeletionNeeds } from './lifecycle/canvas-deletion.ts'
 import { commitNarrowMutation } from './lifecycle/narrow-mutations.ts'
 import { applyDetachedAgentTurnMutation, applyWorkflowMetadataMutation } from './lifecycle/payload-mutations.ts'
 import { createProjectEntryLifecycle } from './roots/project-entry.ts'
@@ -18,7 +18,10 @@ import type { CanvasStorageNeeds } from './storage-needs.ts'
 /** Too broad to own as a project; any folder inside them will do. */
 const SYSTEM_USER_FOLDERS = ['home', 'desktop', 'documents', 'downloads', 'pictures', 'appData', 'userData'] as const
 
-export interface ProjectNeeds extends Pick<PageReadNeeds, 'reconcilePendingResults' | 'beforeProjectLoad'> {
+export interface ProjectNeeds
+  extends
+    Pick<PageReadNeeds, 'reconcilePendingResults' | 'beforeProjectLoad'>,
+    Pick<DeletionNeeds, 'isAssistantAtWork'> {
   readonly registrar: Registrar
   readonly host: {
     readonly application: Pick<HostApplication, 'folder'>
@@ -72,9 +75,7 @@ export function registerProjects(needs: ProjectNeeds): void {
     ),
   )
   registrar.handle(PROJECT_CHANNELS.deleteProjectCanvas, (_event, folderPath, fileName) =>
-    changing(folderPath, () =>
-      deleteProjectCanvas({ guard, storage, trashItem: host.system.recycle }, folderPath, fileName),
-    ),
+    changing(folderPath, () => deleteProjectCanvas({ ...needs, trashItem: host.system.recycle }, folderPath, fileName)),
   )
   registrar.handle(PROJECT_CHANNELS.restoreArchivedCanvases, (_event, folderPath) =>
     changing(folderPath, () => restoreArchivedCanvases(needs, folderPath)),

@@ -40,6 +40,14 @@ const DIAGNOSTICS_OWNERS = [
 /** Moves a file or folder to the recycle bin. */
 export type TrashItem = (path: string) => Promise<void>
 
+/** A task leaves its mark in the canvas file only now and then, so its owner is asked. */
+export type IsAssistantAtWork = (rootPath: string, workflowFileName: string) => boolean
+
+export interface DeletionNeeds {
+  readonly trashItem: TrashItem
+  readonly isAssistantAtWork?: IsAssistantAtWork
+}
+
 interface Target {
   readonly kind: 'diagnostic' | 'memory' | 'backup' | 'workflow'
   readonly path: string
@@ -97,7 +105,7 @@ function collectTargets(root: string, fileName: string, payload: UnknownRecord):
 }
 
 /** Null when there is no such canvas. */
-function planDeletion(root: string, requestedName: unknown): DeletionPlan | null {
+function planDeletion(root: string, requestedName: unknown, isAtWork?: IsAssistantAtWork): DeletionPlan | null {
   const fileName = assertWorkflowFileName(requestedName)
   assertLifecycleManagedLayout(root)
   const filePath = assertManagedProjectPath(root, getWorkflowFilePath(root, fileName), '目标画布')
@@ -106,6 +114,7 @@ function planDeletion(root: string, requestedName: unknown): DeletionPlan | null
   if (workflowPayloadHasPersistedActivity(payload)) {
     throw new Error('这张画布仍有未完成的生成或助手任务，请等待任务完成后再删除。')
   }
+  if (isAtWork?.(root, fileName)) throw new Error('助手正在这张画布上执行任务，请等待任务结束或停止任务后再删除。')
   return collectTargets(root, fileName, payload)
 }
 
@@ -153,12 +162,12 @@ async function trashTargets(root: string, { workflowId, targets }: DeletionPlan,
 export async function deleteProjectWorkflow(
   root: string,
   fileName: unknown,
-  { trashItem }: { readonly trashItem?: TrashItem },
+  { trashItem, isAssistantAtWork }: Partial<DeletionNeeds>,
 ): Promise<CanvasDeletion> {
   if (!trashItem) return failed('Windows 回收站当前不可用，画布未删除。')
   let plan: DeletionPlan | null
   try {
-    plan = planDeletion(root, fileName)
+    plan = planDeletion(root, fileName, isAssistantAtWork)
   } catch (error) {
     return failed(sentenceOf(error, '无法安全确认画布归属，未执行删除。'))
   }
@@ -166,7 +175,7 @@ export async function deleteProjectWorkflow(
 }
 
 export function deleteProjectCanvas(
-  needs: ProjectScopeNeeds & { readonly trashItem: TrashItem },
+  needs: ProjectScopeNeeds & DeletionNeeds,
   folderPath: unknown,
   fileName: unknown,
 ): Promise<CanvasDeletion> {

@@ -1,6 +1,7 @@
 import type { CanvasScope, RunScope } from '#shared/kit/runtime-scopes.ts'
 import type { SafeCanvasSummary } from '#shared/assistant/formats/safe-canvas-summary.ts'
 import type { ToolSource } from '#shared/assistant/formats/tool-source.ts'
+import type { ProcessMediaCapability } from '#shared/assistant/model/wire-records.ts'
 import type { WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
 import type { MessageEvent } from '#desktop/host.ts'
@@ -78,6 +79,8 @@ export interface BackgroundRun {
 export interface RunToolsInput {
   readonly scope: RunScope
   readonly registryRevision: string
+  /** Absent when the run's model takes no media. */
+  readonly mediaCapability?: ProcessMediaCapability
   /** The page that started the run, while it still shows the canvas. Absent after a restart. */
   readonly page?: MessageEvent
   /** Whether the run is live: not ended, not stopped, not settled. */

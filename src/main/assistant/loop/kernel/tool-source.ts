@@ -1,4 +1,4 @@
-import { canonicalJson, digest, frozenJsonClone } from '#shared/kit/canonical-json.ts'
+import { canonicalJson, digest, frozenJsonClone, type JsonObject } from '#shared/kit/canonical-json.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { exactRecord } from '#shared/kit/records.ts'
 import { type RunScope, runScope } from '#shared/kit/runtime-scopes.ts'
@@ -14,6 +14,7 @@ import { harnessModelCallId, projectHarnessModelCalls } from '../../records/mode
 import type { HarnessModelTurnResult, ModelTurnRecord } from '../../records/model/types.ts'
 import type { AssistantRun } from '../../records/runs/types.ts'
 import { isRejectedWithoutEffect } from '../../records/tools/clean.ts'
+import type { HarnessToolDefinition } from '../../records/tools/types.ts'
 
 // A tool acts only on what the model provably asked for in this run. The proof names a source and permits nothing.
 
@@ -38,6 +39,20 @@ export interface ToolSourceRegistry {
   readonly revision: string
   readonly declarations: readonly ToolDeclaration[]
   readonly validate: (declaration: ToolDeclaration, args: UnknownRecord) => unknown
+}
+
+export function createToolRegistry(revision: string, tools: readonly HarnessToolDefinition[]): ToolSourceRegistry {
+  const byName = new Map(tools.map((tool) => [tool.name, tool]))
+  const declarations: readonly ToolDeclaration[] = tools.map(({ name, description, parameters }) => ({
+    name,
+    description,
+    inputSchema: parameters,
+  }))
+  return {
+    revision,
+    declarations,
+    validate: ({ name }, args) => byName.get(name)?.validateArguments(args as JsonObject),
+  }
 }
 
 export interface ToolSourceStore {

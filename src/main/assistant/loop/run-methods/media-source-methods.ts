@@ -13,7 +13,7 @@ import { harnessRuns } from '../../records/harness/owned-run.ts'
 import { snapshotOf } from '../../records/harness/snapshot.ts'
 import { applyMediaSource, cleanSource, sourcesOf, toolRulesOf } from '../../records/media/media-sources.ts'
 import { cleanMessageSource, messageSourceId } from '../../records/media/message-sources.ts'
-import { cleanReceipt, makeSource, MAX_RECEIPT_BYTES, receiptOf } from '../../records/media/native-read.ts'
+import { cleanReceipt, makeSource, MAX_RECEIPT_BYTES } from '../../records/media/native-read.ts'
 import {
   type HarnessMediaSource,
   MEDIA_SOURCE_KIND,
@@ -72,17 +72,12 @@ async function messageRow(
 }
 
 function toolRow(state: DerivedRunState, source: ToolMediaSource): MediaPresentationSource {
-  toolRulesOf(source.schema)!.assertOrigin(state, source)
-  const { node, capture } = receiptOf(source)
-  const { userInteractionRevision } = capture
-  return {
-    sourceId: source.sourceId,
-    type: source.type,
-    label: node.title,
-    afterLocalTurnId: source.origin.localTurnId,
-    nodeId: node.nodeId,
-    ...(userInteractionRevision !== null && { userInteractionRevision }),
-  }
+  const { assertOrigin, describe, attachmentOf } = toolRulesOf(source.schema)!
+  assertOrigin(state, source)
+  const { sourceId, type, origin } = source
+  const known = describe(source)
+  const label = attachmentOf ? `${HISTORY}${known.label}` : known.label
+  return { sourceId, type, afterLocalTurnId: origin.localTurnId, ...known, label }
 }
 
 /** The media of a run as the user knows them. */
@@ -208,9 +203,10 @@ export function createHarnessMediaSourceMethods({
       const state = await owned(scope)
       const { sources } = sourcesOf(state)
       const source = Object.hasOwn(sources, sourceId) ? cleanSource(sources[sourceId]) : fail('MISSING')
-      if (source.origin.kind === 'tool') {
-        toolRulesOf(source.schema)!.assertOrigin(state, source as ToolMediaSource)
-      } else if (!same(await proofOf(state, source.origin), source.origin)) fail('MESSAGE_CHANGED')
+      const rules = toolRulesOf(source.schema)
+      rules?.assertOrigin(state, source as ToolMediaSource)
+      const attachment = rules ? rules.attachmentOf?.(source as ToolMediaSource) : (source.origin as MessageMediaOrigin)
+      if (attachment && !same(await proofOf(state, attachment), attachment)) fail('MESSAGE_CHANGED')
       const blob = blobs().open({ scope: state.record.scope, sha256: source.sha256, sizeBytes: source.sizeBytes })
       return Object.freeze({ ...blob, sourceJson: canonicalJson(source) })
     },

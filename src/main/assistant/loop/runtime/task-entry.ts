@@ -1,5 +1,5 @@
-import type { TaskBudget, ToolDeclaration } from '#shared/assistant/model/wire-records.ts'
-import type { JsonObject } from '#shared/kit/canonical-json.ts'
+import { cleanModelTurnMediaCapability } from '#shared/assistant/model/process-media.ts'
+import type { TaskBudget } from '#shared/assistant/model/wire-records.ts'
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
 import { hasCompletedCanvasWrites } from '../../records/journal/business-outcome.ts'
 import type { HarnessModelPort } from '../../records/model/port.ts'
@@ -21,7 +21,7 @@ import { readTaskFacts } from '../driver/task-facts.ts'
 import { createHarnessTaskProjector } from '../driver/task-projector.ts'
 import { createGoalContinuationOwner } from '../goals/continuation-owner.ts'
 import type { GoalPort } from '../kernel/kernel.ts'
-import type { ToolSourceRegistry } from '../kernel/tool-source.ts'
+import { createToolRegistry } from '../kernel/tool-source.ts'
 import { createMediaEvidenceOwner } from '../media/evidence-owner.ts'
 import { createMessageMediaInput } from '../media/message-input.ts'
 import type { PreparationHandle } from '../media/preparation-run.ts'
@@ -74,20 +74,6 @@ export interface HarnessTaskEntry {
   reconciling?: { readonly controller: AbortController; readonly work: Promise<unknown> }
 }
 
-function registryOf(revision: string, { tools }: RunTools): ToolSourceRegistry {
-  const byName = new Map(tools.map((tool) => [tool.name, tool]))
-  const declarations: readonly ToolDeclaration[] = tools.map(({ name, description, parameters }) => ({
-    name,
-    description,
-    inputSchema: parameters,
-  }))
-  return {
-    revision,
-    declarations,
-    validate: ({ name }, args) => byName.get(name)?.validateArguments(args as JsonObject),
-  }
-}
-
 /** Ends what still comes into a run that nobody works on any more. */
 export function abortCaptures({ sourcePreparation, submissionCaptures }: HarnessTaskEntry): void {
   sourcePreparation?.abort()
@@ -106,7 +92,12 @@ export async function createTaskEntry(needs: EntryNeeds, terms: EntryTerms): Pro
       const { terminal, stopIntent } = await readRun()
       return !terminal && !stopIntent
     }
-    const runTools = await canvasApp.createRunTools({ scope, registryRevision: revision, isActive })
+    const runTools = await canvasApp.createRunTools({
+      scope,
+      registryRevision: revision,
+      mediaCapability: cleanModelTurnMediaCapability(selection.processInput, selection.capability),
+      isActive,
+    })
     const budgetOwner = createHarnessModelBudgetOwner({
       runtimeStore,
       scope,
@@ -141,7 +132,7 @@ export async function createTaskEntry(needs: EntryNeeds, terms: EntryTerms): Pro
       appId: selection.appId,
       modelId: selection.modelId,
       capability: selection.capability,
-      registry: registryOf(revision, runTools),
+      registry: createToolRegistry(revision, runTools.tools),
       readAuthorization: budgetOwner.readAuthorization,
       verifyToolOutcome: (_scope, callId, outcome) => runTools.verifyOutcome(callId, outcome),
       notify: tell,

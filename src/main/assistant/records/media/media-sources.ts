@@ -5,11 +5,13 @@ import { asRecord } from '#shared/kit/values.ts'
 import { isHarnessRun } from '../harness/owned-run.ts'
 import { replayHarnessJournal } from '../journal/replay.ts'
 import type { DerivedRunState, RunReducer } from '../runs/types.ts'
+import type { MediaPresentationSource } from '../presentation/types.ts'
 import type { HarnessToolOutcome } from '../tools/types.ts'
 import {
   assertOrigin as assertHistoryRead,
   cleanSource as cleanHistoryRead,
   outcome as historyReadOutcome,
+  receiptOf as historyReceiptOf,
   SCHEMA as HISTORY_READ_SCHEMA,
 } from './history-reads.ts'
 import { assertAdmission, cleanSource as cleanHistory, SCHEMA as HISTORY_SCHEMA } from './history-sources.ts'
@@ -18,6 +20,7 @@ import { cleanMessageSource, failSource } from './message-sources.ts'
 import {
   assertOrigin as assertNativeRead,
   cleanSource as cleanNativeRead,
+  describe as describeNativeRead,
   outcome as nativeReadOutcome,
 } from './native-read.ts'
 import { fitsOneInput, nativeMode } from './turn-media.ts'
@@ -26,6 +29,7 @@ import {
   type HistoricalMediaSource,
   MAX_MEDIA_SOURCES,
   type MediaSources,
+  type MessageMediaOrigin,
   type MessageMediaSource,
   type ToolMediaSource,
 } from './types.ts'
@@ -47,6 +51,12 @@ export interface ToolSourceRules {
     mode?: { readonly active?: boolean },
   ) => unknown
   readonly outcome: (source: ToolMediaSource) => HarnessToolOutcome
+  /** As the user knows it. */
+  readonly describe: (
+    source: ToolMediaSource,
+  ) => Pick<MediaPresentationSource, 'label' | 'nodeId' | 'userInteractionRevision'>
+  /** Given when the medium is an attachment: it may be shown only as long as the message carries it. */
+  readonly attachmentOf?: (source: ToolMediaSource) => MessageMediaOrigin
 }
 
 /** The rules of each source that a tool brought. */
@@ -55,11 +65,14 @@ export const TOOL_SOURCES: Readonly<Record<string, ToolSourceRules>> = {
     clean: cleanNativeRead,
     assertOrigin: assertNativeRead,
     outcome: nativeReadOutcome,
+    describe: describeNativeRead,
   },
   [HISTORY_READ_SCHEMA]: {
     clean: cleanHistoryRead,
     assertOrigin: assertHistoryRead,
     outcome: historyReadOutcome,
+    describe: (source) => ({ label: historyReceiptOf(source).label, nodeId: '' }),
+    attachmentOf: (source) => historyReceiptOf(source).history.origin,
   },
 }
 

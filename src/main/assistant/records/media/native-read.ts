@@ -296,6 +296,16 @@ export function assertOrigin(
   return receipt
 }
 
+export function describe(source: ToolMediaSource) {
+  const { node, capture } = receiptOf(source)
+  const { userInteractionRevision } = capture
+  return {
+    label: node.title,
+    nodeId: node.nodeId,
+    ...(userInteractionRevision !== null && { userInteractionRevision }),
+  }
+}
+
 /** What the model is told. The same source always gives the same outcome. */
 export function outcome(value: unknown): HarnessToolOutcome {
   const source = cleanSource(value)

@@ -55,13 +55,15 @@ export function fitsOneInput(media: readonly Content[], capability: ProcessMedia
 }
 
 /** The kinds that a tool's answer may carry as they are. */
-export function nativeToolMediaTypes(processInput: unknown, modelTurn: unknown): readonly MediaKind[] {
-  const capability = cleanModelTurnMediaCapability(processInput, modelTurn)
+export function toolMediaTypes(capability: ProcessMediaCapability | undefined): readonly MediaKind[] {
   const kinds = (capability?.toolResultMedia ? capability.modes : []).filter(
     ({ type, mode }) => mode === `native-${type}`,
   )
   return Object.freeze(unique(kinds.map(({ type }) => type)).toSorted())
 }
+
+export const nativeToolMediaTypes = (processInput: unknown, modelTurn: unknown): readonly MediaKind[] =>
+  toolMediaTypes(cleanModelTurnMediaCapability(processInput, modelTurn))
 
 /** Holds what the service says of an uploaded asset against what is needed of it. */
 export function assertMediaMetadataMode(

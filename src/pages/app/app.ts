@@ -4,6 +4,7 @@ import type { SelectedFolder } from '#shared/bridge/projects.ts'
 import type { PublicDesktopSettings } from '#shared/settings/desktop-settings.ts'
 import { createStore } from '#shared/kit/store.ts'
 import { createToasts } from '#pages/ui/toasts.tsx'
+import { createAssistant } from './assistant/assistant.ts'
 import { createCanvasActions } from './library/canvas-actions.ts'
 import type { CanvasEntry } from './library/entries.ts'
 import { createLibrary } from './library/library.ts'
@@ -16,7 +17,7 @@ import { reconnectWhenBehind } from './state/reconnection.ts'
 import { createRemembered, readTexts } from './state/remembered.ts'
 import { createSettings } from './state/settings.ts'
 
-export type SettingsPage = 'general' | 'account' | 'models' | 'skills' | 'storage' | 'about'
+export type SettingsPage = 'general' | 'assistant' | 'account' | 'models' | 'skills' | 'storage' | 'about'
 
 export type OpenDialog =
   | { readonly kind: 'settings'; readonly page: SettingsPage }
@@ -46,6 +47,7 @@ export function createApp(bridge: DesktopBridge, storage: Storage, initialSettin
       }),
     onEntered: ({ scopeKey }) => library.noteOpened(scopeKey),
   })
+  const assistant = createAssistant({ port: bridge, storage })
   const account = createAccount({ bridge, settings, leaveCanvas: stage.leave })
   const canvases = createCanvasActions({ bridge, library, stage, toasts })
   const saveShownCanvas = async () => (await stage.getSnapshot().shown?.saveAll()) ?? true
@@ -65,7 +67,7 @@ export function createApp(bridge: DesktopBridge, storage: Storage, initialSettin
     if (phase === 'signed-out') dialog.set(null)
   }
 
-  bridge.onCanvasGrantLost(() => void stage.getSnapshot().shown?.keepGrant())
+  bridge.onCanvasGrantLost(() => void stage.getSnapshot().shown?.keepGrant().then(assistant.conversation.reconnect))
   reconnectWhenBehind(account, modelCatalog)
   account.subscribe(followAccount)
   followAccount()
@@ -78,6 +80,7 @@ export function createApp(bridge: DesktopBridge, storage: Storage, initialSettin
     settings,
     account,
     modelCatalog,
+    assistant,
     library,
     stage,
     canvases,

@@ -1,8 +1,10 @@
 import { useEffect, useState } from 'react'
+import type { ReadableStore } from '#shared/kit/store.ts'
 import { ProductionEditorHost } from './features/generation/editor/production-editor-host.tsx'
 import { NodeFeedbackLayer } from './features/generation/feedback/feedback-layer.tsx'
 import { CanvasSurface } from './canvas-surface.tsx'
 import { NodeEditors } from './features/editing/node-editors.tsx'
+import type { AssistantAttentionState } from './features/media/attention/attention.ts'
 import { AssistantAttentionLayer } from './features/media/attention/attention-layer.tsx'
 import { MediaWorldLayer } from './features/media/hosts/media-world.tsx'
 import { InteractionWorld } from './features/media/interaction-world.tsx'
@@ -24,7 +26,13 @@ import type { WorkspaceHost } from './core/workspace-host.ts'
 import { createWorkspace } from './workspace.ts'
 import './workspace.css'
 
-export function CanvasWorkspace({ host }: { readonly host: WorkspaceHost }) {
+interface CanvasWorkspaceProps {
+  readonly host: WorkspaceHost
+  /** What the assistant is doing on the canvas. */
+  readonly attention?: ReadableStore<AssistantAttentionState>
+}
+
+export function CanvasWorkspace({ host, attention }: CanvasWorkspaceProps) {
   const [workspace] = useState(() => createWorkspace(host))
   useEffect(() => workspace.owned.dispose, [workspace])
   return (
@@ -33,7 +41,7 @@ export function CanvasWorkspace({ host }: { readonly host: WorkspaceHost }) {
         {/* Over single nodes */}
         <MediaWorldLayer />
         <InteractionWorld />
-        <AssistantAttentionLayer />
+        <AssistantAttentionLayer state={attention} />
         <NodeFeedbackLayer />
         <NodeEditors />
         <ImageCandidateLayer />

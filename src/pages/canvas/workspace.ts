@@ -50,6 +50,11 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
     files: desktop(),
   })
   registerAssistantAttention(core, productionEditors.prepared.attachments)
+  const leaveChat = host.registerChatCanvas?.({
+    revealNode: (nodeId) => void core.camera.focusNode(nodeId, 'reveal'),
+    importFiles: upload.importInFreeSpace,
+  })
+  if (leaveChat) core.owned.add(leaveChat)
   return Object.freeze({
     ...core,
     ...editCommands,

@@ -1,4 +1,4 @@
-import { Boxes, HardDrive, Info, type LucideIcon, SlidersHorizontal, Sparkles, UserRound } from 'lucide-react'
+import { Bot, Boxes, HardDrive, Info, type LucideIcon, SlidersHorizontal, Sparkles, UserRound } from 'lucide-react'
 import type { ComponentType } from 'react'
 import { Dialog } from '#pages/ui/dialog.tsx'
 import { wrapFocus } from '#pages/ui/focus.ts'
@@ -8,6 +8,7 @@ import { useApp } from '../app-context.ts'
 import type { SettingsPage } from '../app.ts'
 import { AboutPage } from './about-page.tsx'
 import { AccountPage } from './account-page.tsx'
+import { AssistantPage } from './assistant-page.tsx'
 import { GeneralPage } from './general-page.tsx'
 import { ModelsPage } from './models-page.tsx'
 import { SkillsPage } from './skills-page.tsx'
@@ -21,6 +22,7 @@ const PAGES: readonly {
   readonly Page: ComponentType
 }[] = [
   { id: 'general', title: '通用', icon: SlidersHorizontal, Page: GeneralPage },
+  { id: 'assistant', title: '助手', icon: Bot, Page: AssistantPage },
   { id: 'account', title: '账号与账单', icon: UserRound, Page: AccountPage },
   { id: 'models', title: '模型', icon: Boxes, Page: ModelsPage },
   { id: 'skills', title: '创作广场', icon: Sparkles, Page: SkillsPage },
@@ -30,13 +32,14 @@ const PAGES: readonly {
 
 /** Each control saves at once, so closing the dialog loses nothing. */
 export function SettingsDialog({ page }: { readonly page: SettingsPage }) {
-  const { settings, openSettings, closeDialog } = useApp()
+  const { assistant, settings, openSettings, closeDialog } = useApp()
+  const hasAssistant = useStore(assistant.conversation).phase !== 'absent'
   const isSaving = useStore(settings.saving)
   const { title, Page } = PAGES.find(({ id }) => id === page) ?? PAGES[0]!
   return (
     <Dialog title="设置" className="settings-dialog" width={920} onClose={closeDialog}>
       <nav aria-label="设置页面">
-        {PAGES.map((each) => (
+        {PAGES.filter(({ id }) => id !== 'assistant' || hasAssistant).map((each) => (
           <button
             key={each.id}
             type="button"

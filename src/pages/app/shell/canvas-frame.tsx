@@ -2,13 +2,15 @@ import { CircleAlert } from 'lucide-react'
 import { Component, type ReactNode, useEffect, useState } from 'react'
 import { CanvasWorkspace } from '#pages/canvas/canvas-workspace.tsx'
 import { createModelCatalog } from '#pages/canvas/core/model-catalog.ts'
-import type { WorkspaceHost } from '#pages/canvas/core/workspace-host.ts'
+import type { ChatCanvas, WorkspaceHost } from '#pages/canvas/core/workspace-host.ts'
 import { Button } from '#pages/ui/button.tsx'
 import { IGNORE_CANVAS_GESTURE } from '#pages/ui/class-names.ts'
 import { EmptyState, Notice } from '#pages/ui/notice.tsx'
 import { useStore } from '#pages/ui/use-store.ts'
 import { useApp } from '../app-context.ts'
 import type { App } from '../app.ts'
+import { isAssistantShown } from '../assistant/preview.ts'
+import { createAssistantPlace } from '../assistant/place.ts'
 import { PERSONAL_SPACE_NAME } from '../library/entries.ts'
 import { folderName } from '../library/library.ts'
 import { type AssistantCanvas, createAssistantCanvas } from '../stage/assistant-canvas.ts'
@@ -19,19 +21,70 @@ import { SESSION_ENDED } from '../state/account.ts'
 const diagnosticsScopeOf = (canvas: ShownCanvas | null) =>
   canvas ? `${canvas.identity.storageKind}:${canvas.identity.canvasId}` : ''
 
-function assistantCanvas({ bridge, library, settings, stage }: App, canvas: ShownCanvas): AssistantCanvas {
-  const { rootPath } = canvas.identity
+const projectKeyOf = ({ library }: App, { identity }: ShownCanvas) =>
+  library.getSnapshot().projects.find(({ folderPath }) => folderPath === identity.rootPath)?.identityKey ?? ''
+
+function assistantCanvas(app: App, canvas: ShownCanvas): AssistantCanvas {
+  const { bridge, settings, stage } = app
   return createAssistantCanvas({
     bridge,
     canvas,
-    getProjectKey: () =>
-      library.getSnapshot().projects.find(({ folderPath }) => folderPath === rootPath)?.identityKey ?? '',
+    getProjectKey: () => projectKeyOf(app, canvas),
     getModels: createModelCatalog(settings).getSnapshot,
     isShown: () => stage.getSnapshot().shown === canvas,
   })
 }
 
-function workspaceHost(app: App, canvas: ShownCanvas, assistant: AssistantCanvas): WorkspaceHost {
+/** Shows the assistant which canvas it stands beside, for as long as that is shown. */
+function createChatSeat(app: App, canvas: ShownCanvas, { host }: AssistantCanvas) {
+  const { assistant, library, settings } = app
+  const { conversation, sending } = assistant
+  let chatCanvas: ChatCanvas | null = null
+
+  /** The key of a new project arrives with the list of its canvases. */
+  function sit(): void {
+    if (conversation.getSnapshot().place) return
+    const place = createAssistantPlace({
+      canvas,
+      host,
+      projectKey: projectKeyOf(app, canvas),
+      getChatCanvas: () => chatCanvas,
+    })
+    if (place) conversation.show(place)
+  }
+
+  return {
+    registerChatCanvas(registered: ChatCanvas) {
+      chatCanvas = registered
+      return () => {
+        if (chatCanvas === registered) chatCanvas = null
+      }
+    },
+    addNode(nodeId: string) {
+      sending.attach([nodeId])
+      void settings.update(({ agentChatLayout }) => ({
+        agentChatLayout: { ...agentChatLayout, displayMode: 'panel' },
+      }))
+    },
+    take() {
+      if (!isAssistantShown(app.storage)) return undefined
+      conversation.show(null)
+      sit()
+      const stop = library.subscribe(sit)
+      return () => {
+        stop()
+        conversation.show(null)
+      }
+    },
+  }
+}
+
+function workspaceHost(
+  app: App,
+  canvas: ShownCanvas,
+  assistant: AssistantCanvas,
+  chat: ReturnType<typeof createChatSeat>,
+): WorkspaceHost {
   const { identity, scopeKey } = canvas
   const shown = () => app.stage.getSnapshot().shown
   return Object.freeze<WorkspaceHost>({
@@ -59,6 +112,10 @@ function workspaceHost(app: App, canvas: ShownCanvas, assistant: AssistantCanvas
     },
     registerDraftFlush: assistant.registerDraftFlush,
     registerAssistantAttention: assistant.registerAttention,
+    registerChatCanvas: chat.registerChatCanvas,
+    get addNodeToChatReference() {
+      return app.assistant.conversation.getSnapshot().phase === 'ready' ? chat.addNode : undefined
+    },
     onTyping: canvas.autosave.markTyped,
     onRegisterCanvasSurfaceReadiness: canvas.registerSurface,
     openModelSettings: () => app.openSettings('models'),
@@ -70,12 +127,14 @@ function workspaceHost(app: App, canvas: ShownCanvas, assistant: AssistantCanvas
 export function CanvasFrame({ canvas }: { readonly canvas: ShownCanvas }) {
   const app = useApp()
   const [assistant] = useState(() => assistantCanvas(app, canvas))
-  const [host] = useState(() => workspaceHost(app, canvas, assistant))
+  const [chat] = useState(() => createChatSeat(app, canvas, assistant))
+  const [host] = useState(() => workspaceHost(app, canvas, assistant, chat))
   useEffect(() => assistant.listen(), [assistant])
+  useEffect(() => chat.take(), [chat])
   return (
     <main className="canvas-frame" aria-label="画布">
       <DisplayFailureBoundary>
-        <CanvasWorkspace host={host} />
+        <CanvasWorkspace host={host} attention={app.assistant.attention} />
       </DisplayFailureBoundary>
       <FrameNotices canvas={canvas} />
     </main>

@@ -3,6 +3,7 @@ import { classNames } from '#pages/ui/class-names.ts'
 import { ProgressBar } from '#pages/ui/progress.tsx'
 import { useStore } from '#pages/ui/use-store.ts'
 import { useApp } from '../app-context.ts'
+import { AssistantMount } from '../assistant/assistant-mount.tsx'
 import { OpenDialogs } from '../dialogs/open-dialogs.tsx'
 import { Sidebar } from '../sidebar/sidebar.tsx'
 import { CanvasFrame } from './canvas-frame.tsx'
@@ -36,6 +37,7 @@ export function Shell() {
     >
       <Sidebar />
       {shown ? <CanvasFrame key={shown.mountKey} canvas={shown} /> : <Welcome />}
+      {shown && <AssistantMount canvas={shown} />}
       {entering !== null && (
         <div className="project-entry-overlay" role="status">
           <strong className="ui-ellipsis">{entering}</strong>

@@ -30,6 +30,8 @@ export interface AssistantCanvasNeeds {
 /** One shown canvas as the assistant reaches it. The workspace lends it its camera and its editors. */
 export interface AssistantCanvas extends Pick<WorkspaceHost, 'registerDraftFlush'> {
   readonly gateway: CanvasRuntimeGateway
+  /** The canvas as a capture reads it. */
+  readonly host: AssistantCanvasHost
   readonly registerAttention: (controller: AssistantFocusCueController) => () => void
   /** Takes requests of the main process until the answered function is called. */
   readonly listen: () => () => void
@@ -120,6 +122,7 @@ export function createAssistantCanvas(needs: AssistantCanvasNeeds): AssistantCan
 
   return Object.freeze<AssistantCanvas>({
     gateway,
+    host,
     registerDraftFlush(flushes) {
       editors = flushes
       const release = canvas.registerDraftFlush(flushes)

@@ -48,6 +48,13 @@ export interface EditorFlushes {
   readonly writeBeside: () => readonly string[]
 }
 
+/** What the chat beside the canvas may do on it. */
+export interface ChatCanvas {
+  readonly revealNode: (nodeId: string) => void
+  /** Answers the new nodes; a file that failed is told by the canvas. */
+  readonly importFiles: (files: readonly File[]) => Promise<readonly string[]>
+}
+
 /** What the application gives the workspace: one record for as long as one canvas is shown. */
 export interface WorkspaceHost {
   /** Every change of its draft is saved by the host. */
@@ -65,6 +72,10 @@ export interface WorkspaceHost {
   readonly onRegisterCanvasSurfaceReadiness: (ready: Promise<unknown>) => void
   /** Answers the function that takes the registration back. */
   readonly registerAssistantAttention?: (controller: AssistantFocusCueController) => () => void
+  /** The same for the chat. */
+  readonly registerChatCanvas?: (canvas: ChatCanvas) => () => void
+  /** Absent as long as there is no chat, so it may be a getter. */
+  readonly addNodeToChatReference?: ((nodeId: string) => void) | undefined
   readonly openModelSettings: () => void
   /** Reads the service's catalogue into the model pool again; false when it could not be read. */
   readonly refreshModels: () => Promise<boolean>

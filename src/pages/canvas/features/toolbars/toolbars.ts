@@ -49,6 +49,9 @@ export function createToolbars(core: WorkspaceCore, needs: ToolbarsNeeds) {
       if (session.arrangeScene().length > 0) camera.fitScene()
     },
     fitScene: camera.fitScene,
+    get addNodeToChatReference() {
+      return core.host.addNodeToChatReference
+    },
     openTableEditor: slots.openTableEditor,
     openTextEditor: slots.openTextEditor,
     renameNode: renaming.begin,

@@ -10,6 +10,8 @@ export interface CanvasUpload extends FileUpload {
   readonly inputRef: { current: HTMLInputElement | null }
   /** Opens the picker for a place near the middle of the view where a first file covers nothing. */
   readonly openInFreeSpace: () => boolean
+  /** The same place for files that come from the chat; answers the new nodes. */
+  readonly importInFreeSpace: (files: readonly File[]) => Promise<readonly string[]>
   readonly onDropFiles: (files: readonly File[], origin: Point) => void
 }
 
@@ -33,7 +35,7 @@ export function createCanvasUpload(core: WorkspaceCore, bridge: UploadBridge): C
     else if (upload.importFiles(files, origin)) core.focusCanvas()
   }
 
-  function openInFreeSpace(): boolean {
+  function freeOrigin(): Point {
     const { nodesById, groupsById } = core.sceneStore.getSnapshot()
     const obstacles = [
       ...[...nodesById.values()].map((node) => visibleNodeFrame(node)),
@@ -41,8 +43,17 @@ export function createCanvasUpload(core: WorkspaceCore, bridge: UploadBridge): C
     ]
     const size = defaultNodeFrames.media
     const { x, y } = findFreeFrame({ ...centredPosition(camera.getFreeCentre(), size), ...size }, obstacles)
-    return upload.open({ x, y })
+    return { x, y }
   }
 
-  return Object.freeze({ ...upload, inputRef, openInFreeSpace, onDropFiles })
+  return Object.freeze<CanvasUpload>({
+    ...upload,
+    inputRef,
+    openInFreeSpace: () => upload.open(freeOrigin()),
+    importInFreeSpace: (files) =>
+      new Promise((resolve) => {
+        if (!upload.importFiles(files, freeOrigin(), resolve)) resolve([])
+      }),
+    onDropFiles,
+  })
 }

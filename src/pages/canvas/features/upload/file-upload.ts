@@ -19,6 +19,8 @@ export interface UploadState {
   readonly message: string
 }
 
+type TakeNodes = (nodeIds: readonly string[]) => void
+
 /** One import at a time. */
 export interface FileUpload extends ReadableStore<UploadState> {
   readonly canUpload: () => boolean
@@ -26,7 +28,7 @@ export interface FileUpload extends ReadableStore<UploadState> {
   readonly open: (origin: Point) => boolean
   /** The picker's answer; no files when it was cancelled. */
   readonly onPicked: (files: readonly File[]) => void
-  readonly importFiles: (files: readonly File[], origin: Point) => boolean
+  readonly importFiles: (files: readonly File[], origin: Point, onInserted?: TakeNodes) => boolean
   readonly dismissMessage: () => void
 }
 
@@ -42,14 +44,16 @@ export function createFileUpload(needs: FileUploadNeeds): FileUpload {
   let pickedOrigin: Point | null = null
 
   /** Answers what is to be told. An outcome that arrives after the canvas was left changes nothing. */
-  async function run(files: readonly File[], origin: Point): Promise<string> {
+  async function run(files: readonly File[], origin: Point, onInserted?: TakeNodes): Promise<string> {
     try {
       needs.onStart()
       const outcome = await needs.storeFiles(files, origin)
       if (!needs.canImport()) return ''
       if (outcome.nodes.length > 0) {
         if (!needs.insertNodes(outcome.nodes)) return '文件未能加入画布，请重试上传。'
-        needs.onImported(outcome.nodes.map(({ id }) => id))
+        const nodeIds = outcome.nodes.map(({ id }) => id)
+        needs.onImported(nodeIds)
+        onInserted?.(nodeIds)
       }
       return failureReport(outcome)
     } catch (failure) {
@@ -57,10 +61,10 @@ export function createFileUpload(needs: FileUploadNeeds): FileUpload {
     }
   }
 
-  function importFiles(files: readonly File[], origin: Point): boolean {
+  function importFiles(files: readonly File[], origin: Point, onInserted?: TakeNodes): boolean {
     if (files.length === 0 || !canUpload()) return false
     set({ busyCount: files.length, message: '' })
-    void run(files, origin).then((message) => set({ busyCount: 0, message }))
+    void run(files, origin, onInserted).then((message) => set({ busyCount: 0, message }))
     return true
   }
 

@@ -43,7 +43,7 @@ export interface NodeActionMenuNeeds extends Pick<WorkspaceSlots, 'openTableEdit
   readonly showResource?: (nodeId: string) => boolean
   readonly canSplitImages?: (nodeId: string) => boolean
   readonly splitImages?: (nodeId: string, all: boolean) => boolean
-  readonly addNodeToChatReference?: (nodeId: string) => void
+  readonly addNodeToChatReference?: ((nodeId: string) => void) | undefined
 }
 
 export interface NodeActionMenu {

@@ -1,0 +1,34 @@
+import { useMemo } from 'react'
+import { useStore } from '#pages/ui/use-store.ts'
+import { useApp } from '../app-context.ts'
+import { scopeKeyOf, type ShownCanvas } from '../stage/shown-canvas.ts'
+import { ChatPanel } from './panel/chat-panel.tsx'
+import { type AssistantSurface, type CopyTarget, SurfaceContext } from './panel/surface.ts'
+import { TrayButton } from './panel/tray-button.tsx'
+import { scopeOfCanvas } from './place.ts'
+
+/** The panel beside a canvas, or its tray button. It is there once the main process answers for the assistant. */
+export function AssistantMount({ canvas }: { readonly canvas: ShownCanvas }) {
+  const { assistant, library, openSettings, settings } = useApp()
+  const { phase } = useStore(assistant.conversation)
+  const surface = useMemo<AssistantSurface>(() => {
+    function copyTargets(): readonly CopyTarget[] {
+      const { canvasId, rootPath, storageKind } = canvas.identity
+      const project = library.getSnapshot().projects.find(({ folderPath }) => folderPath === rootPath)
+      if (storageKind !== 'project' || !project) return []
+      return project.canvases.flatMap(({ id, title }) => {
+        const identity = { ...canvas.identity, canvasId: id }
+        const scope = id === canvasId ? null : scopeOfCanvas(identity, scopeKeyOf(identity), project.identityKey)
+        return scope ? [{ title, scope }] : []
+      })
+    }
+    return { assistant, settings, copyTargets, openSettings: () => openSettings('assistant') }
+  }, [assistant, canvas, library, openSettings, settings])
+  if (phase === 'absent') return null
+  return (
+    <SurfaceContext value={surface}>
+      <ChatPanel />
+      <TrayButton />
+    </SurfaceContext>
+  )
+}

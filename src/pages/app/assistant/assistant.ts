@@ -1,0 +1,82 @@
+import type { HistoryMediaAnswer, HistoryMediaRequest } from '#shared/bridge/assistant-runtime.ts'
+import { createStore, type ReadableStore, type Store } from '#shared/kit/store.ts'
+import type { AssistantAttentionState } from '#pages/canvas/features/media/attention/attention.ts'
+import { type Conversation, type ConversationState, createConversation } from './conversation/conversation.ts'
+import { createDrafts, type Drafts } from './conversation/drafts.ts'
+import type { AssistantPlace, AssistantPort } from './conversation/port.ts'
+import { createSending, type Sending } from './conversation/sending.ts'
+import { createTasks, type Tasks } from './conversation/tasks.ts'
+
+/** The assistant as the page knows it, without a single element. */
+export interface Assistant {
+  readonly conversation: Conversation
+  readonly drafts: Drafts
+  readonly sending: Sending
+  readonly tasks: Tasks
+  /** For the marks that the canvas puts on nodes in work. */
+  readonly attention: ReadableStore<AssistantAttentionState>
+  /** A reply came while the panel was folded away. */
+  readonly hasNews: Store<boolean>
+  readonly isWatched: Store<boolean>
+  readonly readMedia: (request: HistoryMediaRequest) => Promise<HistoryMediaAnswer>
+}
+
+export interface AssistantNeeds {
+  readonly port: AssistantPort
+  readonly storage: Pick<Storage, 'getItem' | 'setItem'>
+}
+
+function attentionOf(state: ConversationState): AssistantAttentionState {
+  const { phase, place, runs, thread, threadId } = state
+  const scopeKey = place?.scopeKey ?? ''
+  const runId = thread?.activeRunId ?? ''
+  const targets = runs[runId]?.mainCanvasAttention
+  return {
+    assistantCanvasAttention: targets ? { workflowScopeKey: scopeKey, threadId, runId, targets } : null,
+    conversationSurfaceState: phase,
+    conversationSurfaceScopeKey: scopeKey,
+    activeConversationThreadId: threadId,
+    assistantRuntimeProcess: runId ? { runId } : null,
+  }
+}
+
+const newestReply = ({ thread }: ConversationState) =>
+  thread?.messages.findLast(({ role }) => role === 'assistant')?.messageId
+
+export function createAssistant({ port, storage }: AssistantNeeds): Assistant {
+  const conversation = createConversation({ port })
+  const drafts = createDrafts(storage)
+  const sending = createSending({ conversation, drafts, port })
+  const attention = createStore(attentionOf(conversation.getSnapshot()))
+  const hasNews = createStore(false)
+  const isWatched = createStore(true)
+
+  let offeredPlace: AssistantPlace | null = null
+  let last = conversation.getSnapshot()
+  conversation.subscribe(() => {
+    const state = conversation.getSnapshot()
+    const isSame = state.thread && state.thread.scope.threadId === last.thread?.scope.threadId
+    const hasReply = isSame && newestReply(state) !== newestReply(last)
+    if (!isWatched.getSnapshot() && (hasReply || state.unread.size > last.unread.size)) hasNews.set(true)
+    last = state
+    attention.set(attentionOf(state))
+    if (state.phase === 'ready' && state.place !== offeredPlace) {
+      offeredPlace = state.place
+      void sending.refreshModes()
+    }
+  })
+  isWatched.subscribe(() => {
+    if (isWatched.getSnapshot()) hasNews.set(false)
+  })
+
+  return Object.freeze<Assistant>({
+    conversation,
+    drafts,
+    sending,
+    tasks: createTasks(conversation),
+    attention,
+    hasNews,
+    isWatched,
+    readMedia: (request) => port.readHistoryMedia(request),
+  })
+}

@@ -1,0 +1,168 @@
+import { expect, it, vi } from 'vitest'
+import type { ReferenceAttachment } from '#shared/assistant/nodes/reference-attachments.ts'
+import { CANVAS_SCOPE, createStandInRuntime, openThread, runProjection } from '../testing/stand-in-runtime.ts'
+import { createAssistant } from '../assistant.ts'
+import type { AssistantPlace } from './port.ts'
+
+const attachment = (id: string, kind: ReferenceAttachment['kind']): ReferenceAttachment => ({
+  id,
+  kind,
+  label: id,
+  nodeTitle: id,
+  targetId: id,
+  targetType: 'node',
+  asset: { id, path: `/${id}` },
+  textPreview: '',
+})
+
+function showCanvas(state: Parameters<typeof createStandInRuntime>[0]) {
+  const runtime = createStandInRuntime(state)
+  const stored = new Map<string, string>()
+  const storage = {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => void stored.set(key, value),
+  }
+  const assistant = createAssistant({ port: runtime.port, storage })
+  const nodes = new Map(
+    [
+      attachment('text', 'text'),
+      attachment('table', 'node'),
+      ...['a', 'b', 'c', 'd', 'e'].map((id) => attachment(id, 'image')),
+    ].map((each) => [each.id, each]),
+  )
+  const place: AssistantPlace = {
+    scope: CANVAS_SCOPE,
+    scopeKey: 'workflow-1',
+    describe: (ids) => ids.flatMap((id) => nodes.get(id) ?? []),
+    listIds: () => [...nodes.keys()],
+    selectedIds: () => [],
+    summarize: () => ({}),
+    revealNode() {},
+  }
+  assistant.conversation.show(place)
+  const state_ = assistant.conversation.getSnapshot
+  const sent = (type: string) => runtime.commands.filter((command) => command.type === type)
+  const draft = () => assistant.drafts.get(assistant.sending.draftKey())
+  return { ...assistant, runtime, nodes, state: state_, sent, draft }
+}
+
+const working = () => ({
+  threads: { t1: openThread('t1', { activeRunId: 'r1', runIds: ['r1'], title: '分镜' }) },
+  runs: { r1: runProjection('r1') },
+})
+
+async function settled(read: () => unknown, expected: unknown): Promise<void> {
+  await vi.waitFor(() => expect(read()).toEqual(expected))
+}
+
+it('follows a working task by its run alone, and reads the thread when it has ended', async () => {
+  const { runtime, sent, state } = showCanvas(working())
+  await settled(() => state().runs['r1']?.status, 'waiting-model')
+  await settled(() => sent('open-canvas').length, 2)
+  for (let step = 1; step <= 20; step += 1)
+    runtime.changeRun('t1', 'r1', { activities: [], goalRevision: 1, stopRequested: step === 20 })
+  await settled(() => state().runs['r1']?.stopRequested, true)
+  // One read was on its way, and one more took everything that had happened meanwhile.
+  expect(sent('read-run').length).toBeLessThanOrEqual(2)
+  expect(sent('open-canvas')).toHaveLength(2)
+
+  runtime.changeThread('t1', { activeRunId: null })
+  runtime.changeRun('t1', 'r1', { status: 'succeeded' })
+  await settled(() => [state().thread?.activeRunId, state().runs['r1']?.status], [null, 'succeeded'])
+})
+
+it('starts the next queued task after one that succeeded, and after no other', async () => {
+  for (const status of ['succeeded', 'failed', 'canceled'] as const) {
+    const { runtime, sent, state } = showCanvas(working())
+    await settled(() => state().thread?.activeRunId, 'r1')
+    runtime.changeRun('t1', 'r1', { status })
+    runtime.changeThread('t1', { activeRunId: null, queueOrder: ['s1'] })
+    await settled(() => sent('read-thread').length, 1)
+    await new Promise((resolve) => setTimeout(resolve, 20))
+    expect(sent('start-next')).toHaveLength(status === 'succeeded' ? 1 : 0)
+  }
+})
+
+it.each([
+  ['refused', 'conflict', false],
+  ['lost on the way', 'lost', false],
+  ['taken although its answer was lost', 'lost', true],
+] as const)('a message that is %s is never lost and never doubled', async (_case, failure, isTaken) => {
+  const { draft, runtime, sending, sent, state } = showCanvas({ threads: { t1: openThread('t1') }, runs: {} })
+  await settled(() => state().phase, 'ready')
+  runtime.on('submit', (command) => {
+    sending.type('还有')
+    if (isTaken) {
+      const [messageId, body] = [command['sourceMessageId'] as string, command['body'] as string]
+      runtime.changeThread('t1', {
+        messages: [
+          { messageId, body, role: 'user', source: 'user-input', attachmentRefs: [], createdAt: 1, runId: 'r1' },
+        ],
+      })
+    }
+    return failure
+  })
+  sending.attach(['a'])
+  sending.type('  画一片海\n')
+  await sending.send()
+  expect(sent('submit')).toMatchObject([{ body: '画一片海', referenceAssets: [{ type: 'image', sourceNodeId: 'a' }] }])
+  expect(draft().text).toBe(isTaken ? '还有' : '画一片海\n\n还有')
+  expect(draft().attachments).toHaveLength(isTaken ? 0 : 1)
+  expect(state().outbox).toBeNull()
+  expect(state().problem).toMatch(isTaken ? /^$/ : /内容已留在输入框/)
+})
+
+it('attaches only what the assistant can read, within its limits, and sends nothing that is gone', async () => {
+  const { draft, nodes, sending, sent, state } = showCanvas({ threads: {}, runs: {} })
+  await settled(() => state().phase, 'ready')
+  expect(sending.attach(['table'])).toMatch(/读不了/)
+  expect(sending.attach(['gone'])).toMatch(/不在画布上/)
+  expect(sending.attach(['a', 'a', 'b', 'c', 'd', 'e', 'text'])).toMatch(/最多添加 4 个/)
+  expect(draft().attachments.map(({ targetId }) => targetId)).toEqual(['a', 'b', 'c', 'd', 'text'])
+  nodes.delete('b')
+  sending.type('看看')
+  await sending.send()
+  expect(state().problem).toBe('「b」已经不在画布上，请移除后再发送。')
+  sending.type('字'.repeat(100_001))
+  await sending.send()
+  expect(state().problem).toMatch(/100,000/)
+  expect([draft().text.length, sent('submit')]).toEqual([100_001, []])
+})
+
+it('keeps what is typed for each thread, and earlier pages when a new one is read', async () => {
+  const messages = Array.from({ length: 120 }, (_, index) => ({
+    messageId: `m${index}`,
+    role: 'user' as const,
+    source: 'user-input' as const,
+    body: `${index}`,
+    attachmentRefs: [],
+    createdAt: index,
+    runId: null,
+  }))
+  const { conversation, draft, runtime, sending, state } = showCanvas({
+    threads: { t1: openThread('t1', { messages, updatedAt: 2 }), t2: openThread('t2') },
+    runs: {},
+  })
+  await settled(() => state().thread?.messages.length, 50)
+  await conversation.loadEarlier()
+  const [first] = state().thread!.messages
+  sending.type('没有发出的话')
+  runtime.changeThread('t1', { messages: [...messages, { ...messages[0]!, messageId: 'm120' }] })
+  await settled(() => state().thread?.messages.length, 101)
+  expect(state().thread!.messages[0]).toBe(first)
+
+  conversation.openThread('t2')
+  await settled(() => state().thread?.scope.threadId, 't2')
+  expect(draft().text).toBe('')
+  conversation.openThread('t1')
+  await settled(() => state().thread?.scope.threadId, 't1')
+  expect(draft().text).toBe('没有发出的话')
+})
+
+it('is absent where nobody answers for the assistant', async () => {
+  const { runtime, sent, state } = showCanvas({ threads: {}, runs: {} })
+  runtime.on('open-canvas', () => 'lost')
+  await settled(() => sent('open-canvas').length, 1)
+  await new Promise((resolve) => setTimeout(resolve, 400))
+  expect([state().phase, sent('open-canvas').length]).toEqual(['absent', 1])
+})

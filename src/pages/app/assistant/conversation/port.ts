@@ -1,0 +1,41 @@
+import type { DesktopBridge } from '#shared/bridge/index.ts'
+import type { ReferenceAttachment } from '#shared/assistant/nodes/reference-attachments.ts'
+import type { UndoAction } from '#shared/assistant/undo/types.ts'
+import type { JsonObject } from '#shared/kit/canonical-json.ts'
+import type { CanvasScope } from '#shared/kit/runtime-scopes.ts'
+
+/** All that the panel asks of the main process. */
+export type AssistantPort = Pick<
+  DesktopBridge,
+  | 'assistantRuntimeCommand'
+  | 'onAssistantRuntimeProjection'
+  | 'subscribeAssistantRuntime'
+  | 'unsubscribeAssistantRuntime'
+  | 'readExecutionModes'
+  | 'readHistoryMedia'
+>
+
+/** What the page reports of an undo; "verified" was read back from the saved canvas. */
+export interface UndoOutcome {
+  readonly status: 'verified' | 'failed' | 'recovery-required'
+  readonly mutationCount: number
+  readonly summary: string
+  readonly executionKey?: string
+  readonly readbackDigest?: string
+}
+
+/** The shown canvas as the panel sees it. */
+export interface AssistantPlace {
+  readonly scope: CanvasScope
+  readonly scopeKey: string
+  /** Nodes and groups as a message can name them; an id that is gone is passed over. */
+  readonly describe: (ids: readonly string[]) => readonly ReferenceAttachment[]
+  readonly listIds: () => readonly string[]
+  readonly selectedIds: () => readonly string[]
+  readonly summarize: () => JsonObject
+  readonly revealNode: (nodeId: string) => void
+  /** Puts files on the canvas and answers the new nodes. */
+  readonly importFiles?: (files: readonly File[]) => Promise<readonly string[]>
+  /** Without it no undo is offered. */
+  readonly undo?: (action: UndoAction) => Promise<UndoOutcome>
+}

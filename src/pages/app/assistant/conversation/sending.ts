@@ -1,0 +1,204 @@
+import type { ExecutionModeChoice, ExecutionModeOffer } from '#shared/assistant/runtime/execution-modes.ts'
+import { choiceForOffer, MODES } from '#shared/assistant/runtime/execution-modes.ts'
+import { MAX_MESSAGE_CODE_POINTS } from '#shared/assistant/runtime/thread-terms.ts'
+import { createStore, type ReadableStore } from '#shared/kit/store.ts'
+import { codePointLength } from '#shared/kit/values.ts'
+import { type Attachment, addAttachment, referenceAssetsOf, sentAttachments } from './attachments.ts'
+import type { Conversation, SentMessage } from './conversation.ts'
+import type { Drafts, MessageDraft } from './drafts.ts'
+import type { AssistantPort } from './port.ts'
+import { TOO_LONG, unsentSentence } from './sentences.ts'
+
+export type ExecutionMode = (typeof MODES)[number]
+
+export interface ExecutionModes {
+  /** Null where new tasks have no choice of their spending. */
+  readonly offer: ExecutionModeOffer | null
+  readonly mode: ExecutionMode
+}
+
+export interface Sending {
+  readonly modes: ReadableStore<ExecutionModes>
+  readonly setMode: (mode: ExecutionMode) => void
+  readonly refreshModes: () => Promise<void>
+  readonly draftKey: () => string
+  readonly type: (text: string) => void
+  /** Answers why something could not be attached, or "". */
+  readonly attach: (ids: readonly string[]) => string
+  readonly detach: (id: string) => void
+  readonly send: () => Promise<void>
+  /** A stored message that no task answered, once more. */
+  readonly sendAgain: (message: Pick<SentMessage, 'body' | 'attachmentRefs'>) => Promise<void>
+}
+
+export interface SendingNeeds {
+  readonly conversation: Conversation
+  readonly drafts: Drafts
+  readonly port: Pick<AssistantPort, 'readExecutionModes'>
+  readonly newId?: () => string
+  readonly now?: () => number
+}
+
+const EMPTY: MessageDraft = { text: '', attachments: [] }
+
+/** What was typed while the message was on its way stays below it. */
+function restored(unsent: MessageDraft, typed: MessageDraft): MessageDraft {
+  const kept = typed.attachments.filter(
+    ({ targetId }) => !unsent.attachments.some((each) => each.targetId === targetId),
+  )
+  return {
+    text: [unsent.text, typed.text].filter(Boolean).join('\n\n'),
+    attachments: [...unsent.attachments, ...kept],
+  }
+}
+
+export function createSending(needs: SendingNeeds): Sending {
+  const { conversation, drafts, port, newId = () => crypto.randomUUID(), now = Date.now } = needs
+  const modes = createStore<ExecutionModes>({ offer: null, mode: 'generation-confirm' })
+
+  function draftKey(): string {
+    const { canvasScopeDigest, thread, threadId } = conversation.getSnapshot()
+    return `${canvasScopeDigest}:${thread ? threadId : 'new'}`
+  }
+
+  async function refreshModes(): Promise<void> {
+    const offer = await port.readExecutionModes().catch(() => null)
+    modes.set({ ...modes.getSnapshot(), offer })
+  }
+
+  function choice(): { readonly executionMode?: ExecutionModeChoice } {
+    const { mode, offer } = modes.getSnapshot()
+    return offer ? { executionMode: choiceForOffer(mode, offer) } : {}
+  }
+
+  /** The answer may be lost although the message was taken. */
+  async function hasArrived(messageId: string): Promise<boolean> {
+    const scope = conversation.threadScope()
+    const answer = await conversation.command('read-thread', { scope }).catch(() => null)
+    const thread = answer?.ok && !answer.projection.readFailed ? answer.projection.thread : undefined
+    return (
+      !!thread &&
+      [
+        ...thread.messages.map((each) => each.messageId),
+        ...thread.submissions.map((each) => each.submissionId),
+      ].includes(messageId)
+    )
+  }
+
+  /** Answers the sentence of a refusal, or "". */
+  async function submit(message: SentMessage, attachments: readonly Attachment[]): Promise<string> {
+    const place = conversation.getSnapshot().place!
+    const referenceAssets = referenceAssetsOf(attachments, place.describe)
+    const { messageId, body, attachmentRefs } = message
+    const fields = {
+      scope: conversation.threadScope(),
+      sourceMessageId: messageId,
+      body,
+      attachmentRefs,
+      safeCanvasSummary: place.summarize(),
+      ...(referenceAssets.length > 0 && { referenceAssets }),
+      ...choice(),
+    }
+    conversation.patch({ outbox: message, problem: '' })
+    const answer = await conversation.command('submit', fields).catch(() => null)
+    if (answer?.ok || (!answer && (await hasArrived(messageId)))) {
+      conversation.refresh()
+      return ''
+    }
+    // The offer may have been made under other limits or for another account.
+    void refreshModes()
+    return unsentSentence(answer?.status as Parameters<typeof unsentSentence>[0])
+  }
+
+  async function deliver(message: SentMessage, unsent: MessageDraft, key: string): Promise<void> {
+    const { place } = conversation.getSnapshot()
+    const problem = await submit(message, unsent.attachments)
+    if (problem) drafts.change(key, restored(unsent, drafts.get(key)))
+    const state = conversation.getSnapshot()
+    if (state.place !== place || state.outbox?.messageId !== message.messageId) return
+    if (problem) conversation.patch({ outbox: null, problem })
+  }
+
+  const messageOf = (body: string, attachmentRefs: readonly string[]): SentMessage => ({
+    messageId: newId(),
+    body,
+    attachmentRefs,
+    createdAt: now(),
+  })
+
+  return Object.freeze<Sending>({
+    modes,
+    setMode: (mode) => modes.set({ ...modes.getSnapshot(), mode }),
+    refreshModes,
+    draftKey,
+    type: (text) => drafts.change(draftKey(), { text }),
+    attach(ids) {
+      const { place } = conversation.getSnapshot()
+      if (!place) return ''
+      const key = draftKey()
+      let { attachments } = drafts.get(key)
+      let refusal = ''
+      for (const id of ids) {
+        const outcome = addAttachment(attachments, place.describe([id])[0], now())
+        attachments = outcome.attachments
+        refusal ||= outcome.refusal
+      }
+      drafts.change(key, { attachments })
+      conversation.patch({ problem: refusal })
+      return refusal
+    },
+    detach(id) {
+      const key = draftKey()
+      drafts.change(key, { attachments: drafts.get(key).attachments.filter((each) => each.id !== id) })
+    },
+    async send() {
+      const { outbox, phase, place } = conversation.getSnapshot()
+      const key = draftKey()
+      const draft = drafts.get(key)
+      const body = draft.text.trim()
+      if (!place || phase !== 'ready' || outbox || body === '') return
+      if (codePointLength(body) > MAX_MESSAGE_CODE_POINTS) return conversation.patch({ problem: TOO_LONG })
+      const present = new Set(place.describe(draft.attachments.map(({ targetId }) => targetId)).map(({ id }) => id))
+      const gone = draft.attachments.filter(({ targetId }) => !present.has(targetId))
+      if (gone.length > 0) {
+        const titles = gone.map(({ title }) => `「${title}」`).join('')
+        return conversation.patch({ problem: `${titles}已经不在画布上，请移除后再发送。` })
+      }
+      drafts.change(key, EMPTY)
+      await deliver(
+        messageOf(
+          body,
+          draft.attachments.map(({ id }) => id),
+        ),
+        { ...draft, text: body },
+        key,
+      )
+    },
+    async sendAgain({ body, attachmentRefs }) {
+      const { outbox, place } = conversation.getSnapshot()
+      if (!place || outbox) return
+      const attachments = reattach(attachmentRefs, place.describe)
+      const key = draftKey()
+      await deliver(
+        messageOf(
+          body,
+          attachments.map(({ id }) => id),
+        ),
+        { text: body, attachments },
+        key,
+      )
+    },
+  })
+
+  /** As far as its nodes are still there. */
+  function reattach(
+    refs: readonly string[],
+    describe: NonNullable<ReturnType<Conversation['getSnapshot']>['place']>['describe'],
+  ) {
+    let attachments: readonly Attachment[] = []
+    for (const { targetId } of sentAttachments(refs)) {
+      attachments = addAttachment(attachments, describe([targetId])[0], now()).attachments
+    }
+    return attachments
+  }
+}

@@ -1,0 +1,148 @@
+import type { RuntimeCommands } from '#shared/bridge/assistant-runtime.ts'
+import type { GenerationEdit } from '#shared/assistant/formats/generation-edit.ts'
+import type { UndoAction } from '#shared/assistant/undo/types.ts'
+import type { CanvasScope } from '#shared/kit/runtime-scopes.ts'
+import type { Conversation } from './conversation.ts'
+import { settledThreads } from './conversation.ts'
+import { hasEnded } from './projection-state.ts'
+import { failureSentence } from './sentences.ts'
+
+type Succeeded = Promise<boolean>
+
+/** What the user does with tasks and threads. A failure stands in the conversation's `problem`. */
+export interface Tasks {
+  readonly choose: (submissionId: string, choice: 'steer' | 'queued-task' | 'new-thread') => Succeeded
+  readonly changeQueue: (submissionId: string, command: 'cancel' | 'move-up' | 'move-down') => Succeeded
+  readonly startNext: () => Succeeded
+  readonly stop: (runId: string) => Succeeded
+  readonly resume: (runId: string) => Succeeded
+  readonly decide: (runId: string, confirmationId: string, decision: 'approve' | 'reject') => Succeeded
+  readonly setLimit: (runId: string, pauseId: string, limitPoints: string) => Succeeded
+  readonly editGeneration: (runId: string, confirmationId: string, selection: GenerationEdit) => Succeeded
+  readonly supplement: (runId: string, confirmationId: string, supplement: string) => Succeeded
+  readonly refreshQuote: (runId: string, confirmationId: string) => Succeeded
+  readonly answer: (
+    runId: string,
+    clarificationId: string,
+    answer: { readonly optionId: string; readonly text?: string },
+  ) => Succeeded
+  readonly undo: (runId: string) => Succeeded
+  readonly rename: (threadId: string, title: string) => Succeeded
+  readonly archive: (threadId: string) => Succeeded
+  readonly remove: (threadId: string) => Succeeded
+  readonly copyTo: (threadId: string, targetCanvasScope: CanvasScope) => Succeeded
+}
+
+const isUndo = (action: { readonly schema?: string }): action is UndoAction => !!action.schema?.endsWith('-undo-v1')
+
+export function createTasks(conversation: Conversation): Tasks {
+  const { command, getSnapshot, patch, runScope, threadScope } = conversation
+  const context = () => ({ safeCanvasSummary: getSnapshot().place!.summarize() })
+
+  async function run<Type extends keyof RuntimeCommands>(
+    type: Type,
+    fields: RuntimeCommands[Type]['fields'],
+  ): Succeeded {
+    patch({ problem: '' })
+    const { place } = getSnapshot()
+    const answer = await command(type, fields).catch(() => null)
+    if (getSnapshot().place !== place) return answer?.ok === true
+    if (!answer?.ok) patch({ problem: failureSentence(answer?.status as Parameters<typeof failureSentence>[0]) })
+    conversation.refresh()
+    return answer?.ok === true
+  }
+
+  const startNext = (threadId?: string) => run('start-next', { scope: threadScope(threadId), ...context() })
+
+  async function leaveThread(type: 'archive-thread' | 'delete-thread', threadId: string): Succeeded {
+    if (!(await run(type, { scope: threadScope(threadId) }))) return false
+    const { canvas, threadId: shown } = getSnapshot()
+    if (shown !== threadId || type === 'archive-thread') return true
+    const next = canvas?.threads.find((each) => each.threadId !== threadId && each.state === 'active')
+    if (next) conversation.openThread(next.threadId)
+    else conversation.newThread()
+    return true
+  }
+
+  followQueues(conversation, startNext)
+  carryOutUndos(conversation)
+
+  return Object.freeze<Tasks>({
+    choose: (submissionId, choice) =>
+      run('choose-submission', { scope: threadScope(), submissionId, choice, ...context() }),
+    changeQueue: (submissionId, change) => run('update-queue', { scope: threadScope(), submissionId, command: change }),
+    startNext: () => startNext(),
+    stop: (runId) => run('cancel-run', { scope: runScope(runId) }),
+    resume: (runId) => run('resume-run', { scope: runScope(runId) }),
+    decide: (runId, confirmationId, decision) =>
+      run('confirm-action', { scope: runScope(runId), confirmationId, decision }),
+    setLimit: (runId, pauseId, limitPoints) =>
+      run('amend-material-limit', { scope: runScope(runId), pauseId, limitPoints }),
+    editGeneration: (runId, confirmationId, selection) =>
+      run('amend-generation', { scope: runScope(runId), confirmationId, selection }),
+    supplement: (runId, confirmationId, supplement) =>
+      run('amend-generation', { scope: runScope(runId), confirmationId, supplement }),
+    refreshQuote: (runId, confirmationId) =>
+      run('refresh-generation-quote', { scope: runScope(runId), confirmationId }),
+    answer: (runId, clarificationId, { optionId, text }) =>
+      run('answer-clarification', {
+        scope: runScope(runId),
+        clarificationId,
+        optionId,
+        ...(text !== undefined && { text }),
+        ...context(),
+      }),
+    undo: (runId) => run('request-undo', { scope: runScope(runId) }),
+    rename: (threadId, title) => run('rename-thread', { scope: threadScope(threadId), title }),
+    archive: (threadId) => leaveThread('archive-thread', threadId),
+    remove: (threadId) => leaveThread('delete-thread', threadId),
+    copyTo: (threadId, targetCanvasScope) =>
+      run('copy-thread', { sourceScope: threadScope(threadId), targetCanvasScope }),
+  })
+}
+
+/**
+ * After a task that succeeded while the page was watching, the next queued one starts. After a stop, a failure or a
+ * restart the queue waits for the user.
+ */
+function followQueues(conversation: Conversation, startNext: (threadId: string) => Succeeded): void {
+  let last = conversation.getSnapshot()
+
+  async function goOn(threadId: string): Promise<void> {
+    const answer = await conversation
+      .command('read-thread', { scope: conversation.threadScope(threadId) })
+      .catch(() => null)
+    if (!answer?.ok || answer.projection.readFailed) return
+    const { thread, runs = {} } = answer.projection
+    const run = runs[thread?.runIds.at(-1) ?? '']
+    const hasSucceeded = run && !run.readFailed && run.projection.status === 'succeeded'
+    if (hasSucceeded && thread && !thread.activeRunId && thread.queueOrder.length > 0) await startNext(threadId)
+  }
+
+  conversation.subscribe(() => {
+    const state = conversation.getSnapshot()
+    const settled = state.place === last.place ? settledThreads(last, state) : []
+    last = state
+    for (const threadId of settled) void goOn(threadId)
+  })
+}
+
+/** The main process proves an undo; the page carries it out on its canvas and reports what came of it. */
+function carryOutUndos(conversation: Conversation): void {
+  const started = new Set<string>()
+  conversation.subscribe(() => {
+    const { place, runs } = conversation.getSnapshot()
+    for (const run of Object.values(runs)) {
+      const action = run.pendingAction
+      if (!place?.undo || !action || !isUndo(action) || hasEnded(run) || started.has(action.undoTransactionId)) continue
+      started.add(action.undoTransactionId)
+      const scope = conversation.runScope(run.runId)
+      void place
+        .undo(action)
+        .then((result) =>
+          conversation.command('report-undo-result', { scope, undoTransactionId: action.undoTransactionId, result }),
+        )
+        .catch(() => started.delete(action.undoTransactionId))
+    }
+  })
+}

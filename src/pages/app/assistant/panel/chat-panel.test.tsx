@@ -1,0 +1,115 @@
+import { act } from 'react'
+import { beforeEach, expect, it, vi } from 'vitest'
+import { normalizeSettings } from '#shared/settings/desktop-settings.ts'
+import { createStore } from '#shared/kit/store.ts'
+import type { SettingsAccess } from '#pages/canvas/core/workspace-host.ts'
+import { button, click, press, render } from '#pages/ui/testing.tsx'
+import { createAssistant } from '../assistant.ts'
+import { CANVAS_SCOPE, createStandInRuntime } from '../testing/stand-in-runtime.ts'
+import { STATES, type StateName } from '../testing/states.ts'
+import { ChatPanel } from './chat-panel.tsx'
+import { SurfaceContext } from './surface.ts'
+
+const PATHS = { isAbsolute: () => true, resolve: (path: string) => path } as never
+
+function settingsOf(stored: object): SettingsAccess {
+  const settings = normalizeSettings(stored, { defaultCloudBaseUrl: 'http://127.0.0.1/', paths: PATHS })
+  return { ...createStore(settings as unknown as ReturnType<SettingsAccess['getSnapshot']>), update: async () => true }
+}
+
+async function openPanel(state: StateName, stored = {}) {
+  const runtime = createStandInRuntime(STATES[state]())
+  const assistant = createAssistant({ port: runtime.port, storage: { getItem: () => null, setItem() {} } })
+  assistant.conversation.show({
+    scope: CANVAS_SCOPE,
+    scopeKey: 'workflow-1',
+    describe: () => [],
+    listIds: () => [],
+    selectedIds: () => [],
+    summarize: () => ({}),
+    revealNode() {},
+  })
+  render(
+    <SurfaceContext value={{ assistant, settings: settingsOf(stored), openSettings() {}, copyTargets: () => [] }}>
+      <ChatPanel />
+    </SurfaceContext>,
+  )
+  await act(() => vi.waitFor(() => expect(assistant.conversation.getSnapshot().phase).toBe('ready')))
+  await act(async () => {})
+  const field = document.querySelector('textarea')!
+  const last = () => runtime.commands.findLast(({ type }) => !['open-canvas', 'read-run', 'read-thread'].includes(type))
+  return { assistant, field, last, runtime }
+}
+
+let now = 0
+beforeEach(() => {
+  now = 0
+  vi.spyOn(performance, 'now').mockImplementation(() => now)
+})
+
+/** Long enough after the card came that the press was meant for it. */
+async function answer(name: string): Promise<void> {
+  now += 1000
+  await click(button(name))
+}
+
+it.each<[StateName, string, object]>([
+  ['confirm-image', '生成 · 最多 12 积分', { type: 'confirm-action', decision: 'approve' }],
+  ['confirm-image', '不生成', { type: 'confirm-action', decision: 'reject' }],
+  ['confirm-expired', '重新报价', { type: 'refresh-generation-quote' }],
+  ['confirm-audio', '生成 · 最多 3.5 积分', { type: 'confirm-action', decision: 'approve' }],
+  ['confirm-budget', '同意，最多 6 积分', { type: 'confirm-action', decision: 'approve' }],
+  ['confirm-text', '同意修改', { type: 'confirm-action', decision: 'approve' }],
+  ['limit-reached', '改为 50 积分并继续', { type: 'amend-material-limit', limitPoints: '50' }],
+  ['request-limit', '结束任务', { type: 'confirm-action', decision: 'reject' }],
+  ['question', '沿用定妆图', { type: 'answer-clarification', optionId: 'c1' }],
+  ['waiting-message', '补充给当前任务', { type: 'choose-submission', choice: 'steer' }],
+  ['waiting-message', '排队', { type: 'choose-submission', choice: 'queued-task' }],
+  ['queue', '开始下一个', { type: 'start-next' }],
+  ['interrupted', '继续任务', { type: 'resume-run' }],
+  ['recovery', '继续任务', { type: 'resume-run' }],
+  ['failed', '重新发送', { type: 'submit', body: '给第 5、6 镜各画一张参考图，冷色调' }],
+  ['working', '停止任务', { type: 'cancel-run' }],
+])('%s is answered with “%s”', async (state, name, command) => {
+  const { last } = await openPanel(state)
+  await answer(name)
+  expect(last()).toMatchObject(command)
+})
+
+it('a price is approved by its own button alone, and not in the first moment or by a held key', async () => {
+  const { field, last } = await openPanel('confirm-image')
+  const approve = button('生成 · 最多 12 积分')
+  expect(document.activeElement).not.toBe(approve)
+  act(() => field.focus())
+  press('Enter')
+  await click(approve)
+  expect(last()).toBeUndefined()
+  const held = new KeyboardEvent('keydown', { key: 'Enter', repeat: true, bubbles: true, cancelable: true })
+  act(() => void approve.dispatchEvent(held))
+  expect(held.defaultPrevented).toBe(true)
+})
+
+it('agreeing to a voice takes the statement first, and a pause without a way on offers none', async () => {
+  const { last } = await openPanel('confirm-voice')
+  expect(button('确认授权').disabled).toBe(true)
+  await click(document.querySelector<HTMLElement>('.chat-consent input')!)
+  await answer('确认授权')
+  expect(last()).toMatchObject({ type: 'confirm-action', decision: 'approve' })
+})
+
+it('Enter sends, and neither Shift+Enter nor an input method does', async () => {
+  const { assistant, field, last } = await openPanel('idle')
+  act(() => assistant.sending.type('再写一版'))
+  act(() => field.focus())
+  press('Enter', { shiftKey: true })
+  press('Enter', { isComposing: true })
+  expect(last()).toBeUndefined()
+  press('Enter')
+  await act(async () => {})
+  expect(last()).toMatchObject({ type: 'submit', body: '再写一版', executionMode: { mode: 'generation-confirm' } })
+})
+
+it('limits that cannot be read are named, and not taken for unlimited', async () => {
+  await openPanel('broken-limits', { taskSpending: { image: 'much' } })
+  expect(document.querySelector('.chat-mode')!.textContent).toBe('任务额度无法读取，请重新设置')
+})

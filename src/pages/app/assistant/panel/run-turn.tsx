@@ -1,0 +1,146 @@
+import { MessageSquarePlus, Play, RotateCcw, Square, Undo2 } from 'lucide-react'
+import { memo, useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
+import type { ProjectedMessage, RunProjection } from '#shared/bridge/assistant-projection.ts'
+import { removeRepeatedPresentationContentV1 } from '#shared/assistant/presentation/repeated-prompts.ts'
+import { Button } from '#pages/ui/button.tsx'
+import { Notice } from '#pages/ui/notice.tsx'
+import { AnswerText, CopyButton } from '../text/answer-text.tsx'
+import { type RunRemedy, runOutcome } from '../view/run-outcome.ts'
+import { streamedReply } from '../view/run-steps.ts'
+import { RunSteps } from './run-steps-list.tsx'
+import { useSurface } from './surface.ts'
+
+const REMEDIES = {
+  resume: { label: '继续任务', icon: Play },
+  stop: { label: '停止任务', icon: Square },
+  'send-again': { label: '重新发送', icon: RotateCcw },
+  'new-thread': { label: '新建对话', icon: MessageSquarePlus },
+  undo: { label: '撤销画布改动', icon: Undo2 },
+} as const
+
+function useRun(runId: string): RunProjection | undefined {
+  const { conversation } = useSurface().assistant
+  return useSyncExternalStore(
+    conversation.subscribe,
+    useCallback(() => conversation.getSnapshot().runs[runId], [conversation, runId]),
+  )
+}
+
+/** One task: its steps, its answer as it is written, and how it ended. An older one is read when it comes into view. */
+export const RunTurn = memo(function RunTurn({
+  runId,
+  answer,
+}: {
+  readonly runId: string
+  readonly answer: ProjectedMessage | null
+}) {
+  const { conversation } = useSurface().assistant
+  const run = useRun(runId)
+  const element = useRef<HTMLDivElement>(null)
+  const isMissing = run === undefined
+  useEffect(() => {
+    if (!isMissing || !element.current) return undefined
+    const observer = new IntersectionObserver(([entry]) => entry?.isIntersecting && conversation.loadRun(runId))
+    observer.observe(element.current)
+    return () => observer.disconnect()
+  }, [conversation, isMissing, runId])
+
+  const canUndo = !!conversation.getSnapshot().place?.undo
+  const reply = run ? streamedReply(run) : null
+  const artifacts = answer?.presentationArtifacts
+  const body = useMemo(
+    () => (answer ? removeRepeatedPresentationContentV1(answer.body, artifacts) : (reply?.text ?? '')),
+    [answer, artifacts, reply?.text],
+  )
+  return (
+    <div ref={element} className="chat-turn" data-run={runId}>
+      {run && <RunSteps run={run} />}
+      {body && <AnswerText text={body} isGrowing={!answer && reply?.isGrowing === true} />}
+      {artifacts?.map(({ artifactId, content, label }) => (
+        <figure key={artifactId} className="chat-prompt">
+          <figcaption>
+            <span className="ui-ellipsis">{label || '提示词'}</span>
+            <CopyButton text={content} label="复制提示词" />
+          </figcaption>
+          <p>{content}</p>
+        </figure>
+      ))}
+      {run && <Outcome run={run} />}
+      {answer && (
+        <footer>
+          <CopyButton text={answer.body} label="复制回答" />
+          {run?.status === 'succeeded' && run.undo === 'available' && canUndo && (
+            <Remedy remedy="undo" run={run} quiet />
+          )}
+        </footer>
+      )}
+    </div>
+  )
+})
+
+function Outcome({ run }: { readonly run: RunProjection }) {
+  const { conversation } = useSurface().assistant
+  const { harnessRuns, place, thread } = conversation.getSnapshot()
+  const outcome = runOutcome(run, harnessRuns.has(run.runId))
+  if (!outcome) return null
+  // The conversation has gone on since: only what the task did can still be taken back.
+  const isLatest = thread?.runIds.at(-1) === run.runId || thread?.activeRunId === run.runId
+  const remedies = outcome.remedies.filter((remedy) => (remedy === 'undo' ? !!place?.undo : isLatest))
+  return (
+    <div className="chat-outcome">
+      <Notice tone={outcome.tone}>{outcome.text}</Notice>
+      <div>
+        {remedies.map((remedy) => (
+          <Remedy key={remedy} remedy={remedy} run={run} />
+        ))}
+      </div>
+    </div>
+  )
+}
+
+function Remedy({
+  remedy,
+  run,
+  quiet = false,
+}: {
+  readonly remedy: RunRemedy
+  readonly run: RunProjection
+  readonly quiet?: boolean
+}) {
+  const { conversation, sending, tasks } = useSurface().assistant
+  const [busy, setBusy] = useState(false)
+
+  async function act(): Promise<unknown> {
+    switch (remedy) {
+      case 'resume':
+        return tasks.resume(run.runId)
+      case 'stop':
+        return tasks.stop(run.runId)
+      case 'undo':
+        return tasks.undo(run.runId)
+      case 'new-thread':
+        return conversation.newThread()
+      case 'send-again': {
+        const messages = conversation.getSnapshot().thread?.messages ?? []
+        const message = messages.findLast(({ role, runId }) => role === 'user' && runId === run.runId)
+        return message && sending.sendAgain(message)
+      }
+    }
+  }
+
+  const { icon, label } = REMEDIES[remedy]
+  return (
+    <Button
+      size="small"
+      variant={quiet ? 'quiet' : 'secondary'}
+      icon={icon}
+      busy={busy}
+      onClick={() => {
+        setBusy(true)
+        void act().finally(() => setBusy(false))
+      }}
+    >
+      {label}
+    </Button>
+  )
+}

@@ -1,0 +1,69 @@
+import type { OpenThread, ProjectedMessage } from '#shared/bridge/assistant-projection.ts'
+import type { SentMessage } from '../conversation/conversation.ts'
+
+/** "unanswered": no task took this message up. */
+export type MessageFate = 'sending' | 'taken' | 'unanswered'
+
+export type TranscriptEntry =
+  | {
+      readonly kind: 'user'
+      readonly key: string
+      readonly message: Pick<ProjectedMessage, 'messageId' | 'body' | 'attachmentRefs' | 'createdAt'>
+      readonly fate: MessageFate
+    }
+  | { readonly kind: 'note'; readonly key: string; readonly message: ProjectedMessage }
+  /** A task with its steps, and its answer once that is there. */
+  | { readonly kind: 'run'; readonly key: string; readonly runId: string; readonly answer: ProjectedMessage | null }
+
+const isAnswer = ({ source, runId }: ProjectedMessage) => source === 'run-final-answer' && runId !== null
+
+/** Where a task stands: at its answer, or below the last message that it took up. */
+function placesOfRuns(messages: readonly ProjectedMessage[]): ReadonlyMap<number, string> {
+  const places = new Map<string, number>()
+  const answered = new Set<string>()
+  for (const [index, message] of messages.entries()) {
+    const { runId } = message
+    if (runId === null || (answered.has(runId) && !isAnswer(message))) continue
+    if (isAnswer(message)) answered.add(runId)
+    places.set(runId, index)
+  }
+  return new Map([...places].map(([runId, index]) => [index, runId]))
+}
+
+function fateOf(
+  message: ProjectedMessage,
+  messages: readonly ProjectedMessage[],
+  waiting: ReadonlySet<string>,
+): MessageFate {
+  if (message.runId !== null || message.source !== 'user-input' || waiting.has(message.messageId)) return 'taken'
+  // The same text may have been sent again since.
+  const later = messages.slice(messages.indexOf(message) + 1)
+  return later.some(({ body, role, runId }) => role === 'user' && runId !== null && body === message.body)
+    ? 'taken'
+    : 'unanswered'
+}
+
+export function buildTranscript(thread: OpenThread | null, outbox: SentMessage | null): readonly TranscriptEntry[] {
+  const messages = thread?.messages ?? []
+  const runs = placesOfRuns(messages)
+  const waiting = new Set(thread?.submissions.map(({ submissionId }) => submissionId))
+  const entries = messages.flatMap((message, index): TranscriptEntry[] => {
+    const runId = runs.get(index)
+    const run =
+      runId === undefined
+        ? []
+        : [{ kind: 'run' as const, key: runId, runId, answer: isAnswer(message) ? message : null }]
+    if (run[0]?.answer) return run
+    const key = message.messageId
+    const own: TranscriptEntry =
+      message.role === 'user'
+        ? { kind: 'user', key, message, fate: fateOf(message, messages, waiting) }
+        : { kind: 'note', key, message }
+    return [own, ...run]
+  })
+  const active = thread?.activeRunId
+  if (active && !entries.some((entry) => entry.kind === 'run' && entry.runId === active)) {
+    entries.push({ kind: 'run', key: active, runId: active, answer: null })
+  }
+  return outbox ? [...entries, { kind: 'user', key: outbox.messageId, message: outbox, fate: 'sending' }] : entries
+}

@@ -14,6 +14,7 @@ type Records = readonly JournalRecord[]
 export type JournalVerifier = (bytes: Buffer, prefix?: VerifiedPrefix) => Records
 
 interface Entry {
+  readonly key: string
   readonly records: Records
   readonly weight: number
   readonly contract: string
@@ -35,18 +36,25 @@ function makeNewest<Value>(map: Map<string, Value>, key: string, value: Value): 
   map.set(key, value)
 }
 
-function verifiedPrefix(bytes: Buffer, contract: string): VerifiedPrefix | undefined {
+/** What was known of this journal before it grew. */
+function extendedEntry(bytes: Buffer, contract: string): Entry | undefined {
   const entry = prefixes.get(contract)
   if (!entry || entry.bytes.length >= bytes.length || entry.bytes.at(-1) !== 0x0a) return undefined
-  const byteLength = entry.bytes.length
-  return entry.bytes.equals(bytes.subarray(0, byteLength)) ? { byteLength, records: entry.records } : undefined
+  return entry.bytes.equals(bytes.subarray(0, entry.bytes.length)) ? entry : undefined
 }
+
+const prefixOf = ({ bytes, records }: Entry): VerifiedPrefix => ({ byteLength: bytes.length, records })
 
 function certify(key: string, records: Records): JournalCursor {
   const cursor = cursorOf(records)
   makeNewest(certificates, key, cursor)
   if (certificates.size > MAX_CERTIFICATES) certificates.delete(certificates.keys().next().value!)
   return cursor
+}
+
+function forget(entry: Entry): void {
+  entries.delete(entry.key)
+  certificates.delete(entry.key)
 }
 
 function retain(key: string, bytes: Buffer, contract: string, records: Records): void {
@@ -59,7 +67,7 @@ function retain(key: string, bytes: Buffer, contract: string, records: Records):
     retained -= oldest.weight
     if (prefixes.get(oldest.contract) === oldest) prefixes.delete(oldest.contract)
   }
-  const entry = { records, weight, contract, bytes: Buffer.from(bytes) }
+  const entry = { key, records, weight, contract, bytes: Buffer.from(bytes) }
   entries.set(key, entry)
   prefixes.set(contract, entry)
 }
@@ -70,8 +78,11 @@ function lookUp(key: string, bytes: Buffer, contract: string, verify: JournalVer
     makeNewest(entries, key, known)
     return known.records
   }
-  const records = verify(bytes, verifiedPrefix(bytes, contract))
+  const extended = extendedEntry(bytes, contract)
+  const records = verify(bytes, extended && prefixOf(extended))
   if (!isFrozenList(records)) throw new TypeError('journal verifier must return immutable records')
+  // The versions of one growing journal would push out all others.
+  if (extended) forget(extended)
   certify(key, records)
   retain(key, bytes, contract, records)
   return records

@@ -155,8 +155,12 @@ it('verifies only what the bytes do not vouch for, within the bounds of the cach
   expect(texts.map((text) => verifications(Buffer.from(text)))).toEqual([[0], [], [2], [0]])
   const sizes = [8_388_608, 8_388_608, 8_388_609, 8_388_609]
   expect(sizes.map((size) => verifications(Buffer.alloc(size)))).toEqual([[0], [], [0], [0]])
-  expect(verifications(Buffer.from('a\n'), readVerifiedJournalCursor)).toEqual([])
-  expect(verifications(Buffer.from('a\n'))).toEqual([0])
+  const last = Buffer.from(texts.at(-1)!)
+  expect(verifications(last, readVerifiedJournalCursor)).toEqual([])
+  expect(verifications(last)).toEqual([0])
+  const growing = Array.from({ length: 70 }, (_, count) => Buffer.from('a\n'.repeat(count + 1)))
+  for (const bytes of growing) readVerifiedJournalBytes(bytes, `${contract}-growing`, verify)
+  expect(verifications(last)).toEqual([])
 })
 
 it('publishes nothing that is not JSON data, and retries a rename only for passing Windows errors', () => {

@@ -236,6 +236,7 @@ export function createCanvasRuntimeGateway(needs: GatewayNeeds): CanvasRuntimeGa
     waitForGenerationIdle: delivery.waitForIdle,
     acceptGenerationTaskV1: delivery.acceptTask,
     pauseGenerationTaskV1: delivery.pauseTask,
+    markUnsaved: () => void bridge.syncDraft(),
     captureContextProjection: () => (disposed ? null : projectCanvasContext(sceneStore.getSnapshot())),
     captureContextSource() {
       if (disposed) return null

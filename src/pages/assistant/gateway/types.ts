@@ -259,6 +259,8 @@ export interface CanvasRuntimeGateway {
   readonly waitForGenerationIdle: GenerationDeliveryRunner['waitForIdle']
   readonly acceptGenerationTaskV1: GenerationDeliveryRunner['acceptTask']
   readonly pauseGenerationTaskV1: GenerationDeliveryRunner['pauseTask']
+  /** The next save writes the canvas even if nothing has changed since it was opened. */
+  readonly markUnsaved: () => void
   readonly captureContextProjection: () => CanvasContextProjection | null
   readonly captureContextSource: () => CanvasContextSource | null
   readonly getCurrentContextBinding: () => CanvasContextBinding | null

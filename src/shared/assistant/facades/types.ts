@@ -17,8 +17,11 @@ import type {
   AssistantRunResult,
   WorkflowPlacement,
 } from '../generation/types.ts'
-import type { MutationChange, MutationKind } from '../plans/types.ts'
-import type { QueryReferenceOwner, QuerySource, QuerySourceBinding } from '../query/types.ts'
+import type { GraphBinding } from '../planners/graph-change-plan.ts'
+import type { MutationChange } from '../plans/types.ts'
+import type { NodeFacts } from '../query/build-source.ts'
+import type { NodeDetailInput, NodeDetailSession } from '../query/node-detail.ts'
+import type { QueryReferenceOwner, QuerySource } from '../query/types.ts'
 
 // What the main process computes from a saved canvas exactly as the page does from the live one: one table of pure
 // operations for each purpose.
@@ -26,13 +29,16 @@ import type { QueryReferenceOwner, QuerySource, QuerySourceBinding } from '../qu
 /** The checked node capability descriptor of a capture. */
 export type CapabilityDescriptor = UnknownRecord & { readonly mediaConfiguration?: SafeMediaCatalogSnapshot }
 
-interface CapturedCanvas {
+export interface CapturedCanvas {
+  /** As saved. */
   readonly draft: CanvasDraft
   readonly querySource: QuerySource
   readonly descriptor: CapabilityDescriptor
   readonly referenceOwner: QueryReferenceOwner
   readonly runtimeKey: string
   readonly workflowScopeKey: string
+  /** Needed for a change that depends on what the models accept. */
+  readonly mediaCatalogFacts?: MediaCatalogFacts
 }
 
 export interface AssistantCompilation {
@@ -124,14 +130,6 @@ export interface SavedNodeUpdatePlan extends ReadyPlan {
   readonly affectedCellReferenceTargets: readonly unknown[]
 }
 
-export interface GraphBinding {
-  readonly kind: MutationKind
-  readonly id: string
-  readonly expected: UnknownRecord
-  readonly queryRef: string
-  readonly queryDigest: string
-}
-
 export interface SavedGraphPlan extends ReadyPlan {
   readonly bindings: readonly GraphBinding[]
   readonly operation: UnknownRecord
@@ -172,42 +170,22 @@ export interface MutationFacade {
   ) => SavedGraphPlan | PlanRejection
 }
 
-export interface NodeDetailFacts extends UnknownRecord {
+export interface NodeDetailFacts {
+  readonly schema: string
   readonly identity: unknown
   readonly captureId: string
   readonly detailId: string
   readonly nodeRef: string
-}
-
-export interface NodeDetailSession {
-  readonly read: (request: UnknownRecord, current: QuerySourceBinding) => UnknownRecord
-  readonly exportState: () => UnknownRecord & { readonly stateDigest: string; readonly cursors: readonly unknown[] }
-}
-
-export interface NodeDetailPage extends UnknownRecord {
-  readonly detail: UnknownRecord & { readonly kind: string }
-  readonly detailDigest: string
-  readonly nextDetailCursor?: string
+  readonly node: NodeFacts
+  readonly selected: boolean
 }
 
 export interface DetailFacade {
   readonly cleanAssistantCanvasNodeDetailFactsV2: (facts: unknown) => NodeDetailFacts
-  readonly createAssistantCanvasNodeDetailFromFactsV2: (input: {
-    readonly facts: NodeDetailFacts
-    readonly querySource: QuerySource
-    readonly descriptor: CapabilityDescriptor
-    readonly mediaBundle?: MediaConfigurationBundle | null
-    readonly referenceOwner: QueryReferenceOwner
-    readonly prior?: UnknownRecord
-  }) => NodeDetailSession
-  readonly createCanvasV3AssistantNodeDetailSession: (input: {
-    readonly querySource: QuerySource
-    readonly descriptor: CapabilityDescriptor
-    readonly referenceOwner: QueryReferenceOwner
-    readonly nodeRef: string
-    readonly transcriptText?: string
-    readonly snapshot: UnknownRecord
-  }) => { readonly read: (request: UnknownRecord) => NodeDetailPage }
+  readonly createAssistantCanvasNodeDetailFromFactsV2: (
+    input: Omit<NodeDetailInput, 'facts' | 'nodeRef' | 'transcriptText'> & { readonly facts: NodeDetailFacts },
+  ) => NodeDetailSession
+  readonly createCanvasV3AssistantNodeDetailSession: (input: NodeDetailInput) => NodeDetailSession
 }
 
 export type ActionFieldType =

@@ -1,6 +1,7 @@
+import type { RunScope } from '#shared/kit/runtime-scopes.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
 import type { CanvasRevision } from '../formats/creation-context.ts'
-import type { QueryObjectKind, QueryScope } from '../formats/main-canvas.ts'
+import type { PrivateReference, QueryObjectKind, QueryScope } from '../formats/main-canvas.ts'
 
 export type { QueryScope }
 
@@ -90,6 +91,17 @@ export interface QueryCursorFacts {
 export interface QueryReferenceOwner {
   readonly ref: (kind: QueryObjectKind, privateId: string) => string
   readonly cursor: (facts: QueryCursorFacts) => string
+}
+
+/** A capture's private table from references to ids. Its seed never leaves the main process. */
+export interface ExportedQueryReferences {
+  readonly schema: 'assistant-canvas-query-references-v2'
+  readonly scope: RunScope
+  readonly captureId: string
+  readonly seed: string
+  readonly references: readonly (PrivateReference & { readonly ref: string })[]
+  readonly cursors: readonly (QueryCursorFacts & { readonly cursor: string })[]
+  readonly recordDigest: string
 }
 
 export interface QueryFilter {

@@ -7,6 +7,7 @@ import {
   cleanAssistantGenerationReservation,
   isReservedForAssistantRun,
 } from '#shared/assistant/generation/reservation.ts'
+import type { QueryCaptureRequest } from '#shared/assistant/formats/query-capture.ts'
 import { findExecutionReceipt, receiptIdOf } from '#shared/canvas/assistant/execution-receipt.ts'
 import { cleanMainFrameDelivery, verifyFramesInstalled } from '#shared/canvas/derived/frame-result.ts'
 import type { CanvasDraft, GenerationNodeData } from '#shared/canvas/types.ts'
@@ -15,10 +16,11 @@ import { exactRecord, refuse } from '#shared/kit/records.ts'
 import { asRecord, withoutAbsent } from '#shared/kit/values.ts'
 import { buildAssistantCanvasContext } from '../capture/canvas-binding.ts'
 import { createCanvasCapture } from '../capture/canvas-capture.ts'
+import { createQueryCaptures } from '../capture/query-captures.ts'
 import { buildSafeCanvasSummary } from '../capture/safe-summary.ts'
 import { runPreparedAssistantNodeCreation } from '../changes/create-node.ts'
 import { runAssistantMainNodeMutation } from '../changes/main-mutation.ts'
-import type { AssistantCanvasHost, CanvasRuntimeGateway, TransitionResult } from '../types.ts'
+import type { AssistantCanvasCapture, AssistantCanvasHost, CanvasRuntimeGateway, TransitionResult } from '../types.ts'
 import { createFocusCues, createGenerationFocusCues, type FocusCueHost } from './focus-cues.ts'
 import type { CanvasOperations } from './request-handler.ts'
 import { type SaveContext, saveWhile } from './save-steps.ts'
@@ -54,12 +56,21 @@ export interface CanvasOperationNeeds extends SaveContext, FocusCueHost {
 
 const nodeOf = (draft: CanvasDraft, nodeId: string) => draft.nodes.find(({ id }) => id === nodeId)
 
-/** What a page does with its canvas for the main process, apart from reading it. */
+/** What a page does with its canvas for the main process. */
 export function createCanvasOperations(needs: CanvasOperationNeeds): CanvasOperations {
   const { gateway, getController, host } = needs
   const capture = createCanvasCapture()
   const deliverCue = createFocusCues(needs)
   const generationCues = createGenerationFocusCues(needs, deliverCue)
+  const queries = createQueryCaptures(() => getController()?.getUserInteractionRevision())
+  let wasSavedWhole = false
+
+  const captureCanvas = (workflowScopeKey: string): AssistantCanvasCapture => {
+    const captured = capture(host, workflowScopeKey)
+    if (!captured) throw codedError('RENDERER_SCOPE_CHANGED')
+    return captured
+  }
+
   const isSaved = async (isReflected: (draft: CanvasDraft) => boolean) =>
     (await saveWhile(needs, isReflected)) === 'saved'
 
@@ -70,13 +81,25 @@ export function createCanvasOperations(needs: CanvasOperationNeeds): CanvasOpera
     context(_payload, { scope }) {
       getController()?.settleBeforeOperation()
       host.prepareDraft?.()
-      const captured = capture(host, scope.workflowScopeKey)
-      if (!captured) throw codedError('RENDERER_SCOPE_CHANGED')
+      const captured = captureCanvas(scope.workflowScopeKey)
       const summary = buildSafeCanvasSummary(buildAssistantCanvasContext(captured))
       return { summary, mediaCatalogFacts: captured.mediaCatalogFacts }
     },
     create: (payload) => answered(runPreparedAssistantNodeCreation(host, capture, payload)),
     mutate: (payload) => answered(runAssistantMainNodeMutation(host, capture, payload)),
+    async 'query-capture'(payload, { scope }) {
+      const query = payload as QueryCaptureRequest
+      if (query.phase === 'complete') return queries.complete(query.request)
+      if (query.phase === 'detail') return queries.detail(query.request)
+      if (query.phase === 'graph-facts') return queries['graph-facts'](query.request)
+      if (query.phase === 'release') return queries.release(query.request)
+      // Changes are planned on the saved file. Opening a canvas may have mended what the file still holds.
+      getController()?.settleBeforeOperation()
+      if (!wasSavedWhole) gateway.markUnsaved()
+      wasSavedWhole = await isSaved(() => true)
+      if (!wasSavedWhole) throw codedError('CANVAS_NOT_SAVED')
+      return queries.begin(captureCanvas(scope.workflowScopeKey), query.request)
+    },
     async save(payload) {
       const keys = ['executionKey', 'receiptId', 'canvasTransactionId'] as const
       const { canvasTransactionId, executionKey, receiptId } = exactRecord(

@@ -73,6 +73,36 @@ describe('a message with a picture', () => {
     })
   })
 
+  test('is shown again with the next message, in tasks of the older kind', async () => {
+    const registryRevision = 'main-canvas-tools-v50'
+    const { startProcess, service, store } = await connectRuntime({ ...NORMAL_MAIN_ENTRY, registryRevision })
+    const { start, runtime } = startProcess()
+    const __mainOwnedBytes = await writePicture({ prompt: 'sea', seed: '1', width: 16, height: 16 }, 'png')
+    const picture = { sourceNodeId: nodeId, type: 'image', __mainOwnedBytes }
+
+    /** Each turn of such a task waits until the user takes its price. */
+    async function ask(...[body, changes, media]: Parameters<typeof start>) {
+      service.script([{ answer: 'The sea.' }])
+      const { runId, completion } = await start(body, changes, media)
+      expect(await completion).toMatchObject({ status: 'waiting-confirmation' })
+      const scope = { ...THREAD, runId }
+      const [turn] = (await store.runStore.readHarnessModelTurns({ scope })).state.turns
+      const { turns } = (await store.runStore.readHarnessModelSession({ scope })).state
+      const { confirmationId } = Object.values(turns)[0]!.approval!.offer
+      await runtime.confirmAction({ scope, confirmationId, decision: 'approve' })
+      await expect
+        .poll(async () => (await store.runStore.getRun({ scope }))!.terminal?.status, SLOWLY)
+        .toBe('succeeded')
+      await expect.poll(() => runtime.ownsRun({ scope }), SLOWLY).toBe(false)
+      return turn!.request.input
+    }
+    await ask('What is it?', { attachmentRefs: [reference] }, [picture])
+    const { input, referenceAssets } = await ask('Which colour was it?', { sourceMessageId: 'm2' })
+    expect(input.messages.at(-3)).toMatchObject({
+      content: [{ text: 'What is it?' }, {}, { type: 'media', assetId: referenceAssets[0]!.id }],
+    })
+  })
+
   test('that cannot be read ends its task before anything is sent', async () => {
     const { startProcess, service } = await connectRuntime()
     const picture = { sourceNodeId: nodeId, type: 'image', url: 'https://127.0.0.1/sea.png' }

@@ -8,11 +8,9 @@ import type { CanvasStorageRuntime } from '#main/storage/grants/runtime.ts'
 import { ASSISTANT_RUNTIME_FOLDER } from '#main/storage/personal/relocation/assistant-business.ts'
 import { registerAssistantRuntimeMainV1 } from './control/main-runtime.ts'
 import type { MainCanvasApp, RunTools } from './loop/canvas-tools/types.ts'
-import { acceptedGoalSubmissions, createHarnessThreadMethods } from './loop/goals/thread-methods.ts'
 import { createHarnessCloudModelSelection, modelHttpOf } from './loop/model/model-selection.ts'
-import { createRunHarnessMethods } from './loop/run-methods/run-harness-methods.ts'
 import { createHarnessTaskRuntime, modelTaskRuntimeOf } from './loop/runtime/task-runtime.ts'
-import { assertFailureSettlement } from './records/media/message-preparation.ts'
+import { HARNESS_STORE_PARTS } from './loop/store-parts.ts'
 import { NORMAL_MAIN_ENTRY } from './records/registry/revisions.ts'
 import { createAssistantOwnedRuntimeRouterV1 } from './store/router/router.ts'
 
@@ -49,12 +47,7 @@ export function registerAssistant(needs: AssistantNeeds) {
   const router = createAssistantOwnedRuntimeRouterV1({
     legacyRoot: join(host.application.folder('userData'), ASSISTANT_RUNTIME_FOLDER),
     resolveContext: storage.resolveAssistantOwnedContext,
-    harness: {
-      createRunMethods: createRunHarnessMethods,
-      createThreadMethods: createHarnessThreadMethods,
-      acceptedGoalSubmissions,
-      assertFailureSettlement,
-    },
+    harness: HARNESS_STORE_PARTS,
   })
   const modelSelection = createHarnessCloudModelSelection({
     readSettings: settings.readSettingsFromDisk,

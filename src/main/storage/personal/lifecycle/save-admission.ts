@@ -13,6 +13,7 @@ import {
 import { type Answer, busy, orRecoveryRequired, type Refusal, refusal } from '../answers.ts'
 import { isPresent } from '../journal/durable-json.ts'
 import { ledgersOfCanvas } from '../journal/ledger.ts'
+import { MUTATION_KINDS } from '../journal/record-shapes.ts'
 import { assertCanvasMutationSafe } from '../recovery/copy-links.ts'
 import { expectedDeleteRoot, type PersonalStore, withRootLease } from '../store.ts'
 import { located, type LocatedCanvas } from './canvas-record.ts'
@@ -59,10 +60,10 @@ export function saveCanvasIfDigest(
   )
 }
 
-/** A failed disk may have kept a save from taking its own records back; the disk is better now, or this fails too. */
+/** A failed disk may have kept a save or rename from taking its records back. Either it is better now, or this fails. */
 function settlePriorSave(store: PersonalStore, canvasId: string): void {
   assertCanvasMutationSafe(store, canvasId)
-  for (const record of ledgersOfCanvas(store.userDataPath, canvasId, ['personal-save']))
+  for (const record of ledgersOfCanvas(store.userDataPath, canvasId, MUTATION_KINDS))
     ignoringFailure(() => repairPersonalMutationLedger(store, record))
   assertPriorSaveSettled(store, canvasId)
 }

@@ -6,6 +6,7 @@ import type { SettingsStore } from '#main/account/settings/store-interface.ts'
 import type { Registrar } from '#main/platform/requests/trusted-ipc.ts'
 import type { CanvasStorageRuntime } from '#main/storage/grants/runtime.ts'
 import { ASSISTANT_RUNTIME_FOLDER } from '#main/storage/personal/relocation/assistant-business.ts'
+import { createVerifiedExecutions } from './control/actions/verified-executions.ts'
 import { registerAssistantRuntimeMainV1 } from './control/main-runtime.ts'
 import type { MainCanvasApp, RunTools } from './loop/canvas-tools/types.ts'
 import { createHarnessCloudModelSelection, modelHttpOf } from './loop/model/model-selection.ts'
@@ -44,7 +45,9 @@ const NO_TOOLS: RunTools = Object.freeze<RunTools>({
 export function registerAssistant(needs: AssistantNeeds) {
   const { host, registrar, settings, cloud, storage } = needs
   const { canvasApp = { createRunTools: async () => NO_TOOLS } } = needs
+  const executions = createVerifiedExecutions()
   const router = createAssistantOwnedRuntimeRouterV1({
+    executionOwners: executions.executionOwners,
     legacyRoot: join(host.application.folder('userData'), ASSISTANT_RUNTIME_FOLDER),
     resolveContext: storage.resolveAssistantOwnedContext,
     harness: HARNESS_STORE_PARTS,
@@ -56,6 +59,7 @@ export function registerAssistant(needs: AssistantNeeds) {
   const runtime = registerAssistantRuntimeMainV1({
     registrar,
     router,
+    executions,
     canvasStorageRuntime: storage,
     createModelTaskRuntime: (runtimeStore) =>
       modelTaskRuntimeOf(

@@ -25,7 +25,7 @@ interface WorkContext {
   readonly assistantModeId?: AssistantRuntimeMode
 }
 
-interface ActionOutcome {
+export interface ActionOutcome {
   readonly status: string
   readonly mutationCount: number
   readonly summary: string
@@ -105,7 +105,10 @@ export interface RuntimeCommands {
     OnRun & { readonly confirmationId: string; readonly decision: 'approve' | 'reject' },
     string
   >
-  readonly 'report-action-result': Command<OnRun & { readonly result: ActionResult }, string>
+  readonly 'report-action-result': Command<
+    OnRun & { readonly authorizationId: string; readonly result: ActionResult },
+    'succeeded' | 'failed' | 'recovery-required'
+  >
   /** Takes back what the run did on the canvas. The page carries out the undo that the projection then names. */
   readonly 'request-undo': Command<OnRun, 'execute'>
   readonly 'report-undo-result': Command<
@@ -208,8 +211,10 @@ export type HistoryMediaAnswer =
   | { readonly ok: false; readonly reason: 'unavailable' }
   | {
       readonly ok: true
+      readonly source: 'original-message' | 'original-activity'
       readonly type: 'image' | 'video' | 'audio'
       readonly mimeType: string
       readonly sha256: string
+      readonly label: string
       readonly bytes: Uint8Array
     }

@@ -203,7 +203,9 @@ export function createRuntimeCommandReader(code: string) {
     'confirm-action': {
       required: { ...confirmation, decision: choice(['approve', 'reject'], 'confirmation decision is invalid') },
     },
-    'report-action-result': { required: { ...scope.run, result: actionResult } },
+    'report-action-result': {
+      required: { ...scope.run, authorizationId: text('authorization id', 180), result: actionResult },
+    },
     'request-undo': run,
     'report-undo-result': {
       required: { ...scope.run, undoTransactionId: text('undo transaction id', 180), result: undoResult },

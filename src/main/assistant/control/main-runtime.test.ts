@@ -12,6 +12,7 @@ import type { OwnedRuntimeRouter } from '../store/router-types.ts'
 import { createAssistantOwnedRuntimeRouterV1 } from '../store/router/router.ts'
 import type { ModelTaskRuntime } from '../tasks/model-task-runtime.ts'
 import { prepareAssistantTaskRunV1 } from '../tasks/start/task-run-lifecycle.ts'
+import { createVerifiedExecutions } from './actions/verified-executions.ts'
 import { registerAssistantRuntimeMainV1 } from './main-runtime.ts'
 
 const { threadId: _threadId, ...canvasScope } = THREAD
@@ -78,6 +79,7 @@ function start(rootPath = temporaryFolder()) {
       },
     } as never,
     router,
+    executions: createVerifiedExecutions(),
     canvasStorageRuntime: undefined,
     createModelTaskRuntime: (given) => createRuntime(given, owned),
     clock: () => 3_000,
@@ -128,7 +130,7 @@ describe('a page', () => {
       [{ type: 'read-thread', scope: { ...THREAD, canvasId: '' } }, { status: 'scope-mismatch' }],
       [{ type: 'read-run', scope: RUN, limit: 201 }, { status: 'invalid' }],
       [{ type: 'cancel-run', scope: RUN }, { status: 'conflict' }],
-      [{ type: 'request-undo', scope: RUN }, { status: 'unavailable' }],
+      [{ type: 'request-undo', scope: RUN }, { status: 'invalid' }],
       [{ type: 'rename-thread', scope: THREAD, title: '海' }, { status: 'conflict' }],
     ]
     for (const [command, failure] of cases) expect(await ask(command as RuntimeCommand)).toMatchObject(failure)

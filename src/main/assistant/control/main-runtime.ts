@@ -6,12 +6,12 @@ import { createMainThreadAnswerPresenter } from '../loop/presentation/thread-ans
 import type { OwnedRuntimeRouter } from '../store/router-types.ts'
 import { canvasScopeOf, threadScopeOf } from '../store/thread-of-run.ts'
 import type { ModelTaskRuntime } from '../tasks/model-task-runtime.ts'
+import { createAssistantRuntimeTaskStarterV1, type TaskStarter } from '../tasks/start/task-starter.ts'
 import {
-  createAssistantRuntimeTaskStarterV1,
-  type ProductCoordinator,
-  type TaskStarter,
-} from '../tasks/start/task-starter.ts'
-import { createCommandExecution, type LegacyImport, type ProductActions } from './channel/commands.ts'
+  createAssistantRuntimeProductCoordinatorV1,
+  type ProductCoordinatorNeeds,
+} from './actions/product-coordinator.ts'
+import { createCommandExecution, type LegacyImport } from './channel/commands.ts'
 import { createProjectionNotices } from './channel/notices.ts'
 import { createProjectionReader } from './channel/projection-reader.ts'
 import { registerAssistantRuntimeIpc, type RuntimeChannelNeeds } from './channel/runtime-channel.ts'
@@ -24,11 +24,11 @@ import { createAssistantRuntimeStartupReconcilerV1 } from './startup-reconciliat
 export interface MainRuntimeNeeds
   extends
     Pick<RuntimeChannelNeeds, 'registrar' | 'canvasStorageRuntime' | 'captureSendDiagnostic' | 'onBound'>,
-    Pick<DetailNeeds, 'readUndo' | 'readGenerationRecovery'> {
+    Pick<DetailNeeds, 'readGenerationRecovery'>,
+    Pick<ProductCoordinatorNeeds, 'executions' | 'readHarnessUndo'> {
   readonly router: OwnedRuntimeRouter
   /** Null while nothing here can carry out a task: threads can be read all the same. */
   readonly createModelTaskRuntime: (router: OwnedRuntimeRouter) => ModelTaskRuntime | null
-  readonly productCoordinator?: ProductCoordinator & ProductActions
   readonly legacyImport?: LegacyImport
   readonly clock?: () => number
   readonly createId?: (kind: string) => string
@@ -79,13 +79,20 @@ export interface MainRuntime {
 
 /** Puts the assistant's control together: one set of stores, one runtime, one way in for the pages. */
 export function registerAssistantRuntimeMainV1(needs: MainRuntimeNeeds): MainRuntime {
-  const { productCoordinator = null, legacyImport = null } = needs
+  const { legacyImport = null, executions, readHarnessUndo } = needs
   const { clock = Date.now, createId = (kind: string) => `${kind}-${randomUUID()}` } = needs
   const { router, runsOf, noteRun, wasCreatedHere, isStarting, following } = followRuns(needs.router)
   const modelTaskRuntime = needs.createModelTaskRuntime(router)
   const { threadStore } = router
   const runStore = router.runStore as DetailStore
   const ownsRun = (scope: RunScope) => modelTaskRuntime?.ownsRun?.({ scope }) === true
+  const productCoordinator = createAssistantRuntimeProductCoordinatorV1({
+    runtimeStore: router,
+    clock,
+    createId,
+    executions,
+    ...(readHarnessUndo && { readHarnessUndo }),
+  })
   const notices = createProjectionNotices({ router, threadStore })
   const choices = createAssistantRuntimeChoiceOwnershipV1()
   const taskStarter = following(
@@ -107,6 +114,7 @@ export function registerAssistantRuntimeMainV1(needs: MainRuntimeNeeds): MainRun
   const readRunDetail = createRunDetailReader({
     ...needs,
     runStore,
+    readUndo: productCoordinator.readUndo,
     isDriven: (scope) => ownsRun(scope) || isStarting(scope),
   })
   const execute = createCommandExecution({

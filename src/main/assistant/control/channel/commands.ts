@@ -8,21 +8,18 @@ import { canvasScopeOf, threadScopeOf } from '../../store/thread-of-run.ts'
 import type { EphemeralContext, Handled, ModelTaskRuntime } from '../../tasks/model-task-runtime.ts'
 import type { TaskStarter } from '../../tasks/start/task-starter.ts'
 import { createActiveSubmissionReceiver } from '../../tasks/submissions/active-submission.ts'
+import type { AssistantRuntimeProductCoordinator } from '../actions/product-coordinator.ts'
 import type { ControlProduct } from '../product/control-product.ts'
 import { atThreadCursor, failProduct } from '../product/product-context.ts'
 import { channelError } from './command-binding.ts'
 
 // One entry for each command: the operation that it reaches, and what the page is to see of it.
 
-/** Carries out changes of the canvas that the page makes itself. */
-export interface ProductActions {
-  readonly confirmAction: (input: UnknownRecord) => Promise<{ readonly status: string }>
-  readonly reportActionResult: (input: UnknownRecord) => Promise<{ readonly status: string }>
-  readonly requestUndo: (input: UnknownRecord) => Promise<{ readonly status: 'execute'; readonly scope: RunScope }>
-  readonly reportUndoResult: (
-    input: UnknownRecord,
-  ) => Promise<{ readonly status: 'succeeded' | 'failed' | 'recovery-required' }>
-}
+/** Changes of the canvas that the page makes itself. */
+export type ProductActions = Pick<
+  AssistantRuntimeProductCoordinator,
+  'confirmAction' | 'reportActionResult' | 'requestUndo' | 'reportUndoResult'
+>
 
 export interface LegacyImport {
   readonly migrate: (
@@ -35,7 +32,7 @@ export interface CommandNeeds {
   readonly product: ControlProduct
   readonly taskStarter: TaskStarter
   readonly modelTaskRuntime: Partial<ModelTaskRuntime> | null
-  readonly productActions: ProductActions | null
+  readonly productActions: ProductActions
   readonly legacyImport: LegacyImport | null
   readonly clock: () => number
   readonly createId: (kind: string) => string
@@ -115,13 +112,12 @@ export function createCommandExecution(needs: CommandNeeds): ExecuteCommand {
   }
 
   const EDIT_UNAVAILABLE = 'generation edit owner is unavailable'
-  const actions = () => productActions ?? unavailable('Canvas action owner is unavailable')
 
   async function confirmAction(fields: AllCommands['confirm-action']['fields']): Promise<Outcome> {
     const { scope, decision } = fields
     const answer = await modelTaskRuntime?.confirmAction?.({ ...fields, source: 'user' })
     if (answer?.handled) return onRun(decision === 'approve' ? 'execute' : 'rejected', scope)
-    return onRun((await actions().confirmAction({ ...fields })).status, scope)
+    return onRun((await productActions.confirmAction(fields)).status, scope)
   }
 
   async function copyThread(fields: AllCommands['copy-thread']['fields']): Promise<Outcome> {
@@ -174,13 +170,12 @@ export function createCommandExecution(needs: CommandNeeds): ExecuteCommand {
       reachOwner(fields.scope, modelTaskRuntime?.amendMaterialLimit?.(fields), 'material limit owner is unavailable'),
     'confirm-action': confirmAction,
     'report-action-result': async (fields) =>
-      onRun((await actions().reportActionResult({ ...fields })).status, fields.scope),
+      onRun((await productActions.reportActionResult(fields)).status, fields.scope),
     async 'request-undo'(fields) {
-      const { status, scope } = await actions().requestUndo({ ...fields })
+      const { status, scope } = await productActions.requestUndo(fields)
       return onRun(status, scope)
     },
-    'report-undo-result': async (fields) =>
-      onRun((await actions().reportUndoResult({ ...fields })).status, fields.scope),
+    'report-undo-result': async (fields) => onRun((await productActions.reportUndoResult(fields)).status, fields.scope),
     'copy-thread': copyThread,
     async 'import-legacy'({ source }) {
       const owner = legacyImport ?? unavailable('legacy conversation import is unavailable')

@@ -107,8 +107,9 @@ const newestIntent = (events: readonly RuntimeEvent[], goalRevision: number): Ac
 function openAction({ run, events }: RunFacts): ActionIntent | UndoAction | null {
   const isOpen = isOneOf(run.kind, PAGE_RUNS) && run.status === 'executing' && !run.stopIntent
   if (!isOpen || run.terminal) return null
+  const undo = events.findLast(({ undoAction }) => undoAction)?.undoAction
   const granted = events.findLast(({ kind }) => isOneOf(kind, ['authorization-recorded', 'confirmation-approved']))
-  return granted?.undoAction ?? granted?.actionIntent ?? newestIntent(events, run.goal.revision)
+  return undo ?? granted?.actionIntent ?? newestIntent(events, run.goal.revision)
 }
 
 export function safeAssistantRunProjectionV1(facts: RunFacts): RunProjection {

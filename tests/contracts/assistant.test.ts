@@ -7,6 +7,8 @@ import type { RunDetail } from '#shared/bridge/assistant-projection.ts'
 import type { RuntimeAnswer, RuntimeCommand, RuntimeCommandType } from '#shared/bridge/assistant-runtime.ts'
 import type { CanvasScope } from '#shared/kit/runtime-scopes.ts'
 import type { DesktopSettings } from '#shared/settings/desktop-settings.ts'
+import { encodeAssistantAttachmentRef } from '#shared/assistant/formats/attachment-ref.ts'
+import { writePicture } from '#service/media/picture.ts'
 import { connectSignedIn } from './connection.ts'
 
 const canvasScope: CanvasScope = {
@@ -51,7 +53,8 @@ async function connectAssistant() {
           storageKind: 'project',
           workflowFileName: 'a.kelpflow.json',
         }),
-        withGrantedExecutionRoot: async () => ({ ok: false }) as never,
+        withGrantedExecutionRoot: async (_event: unknown, owned: object, operation: Function) =>
+          operation(owned, { canvasId: 'canvas' }),
       },
     })
     const ask = async <Type extends RuntimeCommandType>(command: RuntimeCommand<Type>) =>
@@ -64,9 +67,9 @@ async function connectAssistant() {
       const messages = thread?.messages.map(({ role, body }) => `${role}: ${body}`)
       return { messages, activeRunId: thread?.activeRunId, run: detail?.readFailed ? undefined : detail?.projection }
     }
-    const say = (sourceMessageId: string, body: string) => {
+    const say = (sourceMessageId: string, body: string, media: object = {}) => {
       const safeCanvasSummary = { summary: 'Empty.' }
-      return ask({ type: 'submit', scope, sourceMessageId, body, attachmentRefs: [], safeCanvasSummary })
+      return ask({ type: 'submit', scope, sourceMessageId, body, attachmentRefs: [], safeCanvasSummary, ...media })
     }
     return { ...assistant, page, ask, read, say }
   }
@@ -97,4 +100,34 @@ it('answers a message through the page’s own channel, and remembers it after a
   const again = start()
   await again.ask({ type: 'open-canvas', canvasScope })
   expect((await again.read()).messages?.at(-1)).toBe('assistant: A quiet sea at dawn.')
+})
+
+it('shows the page the media that its own threads name', async () => {
+  const { service, start } = await connectAssistant()
+  const { page, ask, read, say } = start()
+  await ask({ type: 'open-canvas', canvasScope })
+  const picture = await writePicture({ prompt: 'sea', seed: '1', width: 16, height: 16 }, 'png')
+  const named = { kind: 'image', label: '海', nodeId: 'node-1', nodeTitle: '海边', createdAt: 1 } as const
+  const attachmentRef = encodeAssistantAttachmentRef(named)!
+  const dataUrl = `data:image/png;base64,${picture.toString('base64')}`
+  const referenceAssets = [{ sourceNodeId: 'node-1', type: 'image', dataUrl }]
+  service.script([{ answer: 'The sea.' }])
+  await say('m1', 'What is it?', { attachmentRefs: [attachmentRef], referenceAssets })
+  await expect.poll(async () => (await read()).run?.status, SLOWLY).toBe('succeeded')
+
+  const see = (request: object) => page.request(ASSISTANT_CHANNELS.readHistoryMedia, { scope, ...request } as never)
+  const shown = { ok: true, type: 'image', mimeType: 'image/png', label: '海边', bytes: new Uint8Array(picture) }
+  const message = { messageId: 'm1', attachmentRef }
+  expect(await see(message)).toMatchObject({ ...shown, source: 'original-message' })
+  const { run } = await read()
+  const [activity] = run!.activityReferences!
+  const { runId } = run as never
+  expect(await see({ runId, activityRef: activity!.id })).toMatchObject({ ...shown, source: 'original-activity' })
+
+  const refused = { ok: false, reason: 'unavailable' }
+  expect(await Promise.all([see(message), see(message)])).toEqual([expect.objectContaining(shown), refused])
+  const elsewhere = { ...scope, canvasId: 'another' }
+  expect(await see({ ...message, scope: elsewhere })).toEqual(refused)
+  expect(await see({ ...message, messageId: 'm2' })).toEqual(refused)
+  expect(await see({ ...message, path: '/etc/passwd' })).toEqual(refused)
 })

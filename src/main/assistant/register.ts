@@ -9,6 +9,7 @@ import { ASSISTANT_RUNTIME_FOLDER } from '#main/storage/personal/relocation/assi
 import { createVerifiedExecutions } from './control/actions/verified-executions.ts'
 import { registerAssistantRuntimeMainV1 } from './control/main-runtime.ts'
 import type { MainCanvasApp, RunTools } from './loop/canvas-tools/types.ts'
+import { registerHarnessHistoryPreviewIpc } from './loop/media/preview-requests.ts'
 import { createHarnessCloudModelSelection, modelHttpOf } from './loop/model/model-selection.ts'
 import { createHarnessTaskRuntime, modelTaskRuntimeOf } from './loop/runtime/task-runtime.ts'
 import { HARNESS_STORE_PARTS } from './loop/store-parts.ts'
@@ -73,5 +74,10 @@ export function registerAssistant(needs: AssistantNeeds) {
       ),
   })
   registrar.handle(ASSISTANT_CHANNELS.readExecutionModes, runtime.readExecutionModes)
-  return { router, isAtWork: runtime.isAtWork, dispose: runtime.dispose }
+  const previews = registerHarnessHistoryPreviewIpc({ registrar, runtimeStore: router, canvasStorageRuntime: storage })
+  function dispose(): void {
+    previews.dispose()
+    runtime.dispose()
+  }
+  return { router, isAtWork: runtime.isAtWork, dispose }
 }

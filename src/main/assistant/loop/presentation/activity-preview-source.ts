@@ -10,6 +10,8 @@ import { codedError } from '#shared/kit/errors.ts'
 import { HEX64_PATTERN, matches } from '#shared/kit/records.ts'
 import { type RunScope, runScope, type ThreadScope } from '#shared/kit/runtime-scopes.ts'
 import { asText, type UnknownRecord } from '#shared/kit/values.ts'
+import type { MediaSourceMethods, OpenedSource } from '../../records/harness/media-methods.ts'
+import { cleanSource } from '../../records/media/media-sources.ts'
 import { assetsOf, collect } from '../../records/presentation/activity-references.ts'
 import type { CoreRunStore } from '../../store/types.ts'
 import { type CapturingRuntime, captureAssistantRunStorageV1 } from '../../store/router/run-storage.ts'
@@ -31,12 +33,10 @@ export interface ActivityPreview {
 
 type Medium = Omit<ActivityPreview, 'label'>
 
-/** A medium of the run's own store. */
-export type OpenMediaSource = (input: { readonly scope: RunScope; readonly sourceId: string }) => Promise<Medium>
-
 export interface PreviewStore extends CapturingRuntime {
   readonly runStore: PresentationStore &
-    Pick<CoreRunStore, 'getRun'> & { readonly openHarnessMediaSource?: OpenMediaSource }
+    Pick<CoreRunStore, 'getRun'> &
+    Partial<Pick<MediaSourceMethods, 'openHarnessMediaSource'>>
 }
 
 export interface ActivityPreviewSource {
@@ -49,6 +49,13 @@ export interface ActivityPreviewSource {
 
 function fail(): never {
   throw codedError('HARNESS_ACTIVITY_PREVIEW_UNAVAILABLE')
+}
+
+/** A medium that a run keeps. */
+export function keptMedium({ sourceJson, readBytes, close }: OpenedSource): Medium {
+  const { type, mimeType, sha256: hash, sizeBytes } = cleanSource(JSON.parse(sourceJson))
+  const facts = { type, mimeType, sha256: hash, sizeBytes }
+  return { ...facts, readBytes: async () => readBytes(), close: async () => close() }
 }
 
 /** Exactly the file as it was when it was opened. */
@@ -103,7 +110,7 @@ export function createActivityPreviewSource({
     const { reference, origin } = found
     if (origin.type === 'source') {
       const openSource = runStore.openHarnessMediaSource ?? fail()
-      return { medium: await openSource({ scope, sourceId: origin.sourceId }), reference }
+      return { medium: keptMedium(await openSource({ scope, sourceId: origin.sourceId })), reference }
     }
     const asset = assetsOf(operations[origin.callId]!, origin.type)[origin.index] ?? fail()
     return { medium: await openAsset(reference.kind, asset), reference }

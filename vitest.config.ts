@@ -1,5 +1,5 @@
 import { defineConfig } from 'vitest/config'
-import { LongJourneysFirst } from './tests/support/sequencer.ts'
+import { LongFilesFirst } from './tests/support/sequencer.ts'
 
 // Workers are shared between files (ten times faster), so modules keep no changing state at their top level.
 const shared = {
@@ -18,7 +18,7 @@ export default defineConfig({
     reporters: process.env['CI']
       ? ['dot', './tests/support/plain-reporter.ts']
       : ['default', './tests/support/plain-reporter.ts'],
-    sequence: { sequencer: LongJourneysFirst },
+    sequence: { sequencer: LongFilesFirst },
     projects: [
       {
         test: {

@@ -1,10 +1,10 @@
 import { BaseSequencer, type TestSpecification } from 'vitest/node'
 
 const isLong = ({ moduleId }: TestSpecification) =>
-  /journeys\/([\w-]+-faults|generation|personal-canvases)\.test\.ts$/.test(moduleId)
+  /(journeys\/([\w-]+-faults|generation|personal-canvases)|locations\/moves|personal\/crash)\.test\.ts$/.test(moduleId)
 
-/** These journeys take minutes: started last, they would keep the whole run waiting. */
-export class LongJourneysFirst extends BaseSequencer {
+/** Started last, these would keep the whole run waiting. */
+export class LongFilesFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
     const sorted = await super.sort(files)
     return [...sorted.filter(isLong), ...sorted.filter((file) => !isLong(file))]

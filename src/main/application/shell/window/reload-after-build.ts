@@ -1,4 +1,4 @@
-import { unwatchFile, watchFile } from 'node:fs'
+import { watchFile } from 'node:fs'
 import { join } from 'node:path'
 import type { DesktopHost, HostWindow } from '#desktop/host.ts'
 import type { Installation } from '#main/platform/installation.ts'
@@ -6,7 +6,7 @@ import { createRendererResourceHandler } from '../built-pages/resource-handler.t
 import type { CloseSave } from '../close-save/close-save.ts'
 
 export interface ReloadNeeds {
-  readonly host: Pick<DesktopHost, 'application' | 'schemes'>
+  readonly host: { readonly schemes: DesktopHost['schemes'] }
   readonly installation: Pick<Installation, 'root' | 'devServerUrl'>
   readonly getMainWindow: () => HostWindow | null
   readonly requestRendererSaveBeforeClose: CloseSave['requestRendererSaveBeforeClose']
@@ -18,27 +18,26 @@ const LOOK_EVERY_MS = 200
 /** A page that the last change has broken does not answer. */
 const SAVE_LIMIT_MS = 3000
 
-/** In a development run on built pages: saves the shown canvas and loads the pages anew whenever they were built. */
-export function reloadAfterBuild({
+/** In a development run on built pages: loads them anew whenever they were built. */
+export function reloadAfterBuild(needs: ReloadNeeds): void {
+  const { root, devServerUrl } = needs.installation
+  if (!devServerUrl.startsWith('file:')) return
+  watchFile(join(root, BUILD_STAMP), { interval: LOOK_EVERY_MS, persistent: false }, () => void loadNewPages(needs))
+}
+
+/** Saves the shown canvas first. */
+export async function loadNewPages({
   host,
   installation,
   getMainWindow,
   requestRendererSaveBeforeClose,
-}: ReloadNeeds): void {
-  if (!installation.devServerUrl.startsWith('file:')) return
-  const stamp = join(installation.root, BUILD_STAMP)
-
-  async function reload(): Promise<void> {
-    const window = getMainWindow()
-    if (!window) return
-    const { reason } = await requestRendererSaveBeforeClose(window, SAVE_LIMIT_MS)
-    if (reason === 'close-in-progress') return
-    if (reason === 'save-failed') return console.error('The canvas could not be saved, so the old page stays.')
-    // The earlier handler serves the bytes that it has read, whatever is on the disk.
-    host.schemes.handle('tessary-bundle', createRendererResourceHandler(installation))
-    window.page.reload()
-  }
-
-  watchFile(stamp, { interval: LOOK_EVERY_MS, persistent: false }, () => void reload())
-  host.application.onShutdown(() => unwatchFile(stamp))
+}: ReloadNeeds): Promise<void> {
+  const window = getMainWindow()
+  if (!window) return
+  const { reason } = await requestRendererSaveBeforeClose(window, SAVE_LIMIT_MS)
+  if (reason === 'close-in-progress') return
+  if (reason === 'save-failed') return console.error('The canvas could not be saved, so the old page stays.')
+  // The earlier handler serves the bytes that it has read, whatever is on the disk.
+  host.schemes.handle('tessary-bundle', createRendererResourceHandler(installation))
+  window.page.reload()
 }

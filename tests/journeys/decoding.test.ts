@@ -35,6 +35,27 @@ it('decodes every sample of a video with sound, through a group of 200 pictures'
   })
 })
 
+/** As many recorders write it: the last picture of a silent clip stands for no time. */
+function withoutLastDuration(clipBytes: Buffer): Buffer {
+  const at = (name: string) => clipBytes.indexOf(name)
+  const firstEntry = at('stts') + 12
+  const [count, ticks] = [clipBytes.readUInt32BE(firstEntry), clipBytes.readUInt32BE(firstEntry + 4)]
+  const grow = (offset: number) => clipBytes.writeUInt32BE(clipBytes.readUInt32BE(offset) + 8, offset)
+  for (const name of ['moov', 'trak', 'mdia', 'minf', 'stbl', 'stts']) grow(at(name) - 4)
+  grow(at('stco') + 12)
+  clipBytes.writeUInt32BE((count - 1) * ticks, at('mdhd') + 20)
+  const entries = Buffer.alloc(20)
+  for (const [index, value] of [2, count - 1, ticks, 1, 0].entries()) entries.writeUInt32BE(value, index * 4)
+  return Buffer.concat([clipBytes.subarray(0, firstEntry - 4), entries, clipBytes.subarray(firstEntry + 8)])
+}
+
+it('takes a video whose last picture has no duration of its own', async () => {
+  const { bytes, asset } = await clip(1, false)
+  const recorded = withoutLastDuration(bytes)
+  const announced = { ...asset, durationMs: 960, sizeBytes: recorded.length }
+  expect(await decodeMedia(recorded, announced)).toMatchObject({ durationMs: 960, decodedFrames: 25 })
+})
+
 it('refuses a video that is not the announced one, or whose picture data is damaged behind a sound header', async () => {
   const { bytes, asset } = await clip(1, false)
   for (const lie of [{ hasAudio: true }, { durationMs: 1001 }, { width: 322 }]) {

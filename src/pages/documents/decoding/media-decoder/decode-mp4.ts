@@ -19,8 +19,10 @@ interface TrackDecoding<Decoded extends Output> {
   readonly accepts: (decoded: Decoded) => boolean
 }
 
-function chunkOf({ data, cts, duration, timescale, is_sync: isKey }: Sample) {
-  checkVideo(data && Number.isInteger(cts) && Number.isInteger(duration) && duration > 0 && timescale > 0)
+/** Many recorders do not know how long the last sample will stand, and write 0. */
+function chunkOf({ data, cts, duration, timescale, is_sync: isKey }: Sample, isLast: boolean) {
+  const hasDuration = Number.isInteger(duration) && (duration > 0 || (isLast && duration === 0))
+  checkVideo(data && Number.isInteger(cts) && hasDuration && timescale > 0)
   const microseconds = (ticks: number) => Math.round((ticks * 1_000_000) / timescale)
   return {
     type: isKey ? 'key' : 'delta',
@@ -34,11 +36,13 @@ function chunkOf({ data, cts, duration, timescale, is_sync: isKey }: Sample) {
 async function decodeTrack<Decoded extends Output>({ track, samples }: ExtractedTrack, how: TrackDecoding<Decoded>) {
   checkVideo(samples.length > 0 && samples.length === track.nb_samples)
   const seen = { count: 0, start: Infinity, end: -Infinity, hasFailed: false }
+  const lastChunk = chunkOf(samples.at(-1)!, true)
 
   function output(decoded: Decoded): void {
     const { timestamp } = decoded
     const duration = decoded.duration ?? 0
-    const isTimed = Number.isInteger(timestamp) && Number.isInteger(duration) && duration > 0
+    const endsOpen = lastChunk.duration === 0 && timestamp === lastChunk.timestamp
+    const isTimed = Number.isInteger(timestamp) && Number.isInteger(duration) && (duration > 0 || endsOpen)
     if (!isTimed || !how.accepts(decoded)) seen.hasFailed = true
     seen.start = Math.min(seen.start, timestamp)
     seen.end = Math.max(seen.end, timestamp + duration)
@@ -48,9 +52,9 @@ async function decodeTrack<Decoded extends Output>({ track, samples }: Extracted
 
   const { decoder, submit } = how.open({ output, error: () => void (seen.hasFailed = true) })
   try {
-    for (const sample of samples) {
+    for (const [index, sample] of samples.entries()) {
       checkVideo(!seen.hasFailed)
-      submit(chunkOf(sample))
+      submit(index === samples.length - 1 ? lastChunk : chunkOf(sample, false))
       while (decoder.decodeQueueSize >= MAX_QUEUED_CHUNKS) {
         await pause(0)
         checkVideo(!seen.hasFailed)

@@ -88,6 +88,16 @@ describe('installing', () => {
     await expect(installed(bytes.subarray(0, bytes.length * 0.8))).rejects.toThrow('不完整或已损坏')
   })
 
+  it.each([
+    ['WAV', `RIFF\0\0\0\0WAVELIST\x04\0\0\0notedata\0\0\0\0${'\0'.repeat(64)}`, 32],
+    ['MP3', `ID3\x03\0\0\0\0\0\x20${'\0'.repeat(32)}\xff\xfb\x14\0${'\0'.repeat(92)}`, 42],
+  ])('takes a %s file with sound and refuses its header alone', async (_format, text, headerLength) => {
+    const bytes = Buffer.from(text, 'latin1')
+    const installed = (file: Buffer) => install([{ type: 'audio', b64Json: file.toString('base64') }])
+    expect(await installed(bytes)).toMatchObject([{ sizeBytes: bytes.length }])
+    await expect(installed(bytes.subarray(0, headerLength))).rejects.toThrow('不完整或已损坏')
+  })
+
   it('leaves a video that cannot be fetched in the cloud, unless the run promised a local file', async () => {
     const video = { url: 'unreadable:clip', type: 'video' }
     expect(await install([video], {})).toMatchObject([{ path: video.url, mimeType: 'video/mp4' }])

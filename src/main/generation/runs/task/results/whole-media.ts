@@ -11,6 +11,7 @@ import type { ImageCodec } from '../references/image-compaction.ts'
 const DECODED_TYPES = ['image/png', 'image/jpeg', 'image/webp']
 const BOXED_TYPES = ['video/mp4', 'video/quicktime', 'audio/mp4']
 const BOX_HEADER_BYTES = 8
+const SMALLEST_FRAME_BYTES = 24
 const [TO_THE_END, SIZE_FOLLOWS] = [0, 1]
 
 /** Looks no further than the movie's index and its samples: some encoders leave bytes of their own behind them. */
@@ -28,8 +29,33 @@ function hasWholeMovie(bytes: Buffer): boolean {
   return missing.size === 0
 }
 
+/** Anything behind the header counts: a WAV that was streamed states no size, or one that is far too large. */
+function hasWavData(bytes: Buffer): boolean {
+  let offset = 12
+  while (offset + BOX_HEADER_BYTES < bytes.length) {
+    const size = bytes.readUInt32LE(offset + 4)
+    if (bytes.toString('latin1', offset, offset + 4) === 'data') return true
+    offset += BOX_HEADER_BYTES + size + (size % 2)
+  }
+  return false
+}
+
+/** Under the type of MP3 come other streams with the same mark before each frame, so nothing more is asked of it. */
+function hasAudioFrame(bytes: Buffer): boolean {
+  const isTagged = bytes.toString('latin1', 0, 3) === 'ID3'
+  const tagSize = isTagged ? 10 + bytes.subarray(6, 10).reduce((size, byte) => size * 128 + byte, 0) : 0
+  let mark = bytes.indexOf(0xff, tagSize)
+  while (mark >= 0 && mark + SMALLEST_FRAME_BYTES <= bytes.length) {
+    if (bytes[mark + 1]! >= 0xe0) return true
+    mark = bytes.indexOf(0xff, mark + 1)
+  }
+  return false
+}
+
 async function isWhole(images: ImageCodec, { bytes, mimeType }: MediaBytes): Promise<boolean> {
   if (BOXED_TYPES.includes(mimeType)) return hasWholeMovie(bytes)
+  if (mimeType === 'audio/wav') return hasWavData(bytes)
+  if (mimeType === 'audio/mpeg') return hasAudioFrame(bytes)
   if (!DECODED_TYPES.includes(mimeType)) return true
   return images.decodeCompletely(bytes).then(
     () => true,

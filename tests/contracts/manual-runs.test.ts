@@ -232,6 +232,15 @@ describe('a paid request is sent once', () => {
     expect(await page.ask()).toMatchObject({ ok: true })
   })
 
+  it('and is found by a later recovery when the line was too slow for the first lookups', async () => {
+    const page = await connectPage()
+    const offer = await page.quote()
+    page.service.addFault({ kind: 'close-after', ...CREATE })
+    page.service.addFault({ kind: 'delay', milliseconds: 3200, method: 'GET', path: LOOKUP, times: 'always' })
+    expect(endOf(await page.run(offer))).toBe(UNKNOWN)
+    expect([endOf(await page.recover(offer)), page.creates()]).toEqual(['delivered', 1])
+  })
+
   it('and one that never arrived blocks its node only until its quote has expired', async () => {
     const page = await connectPage()
     const offer = await page.quote()

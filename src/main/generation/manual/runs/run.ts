@@ -62,13 +62,16 @@ async function submit(context: ManualContext, quotes: ManualQuotes, attempt: Att
   return settle(attempt, 'not-submitted', { ...answer, error: reason?.error ?? answer.error })
 }
 
-/**
- * What the service says of a run that it cannot report. It is believed only once the quote has expired, since a create
- * may arrive until then, and only when its refusal names the run. The runner hides this answer.
- */
-async function absenceOf({ clock }: ManualContext, { access, record: { state } }: Attempt) {
-  if (!state.quote || clock() < Date.parse(state.quote.quote.expiresAt)) return undefined
-  const answer = await access.http.lookup(state.prepared).catch(() => undefined)
+/** Waits as long as any other read does. The runner looks only briefly, which never succeeds on a slow line. */
+const lookUp = ({ access, record }: Attempt) => access.http.lookup(record.state.prepared).catch(() => undefined)
+
+/** A create may still arrive until then. */
+function hasQuoteExpired({ clock }: ManualContext, { record: { state } }: Attempt): boolean {
+  return state.quote !== null && clock() >= Date.parse(state.quote.quote.expiresAt)
+}
+
+/** What the service says of a run that it cannot report. It is believed only when its refusal names the run. */
+function absenceIn(answer: Awaited<ReturnType<typeof lookUp>>) {
   if (answer?.ok !== false || answer.clientRunId === null) return undefined
   if (answer.code === 'GENERATION_RUN_EXPIRED') return 'expired'
   return answer.code === 'GENERATION_RUN_NOT_FOUND' && answer.requestState === 'not_created' ? 'unknown' : undefined
@@ -82,12 +85,18 @@ async function giveUp({ access }: Attempt): Answer {
 async function recoverTask(context: ManualContext, attempt: Attempt, taskId: string): Answer {
   const { answer } = await executeAttempt(context, attempt, taskId)
   const isUnreadable = !answer.ok && answer.errorCode === UNKNOWN.errorCode
-  return isUnreadable && (await absenceOf(context, attempt)) ? giveUp(attempt) : answer
+  const isGone = isUnreadable && hasQuoteExpired(context, attempt) && absenceIn(await lookUp(attempt))
+  return isGone ? giveUp(attempt) : answer
 }
 
 /** A run that has expired did exist, and may have been paid for. */
 async function recoverWithoutTask(context: ManualContext, attempt: Attempt): Answer {
-  const absence = await absenceOf(context, attempt)
+  const found = await lookUp(attempt)
+  if (found?.ok) {
+    await attempt.access.runner.acknowledge(found)
+    return recoverTask(context, attempt, found.taskId)
+  }
+  const absence = hasQuoteExpired(context, attempt) && absenceIn(found)
   if (!absence) return UNKNOWN
   return absence === 'expired' ? giveUp(attempt) : settle(attempt, 'not-submitted', NOT_SUBMITTED)
 }

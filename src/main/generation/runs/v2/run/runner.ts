@@ -8,6 +8,7 @@ import type {
   GenerationRunStatus,
   GenerationRunV2Result,
   GenerationTaskHandle,
+  TaskAcknowledgement,
 } from '#shared/models/protocols/run-v2/replies.ts'
 import { isOneOf, withoutAbsent } from '#shared/kit/values.ts'
 import { withTimeLimit } from '#shared/kit/waiting.ts'
@@ -63,6 +64,8 @@ export interface SubmissionRunner {
   readonly readFailureMessage: (signal?: AbortSignal) => Promise<string | undefined>
   /** An empty answer: the create is still uncertain. */
   readonly recoverIdentity: (onTask: TaskHooks['onTask'], signal?: AbortSignal) => Promise<RecoveredIdentity>
+  /** For an owner that has found the run's task by itself. */
+  readonly acknowledge: (ack: TaskAcknowledgement) => Promise<SubmissionState>
   /** For an owner that has proof that the service will never report the task again. */
   readonly taskLost: () => Promise<SubmissionState>
   readonly authorizeRecovery: (recoveryId: string) => Promise<SubmissionState>
@@ -178,6 +181,7 @@ export function createSubmissionRunner(options: SubmissionRunnerOptions): Submis
       if (isClosedWithoutTask(state)) return { closedWithoutTask: true }
       return state.ack ? { handle: taskHandle(state.ack) } : {}
     },
+    acknowledge: (ack) => write({ type: 'task-ack', ack }),
     taskLost: () => write({ type: 'task-lost' }),
     authorizeRecovery: (recoveryId) => write({ type: 'recovery-authorized', recoveryId }),
     endRecovery: (recoveryId) => write({ type: 'recovery-ended', recoveryId }),

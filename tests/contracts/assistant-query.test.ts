@@ -1,60 +1,23 @@
 import { describe, expect, it } from 'vitest'
 import { createAssistantCanvasDetailReferencesFromQuery } from '#main/assistant/context/detail-references.ts'
-import {
-  createAssistantCanvasQueryReferencesV2,
-  restoreAssistantCanvasQueryReferencesV2,
-} from '#main/assistant/context/query-references.ts'
+import { restoreAssistantCanvasQueryReferencesV2 } from '#main/assistant/context/query-references.ts'
 import { cleanAssistantCanvasQuerySourceV2 } from '#main/assistant/context/query-source.ts'
-import { createQueryCaptures } from '#pages/assistant/gateway/capture/query-captures.ts'
 import { testCanvasHost } from '#pages/assistant/gateway/testing.ts'
-import { readAssistantNodeCapabilityDescriptorV2 } from '#shared/assistant/capabilities/descriptor.ts'
-import { cleanAssistantSafeCanvasSummaryV1 } from '#shared/assistant/capabilities/safe-summary.ts'
 import { createNodeDetailSession, type NodeDetailRequest } from '#shared/assistant/query/node-detail.ts'
 import {
   createCanvasV3AssistantNodeQuerySession,
   restoreCanvasV3AssistantNodeQuerySession,
 } from '#shared/assistant/query/query-session.ts'
 import type { QueryFilter, QueryPage, QueryRequest } from '#shared/assistant/query/types.ts'
-import { HEX } from '#shared/assistant/plans/testing.ts'
 import { createTableData } from '#shared/canvas/table/templates.ts'
 import { testEdge, testGroup, testNode } from '#shared/canvas/testing.ts'
 import type { CanvasDraft } from '#shared/canvas/types.ts'
-import { cleanMainQueryCapturePayload } from '#shared/assistant/formats/query-capture.ts'
+import { captureCanvas, overWire, queryScope } from './canvas-capture.ts'
 
-const overWire = <Value>(value: Value): Value => JSON.parse(JSON.stringify(value)) as Value
-const ref = (word: string) => `${word}-${'a'.repeat(48)}`
-const queryScope = {
-  workspaceRef: ref('workspace'),
-  projectRef: ref('project'),
-  canvasRef: ref('canvas'),
-  threadRef: ref('thread'),
-  runRef: ref('run'),
-}
-
-/** The main process takes a capture of a page's canvas. */
-function capture(draft: Partial<CanvasDraft>) {
+const capture = (draft: Partial<CanvasDraft>) => {
   const page = testCanvasHost(draft)
-  const captures = createQueryCaptures(() => 4)
-  const scope = { ...page.scope, threadId: 'thread', runId: 'run' }
-  const identity = { scope, sourceDigest: HEX, captureId: 'capture-1' }
-  const [readAt, expiresAt] = [Date.now(), Date.now() + 60_000]
-  const inventory = overWire(captures.begin(page.take()!, { ...identity, queryScope, readAt, expiresAt }))
-  const descriptor = readAssistantNodeCapabilityDescriptorV2(cleanAssistantSafeCanvasSummaryV1(inventory.summary))
-  expect(inventory.binding).toMatchObject({ descriptorDigest: descriptor.descriptorDigest })
-  const references = createAssistantCanvasQueryReferencesV2(identity)
-  const named = inventory.entries.map(({ kind, privateId }) => ({
-    kind,
-    privateId,
-    ref: references.ref(kind, privateId),
-  }))
-  const complete = { phase: 'complete', request: { ...identity, references: named } } as const
-  cleanMainQueryCapturePayload(complete, identity)
-  const answer = overWire(captures.complete(complete.request))
-  const options = { descriptor, references, scope: queryScope, readAt, expiresAt } as never
-  const source = cleanAssistantCanvasQuerySourceV2(answer.source, options)
-  return { ...page, captures, identity, references, source, options }
+  return { ...page, ...captureCanvas(page) }
 }
-
 type Captured = ReturnType<typeof capture>
 
 const requestFor = ({ source }: Captured, filter: QueryFilter, limit: number): QueryRequest => ({

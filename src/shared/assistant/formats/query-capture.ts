@@ -5,7 +5,7 @@ import type { UnknownRecord } from '#shared/kit/values.ts'
 import type { MainCanvasRequest, PrivateReference, QueryObjectKind, QueryScope } from './main-canvas.ts'
 import { isQueryRef, sameRecord } from './wire-data.ts'
 
-interface CaptureIdentity {
+export interface CaptureIdentity {
   readonly scope: RunScope
   readonly sourceDigest: string
   readonly captureId: string

@@ -13,6 +13,7 @@ import { exactRecord, hex64, type Fail } from '#shared/kit/records.ts'
 import { asRecord, compareCodeUnits, isOneOf, trimmedText, unique } from '#shared/kit/values.ts'
 import type { MediaConfigurationBundle } from '../catalogue/types.ts'
 import { objectsOf } from '../plans/mutation-undo.ts'
+import { draftAsCommitted } from '../plans/object-changes.ts'
 import { keyOf, MUTATION_KINDS } from '../plans/plan-checks.ts'
 import type { CanvasObject, MutationKind } from '../plans/types.ts'
 import { MAX_OPERATION_BYTES, type PlannerSource } from './node-update-plan.ts'
@@ -149,7 +150,9 @@ function buildPlan(request: GraphChangeRequest): GraphChangePlan {
     ...(layoutPlacementPolicy && { layoutPlacementPolicy }),
     ...(request.configurationBundle && { configurationBundle: request.configurationBundle }),
   })
-  const after = indexOf(step.afterDraft)
+  // The canvas frames groups anew around what has moved, whatever a layout made of them.
+  const afterDraft = draftAsCommitted(beforeDraft, step.afterDraft)
+  const after = indexOf(afterDraft)
   const changed = unique([...before.keys(), ...after.keys()])
     .filter((key) => !equalValues(before.get(key), after.get(key)))
     .sort(compareCodeUnits)
@@ -168,7 +171,7 @@ function buildPlan(request: GraphChangeRequest): GraphChangePlan {
   const cutsLinks = removedEdgeIds.length > 0
   return sealPlanRecord(GRAPH_CHANGE_PLAN_SCHEMA, {
     beforeDraft,
-    afterDraft: step.afterDraft,
+    afterDraft,
     operation,
     bindings,
     ...(layoutPlacementPolicy && { layoutPlacementPolicy }),

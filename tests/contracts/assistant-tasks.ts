@@ -11,6 +11,7 @@ import { threadScopeOf } from '#main/assistant/store/thread-of-run.ts'
 import type { EphemeralContext, ModelTaskInput } from '#main/assistant/tasks/model-task-runtime.ts'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
 import { DEFAULT_LIMITS } from '#shared/settings/task-spending.ts'
+import type { ThreadScope } from '#shared/kit/runtime-scopes.ts'
 import type { DesktopSettings } from '#shared/settings/desktop-settings.ts'
 import { connectSignedIn } from './connection.ts'
 
@@ -18,14 +19,17 @@ export const THREAD = threadScopeOf(SCOPE)
 const MODEL = 'tessary-text-writer'
 
 /** A signed-in user with an empty thread, and the loop as it is after each start of the application. */
-export async function connectRuntime(terms: Partial<HarnessTaskRuntimeOptions> = NORMAL_MAIN_ENTRY) {
+export async function connectRuntime(
+  terms: Partial<HarnessTaskRuntimeOptions> = NORMAL_MAIN_ENTRY,
+  thread: ThreadScope = THREAD,
+) {
   const { service, settings, session, cloud } = await connectSignedIn()
   const store = createAssistantRuntimeStoreV1({
     ownedRoot: temporaryFolder(),
     executionOwners: { verify: (reference) => reference },
     harness: HARNESS_STORE_PARTS,
   })
-  await store.threadStore.createThread({ scope: THREAD, now: 1 })
+  await store.threadStore.createThread({ scope: thread, now: 1 })
   const handles = { open: 0 }
   const captureRunStorageOwner = (): CapturedRunStorageOwner => {
     handles.open += 1
@@ -47,7 +51,9 @@ export async function connectRuntime(terms: Partial<HarnessTaskRuntimeOptions> =
       pool: { items: [{ ...item, cloud: { appId: session().appId, modelId: MODEL } }] },
     }) as unknown as DesktopSettings['model']
 
-  function startProcess(runTools: Partial<RunTools> | ((run: RunToolsInput) => Partial<RunTools>) = {}) {
+  function startProcess(
+    runTools: Partial<RunTools> | ((run: RunToolsInput) => Partial<RunTools> | Promise<RunTools>) = {},
+  ) {
     const runtime = createHarnessTaskRuntime({
       readTaskSpending: () => DEFAULT_LIMITS,
       ...terms,
@@ -63,7 +69,7 @@ export async function connectRuntime(terms: Partial<HarnessTaskRuntimeOptions> =
             release: () => {},
             verifyOutcome: async () => true,
             confirmTool: async () => ({ handled: false, stopTask: false }),
-            ...(typeof runTools === 'function' ? runTools(run) : runTools),
+            ...(typeof runTools === 'function' ? await runTools(run) : runTools),
           }) as RunTools,
       },
     })
@@ -74,7 +80,7 @@ export async function connectRuntime(terms: Partial<HarnessTaskRuntimeOptions> =
     ) =>
       runtime.startTask(
         {
-          scope: THREAD,
+          scope: thread,
           sourceMessageId: 'm1',
           userMessage,
           attachmentRefs: [],
@@ -87,8 +93,8 @@ export async function connectRuntime(terms: Partial<HarnessTaskRuntimeOptions> =
     return { runtime, start }
   }
   const messages = async () =>
-    (await store.threadStore.readMessages({ scope: THREAD, limit: 9 })).items.map(
+    (await store.threadStore.readMessages({ scope: thread, limit: 9 })).items.map(
       ({ role, body }) => `${role}: ${body}`,
     )
-  return { service, store, handles, startProcess, messages, session }
+  return { service, store, settings, handles, captureRunStorageOwner, startProcess, messages, session }
 }

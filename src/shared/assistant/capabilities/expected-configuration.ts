@@ -30,12 +30,14 @@ export type ExpectedBasicConfiguration =
 const CODE = 'ASSISTANT_PROVIDER_CANVAS_BASIC_CONFIGURATION_V2'
 /** The caller chose what is not offered. */
 export const CONFIGURATION_ARGUMENTS_INVALID = `${CODE}_ARGUMENTS_INVALID`
+/** The catalogue itself offers nothing that would do. */
+export const CONFIGURATION_INVALID = `${CODE}_INVALID`
 
 const badChoice: Fail = () => {
   throw codedError(CONFIGURATION_ARGUMENTS_INVALID)
 }
 const badCatalogue: Fail = () => {
-  throw codedError(`${CODE}_INVALID`)
+  throw codedError(CONFIGURATION_INVALID)
 }
 
 const MEDIA_KINDS = ['image', 'video', 'audio'] as const

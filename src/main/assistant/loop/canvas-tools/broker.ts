@@ -115,6 +115,8 @@ export interface CanvasBroker {
   readonly ensureOriginalFile: (source: ToolSource, mode?: 'prepare') => Promise<void>
   readonly readOriginal: (scope: RunScope) => WorkflowPayload
   readonly environment: (scope: RunScope) => CanvasEnvironment
+  /** Whether the file may still grow and be read back. */
+  readonly hasRoom: (scope: RunScope) => boolean
 }
 
 /** The page that carries out the commands of one canvas. */
@@ -163,6 +165,7 @@ export interface CanvasLeaseTable {
 /** Reads one canvas file at the root that it was captured from, whatever its page shows by now. */
 export interface CanvasReadback {
   readonly rootPath: string
+  readonly hasRoom: () => boolean
   readonly environment: () => CanvasEnvironment
   readonly read: () => WorkflowPayload
 }

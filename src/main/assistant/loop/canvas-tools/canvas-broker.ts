@@ -187,6 +187,7 @@ export function registerHarnessCanvasBroker(needs: CanvasBrokerNeeds): Registere
     ensureOriginalFile,
     readOriginal: (scope) => readbackOf(scope).read(),
     environment: (scope) => readbackOf(scope).environment(),
+    hasRoom: (scope) => readbackOf(scope).hasRoom(),
     actors,
     async withHandoff(canvases, operation) {
       const lease = await leases.acquire(canvases.map(scopeDigest), 'handoff', { timeLimitMs: HANDOFF_MS })

@@ -12,7 +12,9 @@ import { openStrictWorkflowFile } from '#main/storage/projects/canvases/canvas-f
 import { canvasScopeOf } from '../../store/thread-of-run.ts'
 import type { CanvasEnvironment, CanvasReadback } from './broker.ts'
 
-export const MAX_READBACK_BYTES = 8_388_608
+const MAX_READBACK_BYTES = 8_388_608
+/** More than one change ever adds. */
+const ROOM_BYTES = 524_288
 
 export type ReadbackStorage = Pick<
   CanvasStorageRuntime,
@@ -65,6 +67,7 @@ export function createHarnessCanvasFileOwner(storage: ReadbackStorage): CaptureR
 
     return Object.freeze<CanvasReadback>({
       rootPath: origin.rootPath,
+      hasRoom: () => Number(check().primaryIdentity.size) <= MAX_READBACK_BYTES - ROOM_BYTES,
       environment(): CanvasEnvironment {
         const { rootPath } = check()
         const workflowScopeKey = generationWorkflowScopeKey(context)

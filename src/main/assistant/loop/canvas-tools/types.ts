@@ -8,7 +8,8 @@ import type { MessageEvent } from '#desktop/host.ts'
 import type { CanvasDraftPlan, CreatedDraftReadback } from '../../records/canvas-plans/draft-plan.ts'
 import type { UserDecision } from '../../records/confirmations/types.ts'
 import type { ImageCatalogChoices } from '../../records/generation/image-catalog.ts'
-import type { HarnessToolDefinition, HarnessToolOutcome } from '../../records/tools/types.ts'
+import type { ExecutionReference } from '../../records/runs/types.ts'
+import type { HarnessToolDefinition, HarnessToolOutcome, HarnessToolPreparation } from '../../records/tools/types.ts'
 import type { GenerationAmendmentInput, RecoveryRecord } from '../generation/types.ts'
 import type { CanvasSurfacePreparation, SurfaceHandle } from '../background-canvas/types.ts'
 
@@ -35,6 +36,8 @@ export type DefaultConfiguration =
 export interface CanvasAppDomain {
   readonly readOverview: (scope: RunScope, source: ToolSource) => Promise<SafeCanvasSummary>
   readonly readContext: (scope: RunScope, source: ToolSource, signal?: AbortSignal) => Promise<CanvasContext>
+  /** Nothing is added to a canvas that could not be read back afterwards. */
+  readonly hasRoom: (source: ToolSource) => Promise<boolean>
   readonly run: (
     command: CanvasDraftPlan['command'],
     scope: RunScope,
@@ -44,6 +47,24 @@ export interface CanvasAppDomain {
   readonly persist: (plan: CanvasDraftPlan, scope: RunScope) => Promise<'saved' | 'stale' | 'failed'>
   readonly presentVerified: (plan: CanvasDraftPlan) => Promise<void>
   readonly readCreated: (plan: CanvasDraftPlan) => Promise<CreatedDraftReadback | null>
+}
+
+/** A tool of the canvas, with what the run's other parts ask of it. */
+export interface CanvasTool extends HarnessToolDefinition {
+  /** Whether a recorded change was proven when it was recorded. */
+  readonly verifyResult?: (
+    prepared: HarnessToolPreparation | undefined,
+    result: HarnessToolOutcome,
+    references: readonly ExecutionReference[],
+  ) => boolean | Promise<boolean>
+  /** Takes the user's answer to one of this tool's questions. Undefined: the question is none of its own. */
+  readonly confirm?: (answer: {
+    readonly confirmationId: string
+    readonly decision: UserDecision
+    readonly source: 'user'
+  }) => Promise<{ readonly stopTask: boolean } | undefined>
+  /** Settles calls whose outcome was uncertain when the run ended. */
+  readonly reconcile?: (signal: AbortSignal, recovery: RecoveryRecord) => Promise<readonly HarnessToolOutcome[]>
 }
 
 /** What the task runtime holds of one run's tools. */

@@ -1,0 +1,138 @@
+import { canonicalJson } from '#shared/kit/canonical-json.ts'
+import { codedError } from '#shared/kit/errors.ts'
+import { replayHarnessJournal } from '../../records/journal/replay.ts'
+import { harnessRegistryPolicy } from '../../records/registry/revisions.ts'
+import type { ExecutionReference } from '../../records/runs/types.ts'
+import type { HarnessToolOutcome } from '../../records/tools/types.ts'
+import type { OwnedRuntimeRouter, RunStorageOwner } from '../../store/router-types.ts'
+import type { ReadDefaultConfiguration } from '../generation/default-configuration.ts'
+import { createHarnessToolSource, createToolRegistry, type HarnessToolSource } from '../kernel/tool-source.ts'
+import type { CanvasBroker } from './broker.ts'
+import type { RegisteredCanvasBroker } from './canvas-broker.ts'
+import { createHarnessCanvasAppDomain } from './canvas-app-domain.ts'
+import { createHarnessCanvasDraftTool } from './create-draft-tool.ts'
+import type { HarnessReferences } from './references.ts'
+import { assembleCanvasTools } from './tool-set.ts'
+import type { CanvasAppDomain, CanvasTool, RunTools, RunToolsInput } from './types.ts'
+import { addVerifiedReference } from './verified-references.ts'
+
+export interface RunToolsNeeds {
+  readonly runtimeStore: OwnedRuntimeRouter
+  readonly broker: Pick<RegisteredCanvasBroker, keyof CanvasBroker | 'forget'>
+  readonly references: HarnessReferences
+  readonly readDefaultConfiguration: ReadDefaultConfiguration
+  /** Lets the run store take a reference that was just proven. */
+  readonly noteVerified: (reference: ExecutionReference) => void
+}
+
+/** Of a run that cannot generate. */
+const NO_GENERATIONS: Pick<
+  RunTools,
+  'amendMaterialLimit' | 'amendGeneration' | 'refreshGenerationQuote' | 'authorizeImageRecovery' | 'finishImageRecovery'
+> = {
+  amendMaterialLimit: async () => false,
+  amendGeneration: () => Promise.reject(codedError('HARNESS_GENERATION_EDIT_CONFLICT')),
+  refreshGenerationQuote: () => Promise.reject(codedError('HARNESS_GENERATION_QUOTE_REFRESH_CONFLICT')),
+  authorizeImageRecovery: async () => {},
+  finishImageRecovery: async () => {},
+}
+
+export interface BuiltRunTools extends RunTools {
+  readonly sourceReader: HarnessToolSource
+}
+
+/** What a new media node of this run takes when the model names nothing. */
+function withDefaults(
+  { readContext }: CanvasAppDomain,
+  { registryRevision }: RunToolsInput,
+  readDefaultConfiguration: ReadDefaultConfiguration,
+): CanvasAppDomain['readContext'] {
+  const { generationPurposes } = harnessRegistryPolicy(registryRevision)
+  return async (scope, source, signal) => {
+    const context = await readContext(scope, source, signal)
+    if (!generationPurposes || context.readiness === 'busy') return context
+    const defaultConfiguration = await readDefaultConfiguration(source, context, signal)
+    return defaultConfiguration ? { ...context, defaultConfiguration } : context
+  }
+}
+
+/** A tool reads the run's records as the model port declared it there, also when a page asks in its place. */
+function createSourceReader(
+  { runtimeStore }: RunToolsNeeds,
+  { registryRevision }: RunToolsInput,
+  owner: RunStorageOwner,
+  toolsOf: () => readonly CanvasTool[],
+): HarnessToolSource {
+  const reader = () => createHarnessToolSource(runtimeStore.runStore, createToolRegistry(registryRevision, toolsOf()))
+  return Object.freeze<HarnessToolSource>({
+    read: (key) => owner.run(() => reader().read(key)),
+    readStarted: (key) => owner.run(() => reader().readStarted(key)),
+    readForRecovery: (key) => owner.run(() => reader().readForRecovery(key)),
+    readOutcome: (key) => owner.run(() => reader().readOutcome(key)),
+  })
+}
+
+export function createRunTools(needs: RunToolsNeeds, input: RunToolsInput): BuiltRunTools {
+  const { runtimeStore, broker, references, readDefaultConfiguration, noteVerified } = needs
+  const { scope, registryRevision } = input
+  const { runStore } = runtimeStore
+  const owner = runtimeStore.captureRunStorageOwner(scope)
+  const sourceReader = createSourceReader(needs, input, owner, () => tools)
+  const domain = createHarnessCanvasAppDomain({ scope, broker })
+  const addReference = async (reference: ExecutionReference) => {
+    noteVerified(reference)
+    await owner.run(() => addVerifiedReference(runStore, scope, reference))
+  }
+  const built: readonly CanvasTool[] = [
+    createHarnessCanvasDraftTool({
+      scope,
+      registryRevision,
+      sourceReader,
+      domain,
+      readContext: withDefaults(domain, input, readDefaultConfiguration),
+      references,
+      addReference,
+    }),
+  ]
+  const tools = assembleCanvasTools(registryRevision, built)
+
+  /** The journal holds it, the model asked for it, and what it changed was proven. */
+  async function isOwnOutcome(callId: string, outcome: HarnessToolOutcome): Promise<boolean> {
+    const { state: journal } = await runStore.readHarnessJournal({ scope })
+    const { turns, toolCalls } = replayHarnessJournal(journal, scope.runId)
+    const turn = turns.findLast(({ response }) => response?.toolCalls.some(({ id }) => id === callId))
+    const call = turn?.response!.toolCalls.find(({ id }) => id === callId)
+    const { prepared, result } = toolCalls[callId] ?? {}
+    if (!turn || !call || !result || canonicalJson(result) !== canonicalJson(outcome)) return false
+    await sourceReader.readOutcome({ scope, localTurnId: turn.id, toolCallId: callId })
+    if (outcome.effects !== 'committed') return true
+    const { executionTruthRefs = [] } = (await runStore.getRun({ scope })) ?? {}
+    const tool = tools.find(({ name }) => name === call.name)
+    return (await tool?.verifyResult?.(prepared, result, executionTruthRefs)) === true
+  }
+
+  return Object.freeze<BuiltRunTools>({
+    tools,
+    sourceReader,
+    release() {
+      broker.forget(scope)
+      owner.release()
+    },
+    verifyOutcome: (callId, outcome) => owner.run(() => isOwnOutcome(callId, outcome)),
+    confirmTool: (answer) =>
+      owner.run(async () => {
+        for (const { confirm } of tools) {
+          const confirmed = await confirm?.(answer)
+          if (confirmed) return { handled: true, ...confirmed }
+        }
+        return { handled: false, stopTask: false }
+      }),
+    reconcileOutcomes: (signal, recovery) =>
+      owner.run(async () => {
+        const outcomes: HarnessToolOutcome[] = []
+        for (const { reconcile } of tools) outcomes.push(...((await reconcile?.(signal, recovery)) ?? []))
+        return outcomes
+      }),
+    ...NO_GENERATIONS,
+  })
+}

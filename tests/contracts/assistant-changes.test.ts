@@ -15,7 +15,7 @@ import { PRESERVE_UNSELECTED } from '#shared/canvas/connections/operations/opera
 import { V2_INPUT_HANDLE_ID, V2_OUTPUT_HANDLE_ID } from '#shared/canvas/constants.ts'
 import { testEdge, testGroup, testNode } from '#shared/canvas/testing.ts'
 import type { CanvasDraft, CanvasDraftNode } from '#shared/canvas/types.ts'
-import { isOneOf, type UnknownRecord } from '#shared/kit/values.ts'
+import { compareCodeUnits, isOneOf, type UnknownRecord } from '#shared/kit/values.ts'
 import { captureCanvas, overWire } from './canvas-capture.ts'
 
 const undo = createAssistantCanvasMutationUndoV1(PORTS)
@@ -145,7 +145,7 @@ const withoutPlace = (draft: CanvasDraft, ids: readonly string[]) =>
   [...draft.nodes, ...draft.edges, ...draft.groups].filter(({ id }) => ids.includes(id))
 
 test('page and main process plan the same change; it is proven from the file and taken back after a restart', () => {
-  const carriedOut = new Set<unknown>()
+  const carriedOut = new Set<string>()
   fc.assert(
     fc.property(fc.array(operations, { minLength: 1, maxLength: 4 }), (steps) => {
       let page = testCanvasHost(startingCanvas())
@@ -170,7 +170,7 @@ test('page and main process plan the same change; it is proven from the file and
         const rebuilt = planFromScene(page, plan, target, operation)
         expect(commitAuthorizedPlanDraft(page.host, rebuilt, intent)).toMatchObject({ status: 'committed' })
         const { undoRecovery } = proof.verifyReadback(proof.readDraft(saved(page), intent), intent)
-        carriedOut.add(operation.type)
+        carriedOut.add(String(operation.type))
 
         // The user goes on elsewhere, and opens the canvas anew.
         const reopened = testCanvasHost(saved(page))
@@ -189,7 +189,7 @@ test('page and main process plan the same change; it is proven from the file and
     }),
     { seed: 14, numRuns: 30 },
   )
-  expect([...carriedOut].sort()).toEqual([
+  expect([...carriedOut].sort(compareCodeUnits)).toEqual([
     'connect',
     'delete',
     'group',

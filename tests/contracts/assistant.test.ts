@@ -55,7 +55,7 @@ async function connectAssistant() {
         }),
         withGrantedExecutionRoot: async (_event: unknown, owned: object, operation: Function) =>
           operation(owned, { canvasId: 'canvas' }),
-      },
+      } as never,
     })
     const ask = async <Type extends RuntimeCommandType>(command: RuntimeCommand<Type>) =>
       (await page.request(ASSISTANT_OWN_CHANNELS.runtimeCommand, command)) as RuntimeAnswer<Type>

@@ -8,7 +8,7 @@ import type { CanvasStorageRuntime } from '#main/storage/grants/runtime.ts'
 import { ASSISTANT_RUNTIME_FOLDER } from '#main/storage/personal/relocation/assistant-business.ts'
 import { createVerifiedExecutions } from './control/actions/verified-executions.ts'
 import { registerAssistantRuntimeMainV1 } from './control/main-runtime.ts'
-import type { MainCanvasApp, RunTools } from './loop/canvas-tools/types.ts'
+import { type CanvasAppNeeds, registerHarnessCanvasApp } from './loop/canvas-tools/canvas-app.ts'
 import { registerHarnessHistoryPreviewIpc } from './loop/media/preview-requests.ts'
 import { createHarnessCloudModelSelection, modelHttpOf } from './loop/model/model-selection.ts'
 import { createHarnessTaskRuntime, modelTaskRuntimeOf } from './loop/runtime/task-runtime.ts'
@@ -21,37 +21,26 @@ export interface AssistantNeeds {
   readonly registrar: Registrar
   readonly settings: Pick<SettingsStore, 'readSettingsFromDisk'>
   readonly cloud: Pick<Cloud, 'allowLoopback' | 'readHttpQuery' | 'renewExpiredSession'>
-  readonly storage: Pick<CanvasStorageRuntime, 'resolveAssistantOwnedContext' | 'withGrantedExecutionRoot'>
-  /** The tools with which a task works on its canvas. */
-  readonly canvasApp?: Pick<MainCanvasApp, 'createRunTools'>
+  readonly storage: CanvasAppNeeds['storage'] &
+    Pick<CanvasStorageRuntime, 'resolveAssistantOwnedContext' | 'withGrantedExecutionRoot'>
 }
-
-const nothing = async (): Promise<never> => Promise.reject(new Error('This task has no tools.'))
-
-/** A task without them answers from what the page said of its canvas. */
-const NO_TOOLS: RunTools = Object.freeze<RunTools>({
-  tools: [],
-  release: () => {},
-  verifyOutcome: async () => false,
-  confirmTool: async () => ({ handled: false, stopTask: false }),
-  amendMaterialLimit: async () => false,
-  amendGeneration: nothing,
-  refreshGenerationQuote: async () => false,
-  authorizeImageRecovery: async () => {},
-  reconcileOutcomes: async () => [],
-  finishImageRecovery: async () => {},
-})
 
 /** The assistant: its memory beside each canvas, the loop that carries out its tasks, and the pages' way to both. */
 export function registerAssistant(needs: AssistantNeeds) {
   const { host, registrar, settings, cloud, storage } = needs
-  const { canvasApp = { createRunTools: async () => NO_TOOLS } } = needs
   const executions = createVerifiedExecutions()
   const router = createAssistantOwnedRuntimeRouterV1({
     executionOwners: executions.executionOwners,
     legacyRoot: join(host.application.folder('userData'), ASSISTANT_RUNTIME_FOLDER),
     resolveContext: storage.resolveAssistantOwnedContext,
     harness: HARNESS_STORE_PARTS,
+  })
+  const canvasApp = registerHarnessCanvasApp({
+    registrar,
+    runtimeStore: router,
+    storage,
+    readSettings: settings.readSettingsFromDisk,
+    noteVerified: executions.note,
   })
   const modelSelection = createHarnessCloudModelSelection({
     readSettings: settings.readSettingsFromDisk,
@@ -62,6 +51,8 @@ export function registerAssistant(needs: AssistantNeeds) {
     router,
     executions,
     canvasStorageRuntime: storage,
+    onBound: (event, { requestedCanvasScope, bindingRevision }) =>
+      canvasApp.attachVisible(event, requestedCanvasScope, bindingRevision),
     createModelTaskRuntime: (runtimeStore) =>
       modelTaskRuntimeOf(
         createHarnessTaskRuntime({
@@ -78,6 +69,7 @@ export function registerAssistant(needs: AssistantNeeds) {
   function dispose(): void {
     previews.dispose()
     runtime.dispose()
+    canvasApp.dispose()
   }
   return { router, isAtWork: runtime.isAtWork, dispose }
 }

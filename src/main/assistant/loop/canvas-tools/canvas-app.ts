@@ -32,7 +32,7 @@ export function registerHarnessCanvasApp(
     registrar,
     hasSenderBinding: runtimeStore.hasSenderBinding,
     captureReadback: createHarnessCanvasFileOwner(storage),
-    isBeingWritten: storage.authority.isBeingWritten,
+    isBeingWritten: (rootPath) => storage.authority.isBeingWritten(rootPath),
     toolSourceOf(scope) {
       const run = runs.get(scopeDigest(scope))
       if (!run) throw codedError('HARNESS_CANVAS_BROKER_UNAVAILABLE')

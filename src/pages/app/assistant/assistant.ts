@@ -1,6 +1,7 @@
 import type { HistoryMediaAnswer, HistoryMediaRequest } from '#shared/bridge/assistant-runtime.ts'
 import { createStore, type ReadableStore, type Store } from '#shared/kit/store.ts'
 import type { AssistantAttentionState } from '#pages/canvas/features/media/attention/attention.ts'
+import { userSentence } from '#pages/ui/user-sentence.ts'
 import { type Conversation, type ConversationState, createConversation } from './conversation/conversation.ts'
 import { createDrafts, type Drafts } from './conversation/drafts.ts'
 import type { AssistantPlace, AssistantPort } from './conversation/port.ts'
@@ -18,6 +19,8 @@ export interface Assistant {
   /** A reply came while the panel was folded away. */
   readonly hasNews: Store<boolean>
   readonly isWatched: Store<boolean>
+  /** Brings the records of the shown canvas from the older central store into its own folder. */
+  readonly moveOldRecords: () => Promise<void>
   readonly readMedia: (request: HistoryMediaRequest) => Promise<HistoryMediaAnswer>
 }
 
@@ -77,6 +80,14 @@ export function createAssistant({ port, storage }: AssistantNeeds): Assistant {
     attention,
     hasNews,
     isWatched,
+    async moveOldRecords() {
+      const { patch, refresh, threadScope } = conversation
+      const { threadId: _thread, ...canvasScope } = threadScope()
+      patch({ problem: '' })
+      const answer = await port.startStorageMove({ kind: 'assistant', canvasScope }).catch(() => null)
+      if (!answer?.ok) patch({ problem: userSentence(answer, '旧对话没有迁移，仍保留在原来的位置，请重试。') })
+      refresh()
+    },
     readMedia: (request) => port.readHistoryMedia(request),
   })
 }

@@ -10,6 +10,7 @@ import { formatFileSize } from '#shared/canvas/draft/media-paths.ts'
 import { Button } from '#pages/ui/button.tsx'
 import { ListRow, Notice } from '#pages/ui/notice.tsx'
 import { Waiting } from '#pages/ui/progress.tsx'
+import { useStore } from '#pages/ui/use-store.ts'
 import { useApp } from '../app-context.ts'
 import type { App } from '../app.ts'
 import { succeeded } from '../state/succeeded.ts'
@@ -44,7 +45,9 @@ function lastMoveOf(overview: StorageOverview, kind: LocationKind): CleanupListi
 }
 
 export function StoragePage() {
-  const { bridge } = useApp()
+  const { assistant, bridge } = useApp()
+  const { canvas } = useStore(assistant.conversation)
+  const { busy: isMoving, run } = useWork('')
   const { value: overview, error, reload } = useLoaded(readStorage, '存储信息读取失败，请重新打开设置。')
   useEffect(() => bridge.onStorageChanged(({ reason }) => reason !== 'migration-progress' && reload()))
 
@@ -54,6 +57,18 @@ export function StoragePage() {
     <div className="settings-page storage-page">
       {problem && <Notice tone="failure">{problem}</Notice>}
       {!overview && !error && <Waiting>正在核验存储位置…</Waiting>}
+      {canvas?.migrationRequired && (
+        <Notice
+          tone="warning"
+          actions={
+            <Button size="small" busy={isMoving} onClick={() => run(assistant.moveOldRecords)}>
+              迁移
+            </Button>
+          }
+        >
+          当前画布的旧对话还在以前的位置，迁移后就能继续使用。
+        </Notice>
+      )}
       {move && <MoveProgress initial={move} waitingText="正在准备…" />}
       {overview && (
         <>

@@ -13,6 +13,7 @@ export type AssistantPort = Pick<
   | 'unsubscribeAssistantRuntime'
   | 'readExecutionModes'
   | 'readHistoryMedia'
+  | 'startStorageMove'
 >
 
 /** What the page reports of an undo; "verified" was read back from the saved canvas. */

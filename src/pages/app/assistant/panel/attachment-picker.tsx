@@ -6,7 +6,7 @@ import { UP_AND_DOWN } from '#pages/ui/focus.ts'
 import { Popup } from '#pages/ui/popup.tsx'
 import { useStore } from '#pages/ui/use-store.ts'
 import { placeAbove } from './place-above.ts'
-import { useConversation, useSurface } from './surface.ts'
+import { useMember, useSurface } from './surface.ts'
 import { ATTACHMENT_ICONS } from './user-message.tsx'
 
 const MOST_LISTED = 60
@@ -21,7 +21,7 @@ interface AttachmentPickerProps {
 /** What of the canvas goes along with the message. New files become nodes of the canvas first. */
 export function AttachmentPicker({ trigger, importFiles, onClose }: AttachmentPickerProps) {
   const { drafts, sending } = useSurface().assistant
-  const { place } = useConversation()
+  const place = useMember('place')
   useStore(drafts)
   const attached = new Set(drafts.get(sending.draftKey()).attachments.map(({ targetId }) => targetId))
   const [query, setQuery] = useState('')

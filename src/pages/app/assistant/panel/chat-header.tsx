@@ -5,7 +5,7 @@ import { Menu, type MenuItem, type MenuProps } from '#pages/ui/menu.tsx'
 import { Popup } from '#pages/ui/popup.tsx'
 import { useStore } from '#pages/ui/use-store.ts'
 import { placeAbove } from './place-above.ts'
-import { useConversation, useSurface } from './surface.ts'
+import { useMember, useSurface } from './surface.ts'
 import { ThreadList } from './thread-list.tsx'
 import type { PanelLayout } from './use-panel-layout.ts'
 
@@ -18,7 +18,10 @@ interface ChatHeaderProps {
 export function ChatHeader({ layout, onPointerDown }: ChatHeaderProps) {
   const { assistant, openSettings, settings } = useSurface()
   const { displayName } = useStore(settings).coreAssistant
-  const { canvas, phase, place, thread } = useConversation()
+  const canvas = useMember('canvas')
+  const phase = useMember('phase')
+  const place = useMember('place')
+  const thread = useMember('thread')
   const hasSeveral = (canvas?.threads.length ?? 0) > 1
   /** The title, while the list of threads hangs from it. */
   const [listAt, setListAt] = useState<HTMLElement | null>(null)

@@ -9,7 +9,7 @@ import {
 } from 'react'
 import { isOneOf } from '#shared/kit/values.ts'
 import { classNames, IGNORE_CANVAS_GESTURE } from '#pages/ui/class-names.ts'
-import { IconButton } from '#pages/ui/button.tsx'
+import { Button, IconButton } from '#pages/ui/button.tsx'
 import { Notice } from '#pages/ui/notice.tsx'
 import { X } from 'lucide-react'
 import { hasEnded } from '../conversation/projection-state.ts'
@@ -19,7 +19,7 @@ import { SubmissionCard } from './cards/submission-card.tsx'
 import { ChatHeader } from './chat-header.tsx'
 import { Composer } from './composer.tsx'
 import { QueueList } from './queue-list.tsx'
-import { useConversation, useSurface } from './surface.ts'
+import { useMember, useSurface } from './surface.ts'
 import { ThreadList } from './thread-list.tsx'
 import { Transcript } from './transcript.tsx'
 import { applyBounds, boundsInside, followPointer, shellOfPanel, usePanelLayout } from './use-panel-layout.ts'
@@ -29,7 +29,8 @@ import './chat-composer.css'
 
 /** One question at a time, the one that holds up paid work first. */
 function OpenQuestion() {
-  const { runs, thread } = useConversation()
+  const runs = useMember('runs')
+  const thread = useMember('thread')
   const run = runs[thread?.activeRunId ?? '']
   if (run && !hasEnded(run) && !run.interrupted) {
     if (run.confirmation) {
@@ -48,8 +49,11 @@ function OpenQuestion() {
 }
 
 function Problem() {
-  const { assistant, openSettings } = useSurface()
-  const { canvas, phase, problem } = useConversation()
+  const { assistant } = useSurface()
+  const canvas = useMember('canvas')
+  const phase = useMember('phase')
+  const problem = useMember('problem')
+  const [isMoving, setIsMoving] = useState(false)
   const { patch, refresh } = assistant.conversation
   if (phase === 'failed') {
     return (
@@ -70,13 +74,21 @@ function Problem() {
       {canvas?.migrationRequired && (
         <Notice
           tone="warning"
+          waiting={isMoving}
           actions={
-            <button type="button" className="chat-link" onClick={openSettings}>
-              去处理
-            </button>
+            <Button
+              size="small"
+              busy={isMoving}
+              onClick={() => {
+                setIsMoving(true)
+                void assistant.moveOldRecords().finally(() => setIsMoving(false))
+              }}
+            >
+              迁移
+            </Button>
           }
         >
-          这张画布的旧对话还在以前的位置，需要先迁移。
+          这张画布的旧对话还在以前的位置，迁移后就能继续使用。
         </Notice>
       )}
       {problem && (
@@ -93,7 +105,9 @@ function Problem() {
 
 export function ChatPanel() {
   const { assistant } = useSurface()
-  const { canvas, place, thread } = useConversation()
+  const canvas = useMember('canvas')
+  const place = useMember('place')
+  const thread = useMember('thread')
   const layout = usePanelLayout()
   const { change, isExpanded, isFloating, isListCollapsed, stored } = layout
   const isHidden = stored.displayMode === 'tray'

@@ -7,7 +7,7 @@ import { useStore } from '#pages/ui/use-store.ts'
 import type { Attachment } from '../conversation/attachments.ts'
 import { AttachmentPicker } from './attachment-picker.tsx'
 import { ExecutionModeButton } from './execution-mode.tsx'
-import { useConversation, useSurface } from './surface.ts'
+import { useMember, useSurface } from './surface.ts'
 import { ATTACHMENT_ICONS } from './user-message.tsx'
 
 /** From here on the field tells how much is left. */
@@ -22,7 +22,10 @@ export function Composer({ importFiles }: { readonly importFiles: (files: readon
   const { assistant, settings } = useSurface()
   const { sending, tasks } = assistant
   const { displayName } = useStore(settings).coreAssistant
-  const { outbox, phase, place, thread } = useConversation()
+  const outbox = useMember('outbox')
+  const phase = useMember('phase')
+  const place = useMember('place')
+  const thread = useMember('thread')
   const { attachments, text } = useDraft()
   const [pickerAt, setPickerAt] = useState<Element | null>(null)
   const activeRunId = thread?.activeRunId

@@ -1,8 +1,8 @@
-import { createContext, use } from 'react'
+import { createContext, use, useSyncExternalStore } from 'react'
 import type { CanvasScope } from '#shared/kit/runtime-scopes.ts'
 import type { SettingsAccess } from '#pages/canvas/core/workspace-host.ts'
-import { useStore } from '#pages/ui/use-store.ts'
 import type { Assistant } from '../assistant.ts'
+import type { ConversationState } from '../conversation/conversation.ts'
 
 export interface CopyTarget {
   readonly title: string
@@ -26,4 +26,8 @@ export function useSurface(): AssistantSurface {
   return surface
 }
 
-export const useConversation = () => useStore(useSurface().assistant.conversation)
+/** One member alone: while an answer streams, the others stay as they are, and so does what shows them. */
+export function useMember<Key extends keyof ConversationState>(key: Key): ConversationState[Key] {
+  const { getSnapshot, subscribe } = useSurface().assistant.conversation
+  return useSyncExternalStore(subscribe, () => getSnapshot()[key])
+}

@@ -4,7 +4,7 @@ import { Button } from '#pages/ui/button.tsx'
 import { Dialog } from '#pages/ui/dialog.tsx'
 import { TextField } from '#pages/ui/field.tsx'
 import { Notice } from '#pages/ui/notice.tsx'
-import { useConversation, useSurface } from './surface.ts'
+import { useMember, useSurface } from './surface.ts'
 
 export type ThreadDialogKind = 'rename' | 'copy' | 'archive' | 'delete'
 
@@ -33,7 +33,7 @@ export function ThreadDialog({ kind, thread, onClose }: ThreadDialogProps) {
 
 /** One request under a dialog, which stays open when it fails. */
 function useRequest(onClose: () => void) {
-  const { problem } = useConversation()
+  const problem = useMember('problem')
   const [state, setState] = useState<'idle' | 'busy' | 'failed'>('idle')
   function run(request: () => Promise<boolean>): void {
     setState('busy')

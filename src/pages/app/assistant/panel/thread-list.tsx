@@ -6,13 +6,13 @@ import type { MenuItem } from '#pages/ui/menu.tsx'
 import { Spinner } from '#pages/ui/progress.tsx'
 import { describeTime } from '../../library/entries.ts'
 import { RowWithMenu } from '../../sidebar/row-menu.tsx'
-import { useConversation, useSurface } from './surface.ts'
+import { useMember, useSurface } from './surface.ts'
 import { ThreadDialog, type ThreadDialogKind } from './thread-dialogs.tsx'
 
 const WALK = { steps: UP_AND_DOWN, items: '.chat-thread-open', stops: true }
 
 export function ThreadList({ onChosen }: { readonly onChosen?: () => void }) {
-  const { canvas } = useConversation()
+  const canvas = useMember('canvas')
   const [dialog, setDialog] = useState<{ readonly kind: ThreadDialogKind; readonly thread: ThreadSummary } | null>(null)
   const threads = canvas?.threads ?? []
   const active = threads.filter(({ state }) => state === 'active')
@@ -51,7 +51,8 @@ interface ThreadRowProps {
 
 function ThreadRow({ thread, onChosen, onDialog }: ThreadRowProps) {
   const { assistant, copyTargets } = useSurface()
-  const { threadId: shown, unread } = useConversation()
+  const shown = useMember('threadId')
+  const unread = useMember('unread')
   const { activeRunId, state, threadId, title, updatedAt } = thread
   const items: MenuItem[] = [
     ...(state === 'active' ? [{ label: '重命名', icon: PencilLine, onSelect: () => onDialog('rename') }] : []),

@@ -5,7 +5,7 @@ import { Waiting } from '#pages/ui/progress.tsx'
 import { AnswerText } from '../text/answer-text.tsx'
 import { buildTranscript, type TranscriptEntry } from '../view/transcript.ts'
 import { RunTurn } from './run-turn.tsx'
-import { useConversation, useSurface } from './surface.ts'
+import { useMember, useSurface } from './surface.ts'
 import { UserMessage } from './user-message.tsx'
 import { Welcome } from './welcome.tsx'
 
@@ -46,7 +46,12 @@ function useFollowedEnd(threadId: string) {
 
 export function Transcript() {
   const { conversation } = useSurface().assistant
-  const { loadsEarlier, outbox, phase, place, thread, threadId } = useConversation()
+  const loadsEarlier = useMember('loadsEarlier')
+  const outbox = useMember('outbox')
+  const phase = useMember('phase')
+  const place = useMember('place')
+  const thread = useMember('thread')
+  const threadId = useMember('threadId')
   const entries = useMemo(() => buildTranscript(thread, outbox), [thread, outbox])
   const { content, isAway, onScroll, toEnd, view } = useFollowedEnd(threadId)
   const start = useRef<HTMLDivElement>(null)
@@ -74,9 +79,7 @@ export function Transcript() {
           <div ref={start}>{loadsEarlier && <Waiting>正在读取更早的消息…</Waiting>}</div>
           {isLoading && <Waiting>正在读取对话…</Waiting>}
           {entries.length === 0 && !isLoading && <Welcome />}
-          {entries.map((entry) => (
-            <Entry key={`${entry.kind}:${entry.key}`} entry={entry} />
-          ))}
+          <Entries entries={entries} />
         </div>
       </div>
       {isAway && (
@@ -91,6 +94,10 @@ export function Transcript() {
     </div>
   )
 }
+
+const Entries = memo(function Entries({ entries }: { readonly entries: readonly TranscriptEntry[] }) {
+  return entries.map((entry) => <Entry key={`${entry.kind}:${entry.key}`} entry={entry} />)
+})
 
 const isSameEntry = (a: { readonly entry: TranscriptEntry }, b: { readonly entry: TranscriptEntry }) =>
   a.entry.kind === b.entry.kind &&

@@ -1,7 +1,7 @@
 import { Ghost } from 'lucide-react'
 import { classNames, IGNORE_CANVAS_GESTURE } from '#pages/ui/class-names.ts'
 import { useStore } from '#pages/ui/use-store.ts'
-import { useConversation, useSurface } from './surface.ts'
+import { useMember, useSurface } from './surface.ts'
 import { usePanelLayout } from './use-panel-layout.ts'
 import './tray-button.css'
 
@@ -9,7 +9,7 @@ import './tray-button.css'
 export function TrayButton() {
   const { hasNews } = useSurface().assistant
   const isNew = useStore(hasNews)
-  const { canvas } = useConversation()
+  const canvas = useMember('canvas')
   const { change, stored } = usePanelLayout()
   if (stored.displayMode !== 'tray') return null
   const isReplying = canvas?.threads.some(({ activeRunId }) => activeRunId) ?? false

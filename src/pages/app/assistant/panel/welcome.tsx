@@ -1,5 +1,5 @@
 import { useStore } from '#pages/ui/use-store.ts'
-import { useConversation, useSurface } from './surface.ts'
+import { useMember, useSurface } from './surface.ts'
 
 const IDEAS = [
   '看看这张画布，告诉我现在有什么、还缺什么',
@@ -11,7 +11,8 @@ const IDEAS = [
 export function Welcome() {
   const { assistant, settings } = useSurface()
   const { displayName } = useStore(settings).coreAssistant
-  const { phase, place } = useConversation()
+  const phase = useMember('phase')
+  const place = useMember('place')
   const isReady = place !== null && phase === 'ready'
 
   function take(idea: string, button: Element): void {

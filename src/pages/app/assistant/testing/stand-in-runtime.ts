@@ -162,6 +162,10 @@ export function createStandInRuntime(initial: StandInState) {
     subscribeAssistantRuntime: async () => ({ ok: true }),
     unsubscribeAssistantRuntime: async () => ({ ok: true }),
     readExecutionModes: async () => state.offer ?? null,
+    async startStorageMove() {
+      state = { ...state, migrationRequired: false }
+      return { ok: true, status: 'succeeded', copiedBytes: 1, totalBytes: 1 }
+    },
     readHistoryMedia: async () => ({ ok: false, reason: 'unavailable' }),
   }
 

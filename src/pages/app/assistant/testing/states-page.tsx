@@ -13,7 +13,7 @@ import '../../shell/shell.css'
 import { CANVAS_SCOPE, createStandInRuntime } from './stand-in-runtime.ts'
 import { STATES, type StateName, STREAMED_ANSWER } from './states.ts'
 
-// `npx vite src/pages/app/assistant/testing` shows the panel in each of its states: ?state=…&floating&tray&streams
+// `npx vite src/pages/app/assistant/testing` shows the panel in each of its states: ?state=…&floating&tray&streams&messages=500
 
 const asked = new URLSearchParams(location.search)
 const name = (asked.get('state') ?? 'idle') as StateName
@@ -70,6 +70,12 @@ function createPageSettings(): SettingsAccess {
 }
 
 const runtime = createStandInRuntime(STATES[name]())
+const wanted = Number(asked.get('messages'))
+if (wanted) {
+  const { 'thread-1': thread } = runtime.getState().threads
+  const before = STATES['many-messages']().threads['thread-1']!.messages
+  runtime.changeThread('thread-1', { messages: [...before, ...thread!.messages].slice(-wanted) })
+}
 const assistant = createAssistant({ port: runtime.port, storage: localStorage })
 Object.assign(window, { runtime, assistant })
 if (name !== 'no-canvas') assistant.conversation.show(place)

@@ -46,6 +46,7 @@ function registerGroups(): void {
     ...common,
     assistantData,
     readSettledAssistantScopes,
+    assistantRuntime: () => assistant.router,
     isAssistantAtWork: (rootPath, workflowFileName) =>
       assistant.isAtWork(storage.inspectCanvasScope({ storageKind: 'project', rootPath, workflowFileName })),
     isPerformanceMode: launch.canvasPerformance !== null,

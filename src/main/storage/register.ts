@@ -39,7 +39,7 @@ export function prepareStorage(needs: Omit<StorageLocationNeeds, 'listProjectRoo
 export interface StorageNeeds
   extends
     StoragePlaces,
-    Pick<StorageRequestNeeds, 'closeSave' | 'assistantData'>,
+    Pick<StorageRequestNeeds, 'closeSave' | 'assistantData' | 'assistantRuntime'>,
     Pick<ProjectNeeds, 'isAssistantAtWork'>,
     Pick<PreflightNeeds, 'readSettledAssistantScopes'> {
   readonly host: DesktopHost

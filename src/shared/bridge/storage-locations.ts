@@ -39,7 +39,8 @@ export interface StorageMigrationProgress {
 export interface CleanupListing {
   readonly transactionId: string
   readonly kind: MoveKind
-  readonly state: CleanupState | 'recovery-required'
+  /** "prepared": the copy was never finished. */
+  readonly state: CleanupState | 'prepared' | 'recovery-required'
   readonly sourcePath: string
   readonly targetPath: string
   readonly totalBytes: number

@@ -1,5 +1,6 @@
 import type { CanvasScope, RunScope } from '#shared/kit/runtime-scopes.ts'
 import type { Owner, SenderEvent } from '#main/storage/grants/types.ts'
+import type { LegacyAssistantStorage } from '#main/storage/locations/requests/needs.ts'
 import type { RuntimeStore } from './types.ts'
 
 // Every canvas keeps its assistant's memory in its own folder. The router binds a page to the canvas that it shows and
@@ -13,7 +14,7 @@ export interface BindResult {
   /** Raised by each activation of the canvas: what was bound at an earlier one is no longer valid. */
   readonly bindingRevision: number
   readonly migrationRequired: boolean
-  readonly migrationReopenStatus?: 'awaiting-restart' | 'reopen-verified' | 'cleanup-pending'
+  readonly migrationReopenStatus?: 'awaiting-restart' | 'reopen-verified' | 'cleanup-pending' | 'cleaned'
   readonly migrationTransactionId?: string
 }
 
@@ -49,7 +50,14 @@ export interface CapturedRunStorageOwner extends RunStorageOwner {
 
 export type PageOrRequest = Owner | SenderEvent
 
-export interface OwnedRuntimeRouter extends RuntimeStore {
+/** Where the records of a canvas's imported conversations stand. */
+export interface MigrationOwner {
+  readonly ownedRoot: string
+  readonly storedCanvasScope: CanvasScope
+}
+
+export interface OwnedRuntimeRouter extends RuntimeStore, LegacyAssistantStorage {
+  readonly resolveMigrationOwner: (canvasScope: CanvasScope) => MigrationOwner
   readonly bind: (event: SenderEvent, canvasScope: CanvasScope) => Promise<BindResult>
   readonly bindMany: (event: SenderEvent, canvasScopes: readonly CanvasScope[]) => Promise<readonly BindResult[]>
   readonly revokeSender: (page: PageOrRequest) => boolean

@@ -1,4 +1,4 @@
-import { resolve } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { deepFreeze } from '#shared/kit/canonical-json.ts'
 import { isPlainObject } from '#shared/kit/records.ts'
 import { type CanvasScope, scopeDigest, type ThreadScope, threadScope } from '#shared/kit/runtime-scopes.ts'
@@ -12,6 +12,7 @@ import { type BinderNeeds, createBinder } from './binder.ts'
 import type { VerifiedBinding } from './bindings.ts'
 import { findExactScopes, mapExactScopes } from './exact-scopes.ts'
 import { failRouter as fail } from './failures.ts'
+import { createLegacyCanvases } from './legacy-canvases.ts'
 import { createPageBindings } from './page-bindings.ts'
 import { createAssistantOwnedRuntimeRootTurnV1 } from './root-turns.ts'
 import { createAssistantOwnedRunStorageV1 } from './run-storage.ts'
@@ -27,7 +28,12 @@ export interface StoreCall {
 }
 
 export interface RouterNeeds
-  extends Pick<BinderNeeds, 'legacyRoot' | 'resolveContext' | 'reopenMigration'>, Omit<RuntimeStoreNeeds, 'ownedRoot'> {
+  extends Pick<BinderNeeds, 'legacyRoot' | 'resolveContext'>, Omit<RuntimeStoreNeeds, 'ownedRoot'> {
+  /** Of the moves out of the central folder. By default beside that folder. */
+  readonly migrationLedgerRoot?: string
+  readonly migrationAvailableBytes?: (folder: string) => number
+  readonly migrationProcessId?: number
+  readonly now?: () => number
   readonly observeStore?: <Result>(call: StoreCall, operation: () => Promise<Result>) => Promise<Result>
 }
 
@@ -59,7 +65,8 @@ function translatorOf(
 }
 
 export function createAssistantOwnedRuntimeRouterV1(needs: RouterNeeds): OwnedRuntimeRouter {
-  const { legacyRoot, resolveContext, reopenMigration, observeStore, ...storeNeeds } = needs
+  const { legacyRoot, resolveContext, observeStore, executionOwners, harness } = needs
+  const storeNeeds = { ...(executionOwners && { executionOwners }), ...(harness && { harness }) }
   const pages = createPageBindings()
   const turns = createAssistantOwnedRuntimeRootTurnV1({ fail })
   const runStorage = createAssistantOwnedRunStorageV1({ findBinding: pages.find, fail })
@@ -74,6 +81,19 @@ export function createAssistantOwnedRuntimeRouterV1(needs: RouterNeeds): OwnedRu
   }
 
   const legacyBundle = folderAt(legacyRoot)
+  const { migrationLedgerRoot, migrationAvailableBytes, migrationProcessId, now } = needs
+  const legacyCanvases = createLegacyCanvases({
+    migration: {
+      legacyRoot,
+      legacyStore: legacyBundle,
+      ledgerRoot: migrationLedgerRoot ?? join(dirname(legacyRoot), 'storage-migrations-v1', 'assistant'),
+      ...(migrationAvailableBytes && { availableBytes: migrationAvailableBytes }),
+      ...(Number.isSafeInteger(migrationProcessId) && { processId: migrationProcessId! }),
+      ...(now && { now }),
+    },
+    pages,
+    fail,
+  })
   const binder = createBinder({
     legacyRoot,
     fail,
@@ -81,7 +101,7 @@ export function createAssistantOwnedRuntimeRouterV1(needs: RouterNeeds): OwnedRu
     pages,
     resolveContext,
     centralBusinessStateFor: createAssistantCentralBusinessStateReaderV1({ legacyBundle, legacyRoot }),
-    ...(reopenMigration && { reopenMigration }),
+    reopenMigration: legacyCanvases.reopenMigration,
   })
 
   function routeOf(input: unknown): Route {
@@ -184,6 +204,7 @@ export function createAssistantOwnedRuntimeRouterV1(needs: RouterNeeds): OwnedRu
   const threads = facadeFor('threadStore')
   return Object.freeze<OwnedRuntimeRouter>({
     ...binder,
+    ...legacyCanvases.operationsFor(binder.bind),
     hasSenderBinding: pages.hasSenderBinding,
     inspectBinding: pages.inspectBinding,
     captureRunStorageOwner: runStorage.capture,

@@ -23,7 +23,7 @@ async function moveAssistantRecords(needs: StorageRequestNeeds, event: PageEvent
   const progress = startProgress(event.sender, 'assistant', randomUUID())
   try {
     if (!needs.assistantRuntime || !isRecord(scope)) return refusal
-    const result = await needs.assistantRuntime.migrateLegacyCanvas(event, scope, progress)
+    const result = await needs.assistantRuntime().migrateLegacyCanvas(event, scope, progress)
     notify(event.sender, 'assistant-migrated')
     return result
   } catch {

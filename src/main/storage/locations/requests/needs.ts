@@ -13,7 +13,11 @@ import type { MoveProgress, StorageNotices } from './progress.ts'
 
 /** The moves of one canvas's assistant records out of the central folder that earlier versions used. */
 export interface LegacyAssistantStorage {
-  readonly migrateLegacyCanvas: (event: PageEvent, canvasScope: object, progress: MoveProgress) => Promise<MoveAnswer>
+  readonly migrateLegacyCanvas: (
+    event: PageEvent,
+    canvasScope: object,
+    progress: Omit<MoveProgress, 'finish'>,
+  ) => Promise<MoveAnswer>
   readonly listLegacyCleanupProofs: () => readonly CleanupListing[]
   readonly releaseLegacyStorage: (request: Omit<ReleaseRequest, 'currentTargetRoot'>) => Promise<ReleaseResult>
 }
@@ -49,7 +53,8 @@ export interface StorageRequestNeeds {
     readonly initializeSelected: (selection: StorageSelection, sender: HostPage) => MoveAnswer
   }
   readonly assistantData?: AssistantDataPort
-  readonly assistantRuntime?: LegacyAssistantStorage
+  /** Registered after the storage. */
+  readonly assistantRuntime?: () => LegacyAssistantStorage
 }
 
 export function rootInForce({ personal, locations }: StorageRequestNeeds, kind: LocationKind): string {

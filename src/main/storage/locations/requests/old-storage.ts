@@ -20,7 +20,8 @@ const answerOf = (result: ReleaseResult, refusals: Refusals): ReleaseAnswer =>
   result.ok ? result : { ...result, error: refusals[result.status] ?? refusals.otherwise }
 
 export async function releaseOldCopy(needs: StorageRequestNeeds, page: Page, request: unknown): Promise<ReleaseAnswer> {
-  const { assistantRuntime, locations } = needs
+  const { locations } = needs
+  const assistantRuntime = needs.assistantRuntime?.()
   const fields = asRecord(request)
   const transactionId = asText(fields.transactionId)
   const release = { transactionId, confirmed: fields.confirmed === true, trashItem: needs.host.system.recycle }

@@ -17,7 +17,7 @@ export async function readOverview(
 ): Promise<StorageOverview> {
   const { migration, notices } = needs.locations
   const [personal, cache] = await Promise.all([measured(needs, 'personal'), measured(needs, 'cache')])
-  const proofs = [...migration.listCleanupProofs(), ...(needs.assistantRuntime?.listLegacyCleanupProofs() ?? [])]
+  const proofs = [...migration.listCleanupProofs(), ...(needs.assistantRuntime?.().listLegacyCleanupProofs() ?? [])]
   const pendingMove = restartOwner.readPendingTransaction()
   const { cacheRoot, cacheRootConfirmed } = storedStorage(needs)
   const cacheHasMoved = cacheRootConfirmed && !samePath(cacheRoot, cache.path)

@@ -278,6 +278,18 @@ describe('paid work is sent once', { timeout: 60_000 }, () => {
     expect(service.requests(RUN)).toHaveLength(1)
   })
 
+  it.each<[Fault, string]>([
+    [{ ...POLL, kind: 'status', status: 404 }, '暂未找到原任务'],
+    [{ ...POLL, kind: 'status', status: 410 }, '任务查询已过期'],
+    [{ method: 'GET', path: '/runtime/assets/*', kind: 'status', status: 403 }, '素材下载失败'],
+  ])('and keeps its task with the reason when it cannot be fetched: %j', async (fault, reason) => {
+    const { requestFor, run, service } = await connectRuntime()
+    service.addFault(fault)
+    const failed = await run(requestFor('image', PICTURE))
+    expect(failed).toMatchObject({ taskId: expect.any(String), error: expect.stringContaining(reason) })
+    expect(failed).not.toHaveProperty('taskDisposition', 'terminal')
+  })
+
   it('or not at all: stopped, refused by its owner, or with nothing to recover', async () => {
     const { requestFor, run, service } = await connectRuntime()
     const request = requestFor('image', PICTURE)

@@ -1,3 +1,4 @@
+import { knownGenerationFailureCopy } from '#shared/models/failure-copy.ts'
 import { GENERIC_RUN_FAILURE, normalizeErrorValue } from './runtime-errors.ts'
 
 const MAX_MESSAGE_LENGTH = 220
@@ -72,6 +73,8 @@ export function friendlyCloudRuntimeError(failure: unknown): string {
   const { code, failureHint, message, statusCode = 0, upstreamCalled } = normalizeErrorValue(failure)
   if (code === 'RUNTIME_CONCURRENCY_LIMIT' && upstreamCalled) return MAY_HAVE_STARTED
   if (CONTENT_POLICY_CODES.includes(code)) return CONTENT_REFUSED
+  // This system's own sentences say more than the text of a status.
+  if (knownGenerationFailureCopy(message)) return message
   // This system's own route errors have no status, and say more than the text of their code.
   if (isModelLineCode(code) && statusCode === 0 && /\p{Script=Han}/u.test(message)) return sanitizeMessage(message)
   return (

@@ -1,7 +1,6 @@
 import { isMediaKind } from '#shared/canvas/nodes/node-types.ts'
 import type { CloudSettings } from '#shared/models/cloud/cloud-settings.ts'
 import { isAudioTranscriptionTaskType } from '#shared/generation/capabilities/audio-rules.ts'
-import { COPY } from '#shared/models/failure-copy.ts'
 import type {
   GeneratedAsset,
   NodeExecutionFailure,
@@ -17,7 +16,7 @@ import {
   publicRuntimeModel,
   publicRuntimeRouteSnapshot,
 } from './results/public-projections.ts'
-import { isUnusableResult } from './results/whole-media.ts'
+import { resultFailureOf } from './results/whole-media.ts'
 import {
   DEFAULT_RUN_ENDPOINT,
   isBound,
@@ -146,7 +145,8 @@ async function follow({ services, cloud, request, hooks }: Run, task: StartedTas
     return successOf(task, finished, taskId, assets)
   } catch (failure) {
     const result = { ...cloudRuntimeFailureResult(failure), ...(taskId && { taskId }) }
-    if (isUnusableResult(failure)) return { ...result, error: COPY.LOCAL_GENERATION_INTEGRITY_FAILED.message }
+    const resultFailure = resultFailureOf(failure)
+    if (resultFailure) return { ...result, error: resultFailure }
     // Reading such a task again brings the same reply, and would keep its node waiting for ever.
     return result.errorCode === 'CLIENT_AMBIGUOUS_RESULT_ENVELOPE' ? { ...result, ...OVER } : result
   }

@@ -34,7 +34,7 @@ import type { RuntimeAsset } from './canonical-asset.ts'
 import { markMidjourneyGridAssets } from './grid-marks.ts'
 import { normalizeGeneratedImageAspect, type AspectCorrection } from './image-aspect.ts'
 import { runtimePayloadAssets } from './result-envelopes.ts'
-import { wholeMedia } from './whole-media.ts'
+import { wholeMedia, withResultFailure } from './whole-media.ts'
 
 // The assets that a finished task names become files of the user's project.
 
@@ -133,7 +133,8 @@ async function installAsset(
   try {
     received = await readCloudAsset(asset, FALLBACK_MIME_TYPES[type], { signal })
   } catch (failure) {
-    if (signal?.aborted || !url || type === 'image' || isMediaRun) throw failure
+    if (signal?.aborted || !url) throw failure
+    if (type === 'image' || isMediaRun) throw withResultFailure(failure, 'LOCAL_GENERATION_DOWNLOAD_FAILED')
     return { path: url, cloudUrl: url, url, mimeType: firstText(asset.mimeType, FALLBACK_MIME_TYPES[type]) }
   }
   assertNotStopped(signal)

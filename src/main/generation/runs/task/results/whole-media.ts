@@ -1,6 +1,7 @@
 import type { MediaKind } from '#shared/canvas/types.ts'
 import { errorCode } from '#shared/kit/errors.ts'
 import { asRecord } from '#shared/kit/values.ts'
+import { COPY, type GenerationFailureCode, isGenerationFailureCode } from '#shared/models/failure-copy.ts'
 import { normalizeGeneratedMediaBuffer } from '#main/media/types/generated-media-validation.ts'
 import type { MediaBytes } from '#main/media/types/mime-types.ts'
 import type { ImageCodec } from '../references/image-compaction.ts'
@@ -63,7 +64,14 @@ async function isWhole(images: ImageCodec, { bytes, mimeType }: MediaBytes): Pro
   )
 }
 
-export const isUnusableResult = (failure: unknown): boolean => asRecord(failure).isUnusableResult === true
+/** Names what is wrong with a result, in the words that a node shows beside the offer to fetch it again. */
+export const withResultFailure = (failure: unknown, resultFailure: GenerationFailureCode) =>
+  Object.assign(failure as Error, { resultFailure })
+
+export function resultFailureOf(failure: unknown): string | undefined {
+  const code = asRecord(failure).resultFailure
+  return isGenerationFailureCode(code) ? COPY[code].message : undefined
+}
 
 /** The bytes with their real type. Refuses an error page, another kind of medium and a damaged or cut file. */
 export async function wholeMedia(images: ImageCodec, received: MediaBytes, kind: MediaKind, label: string) {
@@ -72,6 +80,6 @@ export async function wholeMedia(images: ImageCodec, received: MediaBytes, kind:
     if (await isWhole(images, media)) return media
     throw new Error(`${label}不完整或已损坏。`)
   } catch (failure) {
-    throw Object.assign(failure as Error, { isUnusableResult: true })
+    throw withResultFailure(failure, 'LOCAL_GENERATION_INTEGRITY_FAILED')
   }
 }

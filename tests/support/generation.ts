@@ -55,7 +55,7 @@ export function untilPriced(app: Application): Promise<string> {
   return editorOf(app).locator('.canvas-v3-production-quote-amount.is-ready').innerText()
 }
 
-/** Presses the run button, and again when the fee has to be confirmed. Ends once the run has begun, however briefly. */
+/** Presses the run button, and again when the fee or a second purchase has to be confirmed. Ends once the run has begun, however briefly. */
 export async function startRun(app: Application): Promise<void> {
   const begun = await runButtonOf(app).evaluateHandle((button) => {
     const seen = { running: false }
@@ -64,8 +64,10 @@ export async function startRun(app: Application): Promise<void> {
     return seen
   })
   const confirmation = editorOf(app).locator('.canvas-v3-production-fee-confirmation')
+  const secondPurchase = app.page.getByRole('dialog').getByRole('button', { name: '再次付费生成' })
   await runButtonOf(app).click()
   await until('the run to begin', async () => {
+    if (await secondPurchase.isVisible()) await secondPurchase.click()
     if (await confirmation.isVisible()) await runButtonOf(app).click()
     return begun.evaluate(({ running }) => running)
   })

@@ -210,18 +210,28 @@ describe('a press', () => {
 })
 
 describe('a failed run', () => {
+  const MAY_HAVE_PAID = expect.stringContaining('点数可能已经扣除') as string
+
   it.each<[string, Partial<NodeExecutionFailure>, boolean, string, string]>([
     ['was refused before sending', { upstreamCalled: false }, false, '点数不足。', 'submit'],
     ['was refused by the service', { statusCode: 402, retryMode: 'none' }, false, '点数不足。', 'submit'],
-    ['lost its answer', { retryMode: 'none' }, false, '结果尚未同步，原请求已保留。', 'submit'],
+    ['lost its answer', { retryMode: 'none' }, false, MAY_HAVE_PAID, 'submit'],
+    [
+      'met its own request',
+      { retryMode: 'none', statusCode: 409, errorCode: 'RUNTIME_CLIENT_RUN_ID_CONFLICT' },
+      false,
+      MAY_HAVE_PAID,
+      'submit',
+    ],
     ['lost its wait', { statusCode: 500 }, true, '结果尚未同步，原请求已保留。', 'recover'],
     ['names its task only in the failure', { taskId: 'task' }, false, '结果尚未同步，原请求已保留。', 'recover'],
     ['ended at the service', { taskDisposition: 'terminal' }, true, '点数不足。', 'submit'],
   ])('that %s says so, and the next press goes on', async (_, failure, taskKnown, message, next) => {
-    const { progress, fail, press, log, session } = await runningImage()
+    const { controller, progress, fail, press, log, session } = await runningImage()
     if (taskKnown) await progress()
     await fail(failure)
-    expect(deriveNodeRunFeedback(session.sceneStore.getSnapshot().nodesById.get('n')!, false)?.message).toBe(message)
+    expect(deriveNodeRunFeedback(session.sceneStore.getSnapshot().nodesById.get('n')!, false)?.message).toEqual(message)
+    expect(controller.mayHavePaid('n')).toBe(message === MAY_HAVE_PAID)
     log.length = 0
     await press()
     expect(log.at(-1)).toBe(next)

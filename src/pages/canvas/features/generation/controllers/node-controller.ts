@@ -16,9 +16,12 @@ import { buildRunInput, inputSignatureOf, type RunSubject } from '../runs/run-in
 import {
   endedRunPatch,
   findStoredRun,
+  isManualAttempt,
+  isUnansweredSubmission,
   NO_IDENTITY,
   NO_PROGRESS,
   pendingVideoOf,
+  restingStatus,
   type RunPatch,
   writeNodeRunPatch,
 } from '../runs/run-patches.ts'
@@ -49,6 +52,12 @@ export interface NodeController<Kind extends MediaKind = MediaKind> extends Node
   readonly getQuoteOwner: (nodeId: string) => QuoteOwner
   /** The node holds an earlier run: a press can only pick that up, whatever the input is now. */
   readonly isRecoverOnly: (nodeId: string) => boolean
+  /** An earlier submission got no answer and may have been paid for: the next press buys once more. */
+  readonly mayHavePaid: (nodeId: string) => boolean
+  /** The stored run can be given up. One with a price bound is settled by the service's word instead. */
+  readonly canGiveUp: (nodeId: string) => boolean
+  /** Forgets the stored run, which is then never fetched. */
+  readonly giveUp: (nodeId: string) => void
   /** The user's press on the node as it is now: cancels a preparation, picks up a stored run, or prepares and runs. */
   readonly press: (nodeId: string) => Promise<void>
   /** Shows a sentence on a node that cannot run as it is. */
@@ -107,11 +116,34 @@ export function createNodeController<Kind extends MediaKind>(
     return data !== undefined && data.runStatus !== 'running' && !pendingVideoOf(data) && findStoredRun(data) !== null
   }
 
+  function mayHavePaid(nodeId: string): boolean {
+    const data = liveNodeData(session, nodeId)
+    return data !== undefined && isUnansweredSubmission(data)
+  }
+
+  const canGiveUp = (nodeId: string) =>
+    isRecoverOnly(nodeId) && !isManualAttempt(liveNodeData(session, nodeId)?.runExecutionKey)
+
+  function giveUp(nodeId: string): void {
+    const data = liveNodeData(session, nodeId)
+    if (!data || !canGiveUp(nodeId) || runner.liveRuns.has(nodeId)) return
+    const runStatus = restingStatus(data)
+    writeNodeRunPatch(session, nodeId, {
+      ...NO_IDENTITY,
+      ...NO_PROGRESS,
+      runStatus,
+      runMessage: undefined,
+      runOutcomeCode: undefined,
+    })
+  }
+
   /** An attempt that cannot be found again would block its node for good. Only the user's press gives it up. */
   function giveUpLostAttempt(nodeId: string): void {
     const data = liveNodeData(session, nodeId)
     if (!data?.runExecutionKey || data.runOwner || pendingVideoOf(data) || runner.liveRuns.has(nodeId)) return
-    writeNodeRunPatch(session, nodeId, { ...NO_IDENTITY, ...NO_PROGRESS, runStatus: 'error' })
+    // The purchase may still end before it is sent; until then the node goes on to say what may have been paid.
+    const runOutcomeCode = 'submission-uncertain'
+    writeNodeRunPatch(session, nodeId, { ...NO_IDENTITY, ...NO_PROGRESS, runStatus: 'error', runOutcomeCode })
   }
 
   async function press(nodeId: string): Promise<void> {
@@ -171,6 +203,9 @@ export function createNodeController<Kind extends MediaKind>(
     },
     getQuoteOwner: preparations.get,
     isRecoverOnly,
+    mayHavePaid,
+    canGiveUp,
+    giveUp,
     press,
     refuse(nodeId, sentence) {
       if (!isDisposed() && !runner.liveRuns.has(nodeId))

@@ -16,6 +16,7 @@ import { ProductionModelSelector, ProductionRouteSelector } from './controls/sel
 import { describeCapabilityProfile, measurePromptUsage } from './frame/capability-texts.ts'
 import { PromptEditor, type PromptEditorHandle, type PromptEditorProps } from './prompt/prompt-editor.tsx'
 import { followNode } from './shell/follow-node.ts'
+import { RunQuestion } from './shell/run-question.tsx'
 import { ProductionEditorShell } from './shell/production-editor-shell.tsx'
 import type { NodeEditor, NodePatch } from './use-node-editor.ts'
 import { useReferencePicker } from './use-reference-picker.tsx'
@@ -210,10 +211,18 @@ export function EditorPanel<Kind extends MediaKind>({ editor, plan, prompt, ...p
       footer={
         <>
           {props.children}
-          <ProductionFooterAction state={run.quote} action={<ProductionActionButton {...run.button} />} />
+          <ProductionFooterAction
+            state={run.quote}
+            action={
+              <>
+                {run.offerGiveUp && <TextAction onClick={run.offerGiveUp}>放弃上次结果</TextAction>}
+                <ProductionActionButton {...run.button} />
+              </>
+            }
+          />
         </>
       }
-      overlay={picker.dialog}
+      overlay={picker.dialog || (run.question && <RunQuestion {...run.question} />)}
     />
   )
 }

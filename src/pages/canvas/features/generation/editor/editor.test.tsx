@@ -64,6 +64,25 @@ describe('the image editor', () => {
     expect([prompt.querySelector('.prompt-capsule'), prompt.textContent]).toEqual([null, '画 @「cat.png」 '])
   })
 
+  it('asks before a paid result is given up, and before points may be spent twice', async () => {
+    const attempt = { runStatus: 'error', runExecutionKey: 'attempt', runInputSignature: 'input' } as const
+    const { stored, session } = open({ ...attempt, prompt: '猫', runAsyncTaskId: 'task' })
+    expect(button('继续获取上次的结果，不会再次计费').disabled).toBe(false)
+    await click(button('放弃上次结果'))
+    await click(button('取消'))
+    expect(stored().runAsyncTaskId).toBe('task')
+    await click(button('放弃上次结果'))
+    await click(button('放弃结果'))
+    expect(stored()).toMatchObject({ runStatus: 'idle', prompt: '猫' })
+    expect(stored()).not.toHaveProperty('runAsyncTaskId')
+
+    act(() => void session.patchNodeContent('target', attempt))
+    await click(button('再次付费生成，上次的点数可能已经扣除'))
+    expect(stored().runStatus).toBe('error')
+    await click(button('再次付费生成'))
+    expect(stored().runStatus).toBe('queued')
+  })
+
   it('takes no edits during a run', () => {
     const { prompt, session } = open({ prompt: '猫' })
     act(() => void session.patchNodeContent('target', { runStatus: 'running' }))

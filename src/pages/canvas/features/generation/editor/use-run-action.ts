@@ -1,9 +1,10 @@
-import { useMemo } from 'react'
+import { useMemo, useState } from 'react'
 import type { GenerationNodeData, MediaKind } from '#shared/canvas/types.ts'
 import type { QuoteDisplayState } from '../quotes/quote-display.ts'
 import { useGenerationQuote } from '../quotes/use-generation-quote.ts'
 import type { ActionState, ProductionActionButtonProps } from './controls/action-button.tsx'
 import { stripPromptFromInputSignature } from './frame/quote-coverage.ts'
+import type { RunQuestionKind, RunQuestionProps } from './shell/run-question.tsx'
 import type { NodeEditor, NodePatch } from './use-node-editor.ts'
 
 export const NO_ROUTE = '当前模型暂无可用的线路或规格，请重新选择。'
@@ -23,6 +24,9 @@ export interface RunPlan<Kind extends MediaKind> {
 export interface RunAction {
   readonly quote: QuoteDisplayState
   readonly button: ProductionActionButtonProps
+  /** Offered beside the button while it only fetches an earlier result. */
+  readonly offerGiveUp?: () => void
+  readonly question: RunQuestionProps | null
 }
 
 function actionStateOf(data: GenerationNodeData, quote: QuoteDisplayState, active: boolean): ActionState {
@@ -44,6 +48,8 @@ export function useRunAction<Kind extends MediaKind>(editor: NodeEditor<Kind>, p
     // oxlint-disable-next-line react/exhaustive-deps -- the controller reads the node and its references by itself
   }, [controller, nodeId, kind, settings, data, references])
   const isRecoverOnly = controller.isRecoverOnly(nodeId)
+  const mayHavePaid = controller.mayHavePaid(nodeId)
+  const [asked, setAsked] = useState<RunQuestionKind | null>(null)
   const canRun = canPrice && !missing && !issue
   const quote = useGenerationQuote({
     owner,
@@ -60,6 +66,11 @@ export function useRunAction<Kind extends MediaKind>(editor: NodeEditor<Kind>, p
     if (!isEnabled) return
     if (quote.cancelable || isRecoverOnly) return void controller.press(nodeId)
     if (explainsOnPress) return controller.refuse(nodeId, issue)
+    if (mayHavePaid) return setAsked('buy-again')
+    buy()
+  }
+
+  function buy(): void {
     editor.closeDropdowns()
     editor.write()
     const expectedKey = controller.getQuoteKey(nodeId, patch)
@@ -70,10 +81,20 @@ export function useRunAction<Kind extends MediaKind>(editor: NodeEditor<Kind>, p
   function wording(): Pick<ProductionActionButtonProps, 'label' | 'caption'> {
     if (quote.cancelable || !active) return {}
     if (isRecoverOnly) return { label: '继续获取上次的结果，不会再次计费', caption: '继续获取' }
+    if (mayHavePaid && !missing) return { label: '再次付费生成，上次的点数可能已经扣除', caption: '再次付费' }
     if (quote.needsConfirmation) return { label: '确认费用并生成', caption: '确认生成' }
     return { label: missing }
   }
 
   const state = actionStateOf(data, quote, active)
-  return { quote, button: { kind, state, disabled: !isEnabled, ...wording(), onInvoke: invoke } }
+  return {
+    quote,
+    button: { kind, state, disabled: !isEnabled, ...wording(), onInvoke: invoke },
+    offerGiveUp: active && controller.canGiveUp(nodeId) ? () => setAsked('give-up') : undefined,
+    question: asked && {
+      kind: asked,
+      onClose: () => setAsked(null),
+      onConfirm: asked === 'buy-again' ? buy : () => controller.giveUp(nodeId),
+    },
+  }
 }

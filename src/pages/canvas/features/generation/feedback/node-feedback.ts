@@ -2,11 +2,12 @@ import { normalizeRunOutcomeCode } from '#shared/canvas/draft/generation-data.ts
 import { CONTENT_KIND_LABELS } from '#shared/canvas/nodes/display-names.ts'
 import { productionNodeKind } from '#shared/canvas/nodes/node-types.ts'
 import type { RuntimeNode } from '#shared/canvas/scene/types.ts'
-import type { MediaKind, RunOutcomeCode } from '#shared/canvas/types.ts'
+import type { GenerationNodeData, MediaKind, RunOutcomeCode } from '#shared/canvas/types.ts'
 import type { DisplayDiagnostic } from '#shared/models/execution-diagnostic.ts'
 import { knownGenerationFailureCopy } from '#shared/models/failure-copy.ts'
 import { asList, asText } from '#shared/kit/values.ts'
 import { userSentence } from '#pages/ui/user-sentence.ts'
+import { isUnansweredSubmission } from '../runs/run-patches.ts'
 
 export interface NodeFeedback {
   /** Equal for equal feedback, also after the canvas was opened again. */
@@ -27,6 +28,7 @@ interface OutcomeTemplate {
 
 const FAILED_WITH_PREVIOUS = '图片生成没有完成，已保留上一张图片。'
 const FAILED_WITHOUT_PREVIOUS = '图片生成没有完成，请稍后重试。'
+const MAY_HAVE_PAID = '提交没有收到答复，结果无法取回，点数可能已经扣除。请先到“账号与账单”核对。'
 const PREVIEW_FAILED: OutcomeTemplate = {
   tone: 'error',
   message: '图片文件暂时无法显示，请确认它仍在原来的位置，再点击节点重试。',
@@ -95,12 +97,14 @@ export function deriveNodeRunFeedback(node: RuntimeNode, previewFailed: boolean)
   const known = previewFailed ? null : knownGenerationFailureCopy(runMessage)
   const unsynced =
     outcome === 'recoverable-sync' || outcome === 'submission-uncertain' || Boolean(runAsyncTaskId || runExecutionKey)
+  const mayHavePaid = !previewFailed && isUnansweredSubmission(node.content as unknown as GenerationNodeData)
   const isGeneric = [FAILED_WITH_PREVIOUS, FAILED_WITHOUT_PREVIOUS].includes(template.message)
   const title =
     [
       previewFailed && '预览加载失败',
       known?.title,
       outcome === 'identity-rejected' && '结果不匹配',
+      mayHavePaid && '点数可能已扣除',
       unsynced && '结果尚未确认',
       template.tone === 'notice' && '素材提示',
     ].find(Boolean) || `${CONTENT_KIND_LABELS[kind]}生成未完成`
@@ -108,6 +112,7 @@ export function deriveNodeRunFeedback(node: RuntimeNode, previewFailed: boolean)
     [
       known?.detail,
       previewFailed && forKind(template, kind),
+      mayHavePaid && MAY_HAVE_PAID,
       unsynced && '结果尚未同步，原请求已保留。',
       isGeneric && '未获得具体失败原因，可导出生成诊断包排查。',
     ].find(Boolean) || forKind(template, kind)

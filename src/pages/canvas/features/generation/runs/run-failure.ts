@@ -29,8 +29,10 @@ function mayHaveTask(failure: NodeExecutionFailure, run: FailedRun): boolean {
   if (run.recoverOnly || run.taskId) return true
   if (failure.upstreamCalled === false) return false
   if (isManualAttempt(run.executionKey) || failure.errorCode === 'CLIENT_GENERATION_OUTCOME_UNKNOWN') return true
-  // Only a submission has a retry mode, and one that the service refused made no task.
-  const wasRefused = failure.statusCode !== undefined && failure.statusCode < 500
+  // Only a submission has a retry mode, and one that the service refused made no task. When it knows the attempt
+  // already, the request has arrived twice, and the answer to the first one was lost.
+  const hasArrivedTwice = failure.errorCode === 'RUNTIME_CLIENT_RUN_ID_CONFLICT'
+  const wasRefused = failure.statusCode !== undefined && failure.statusCode < 500 && !hasArrivedTwice
   return failure.retryMode !== undefined && !wasRefused
 }
 

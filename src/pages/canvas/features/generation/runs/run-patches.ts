@@ -140,3 +140,11 @@ export function findStoredRun(data: GenerationNodeData): RunIdentity | null {
     ? { executionKey, inputSignature, taskId }
     : null
 }
+
+/** A submission that got no answer and that nothing can find again: it may have been paid for. */
+export function isUnansweredSubmission(data: GenerationNodeData): boolean {
+  const isOver = data.runStatus === 'error' && data.runOwner === undefined && !pendingVideoOf(data)
+  const { runOutcomeCode }: RunPatch = data
+  const isUncertain = Boolean(data.runExecutionKey) || runOutcomeCode === 'submission-uncertain'
+  return isOver && isUncertain && findStoredRun(data) === null
+}

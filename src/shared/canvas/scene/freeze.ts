@@ -57,6 +57,9 @@ function copyMembers(value: object, copies: Map<object, unknown>, copyMember: (m
 
 const frozenCopies = new WeakSet<object>()
 
+/** Whether a value came from `freezeDeep` or `freezeShallow`, so that nothing in it can change. */
+export const isFrozenCopy = (value: unknown): value is object => frozenCopies.has(value as object)
+
 /** A frozen deep copy. What it made before comes back as it is; instances of classes are shared. */
 export function freezeDeep<Value>(root: Value): Value {
   if (typeof root !== 'object' || root === null || frozenCopies.has(root)) return root

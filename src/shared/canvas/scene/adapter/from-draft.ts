@@ -19,9 +19,9 @@ import { tableFrameSize } from '../../table/metrics.ts'
 import type { CanvasDraft, Frame, Size } from '../../types.ts'
 import { canonicalDefinitionId } from '../definitions/builtin-definitions.ts'
 import { canonicalPortId } from '../definitions/edge-endpoint.ts'
-import { freezeDeep, isPlainRecord } from '../freeze.ts'
+import { freezeDeep, isFrozenCopy, isPlainRecord } from '../freeze.ts'
 import { FrozenMap } from '../frozen-map.ts'
-import { createSceneSnapshot, IDLE_INTERACTION, SCENE_SCHEMA_VERSION } from '../snapshot.ts'
+import { createSceneSnapshot, freezeRuntimeNode, IDLE_INTERACTION, SCENE_SCHEMA_VERSION } from '../snapshot.ts'
 import type { RuntimeEdge, RuntimeGroup, RuntimeNode, SceneEditor, SceneSnapshot, SceneViewport } from '../types.ts'
 
 // These read leniently: a scene can be built from a draft that was never normalised.
@@ -139,8 +139,34 @@ function readList<Item extends { readonly id: string }>(
   return { byId: new FrozenMap(entries), selectedIds }
 }
 
+const runtimeNodes = new WeakMap<object, RuntimeNode>()
+
+/** Drafts share the records that an edit did not touch: each is read once for its place. */
+function readNode(record: unknown, index: number): RuntimeNode | null {
+  if (!isFrozenCopy(record)) return runtimeNodeFromDraft(record, index)
+  const known = runtimeNodes.get(record)
+  if (known?.zIndex === index) return known
+  const node = runtimeNodeFromDraft(record, index)
+  if (!node) return null
+  const frozen = freezeRuntimeNode(node)
+  runtimeNodes.set(record, frozen)
+  return frozen
+}
+
+const SCENE_FIELDS = ['edges', 'groups', 'viewport', 'activeEditor'] as const
+/** By the list of nodes; with the draft that the scene was made from. */
+const scenes = new WeakMap<object, { readonly draft: CanvasDraft; readonly scene: SceneSnapshot }>()
+
 export function sceneFromDraft(draft: CanvasDraft): SceneSnapshot {
-  const nodes = readList(draft.nodes, runtimeNodeFromDraft)
+  const known = scenes.get(draft.nodes)
+  if (known && SCENE_FIELDS.every((field) => known.draft[field] === draft[field])) return known.scene
+  const scene = readScene(draft)
+  if ([draft.nodes, draft.edges, draft.groups].every(isFrozenCopy)) scenes.set(draft.nodes, { draft, scene })
+  return scene
+}
+
+function readScene(draft: CanvasDraft): SceneSnapshot {
+  const nodes = readList(draft.nodes, readNode)
   const edges = readList(draft.edges, runtimeEdgeFromDraft)
   const groups = readList(draft.groups, (group, index) =>
     runtimeGroupFromDraft(group, index, { nodesById: nodes.byId }),

@@ -14,6 +14,7 @@ const TITLES_AND_DETAILS = {
   GENERATION_RESULT_UNAVAILABLE: ['原结果无法取回', '生成已完成，云端已找不到原结果，可在此节点重新生成。'],
   LOCAL_GENERATION_STATUS_FAILED: ['任务查询失败', '暂时无法读取任务状态，原请求已保留。'],
   LOCAL_GENERATION_RESULT_FAILED: ['结果读取失败', '生成已完成，暂时无法读取结果。'],
+  LOCAL_GENERATION_RESULT_REFUSED: ['结果与约定不符', '生成已完成并计费，收到的内容与约定不符，原任务已保留。'],
   LOCAL_GENERATION_DOWNLOAD_FAILED: ['素材下载失败', '生成已完成，下载未完成。'],
   LOCAL_GENERATION_SAVE_FAILED: ['素材保存失败', '无法写入保存位置。'],
   LOCAL_GENERATION_RECORD_FAILED: ['任务记录保存失败', '无法保存任务状态，原请求已保留。'],

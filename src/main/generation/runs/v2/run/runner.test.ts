@@ -111,6 +111,12 @@ it.each<[string, Partial<RunnerHttp>, string, string]>([
   ['a review', { status: async () => UNDER_REVIEW }, 'unconfirmed', 'GENERATION_OUTCOME_UNKNOWN'],
   ['a result out of reach', { result: lost }, 'result-pending', 'LOCAL_GENERATION_RESULT_FAILED'],
   [
+    'a paid result that lacks a part',
+    { result: () => Promise.reject(codedError('GENERATION_RUN_V2_RESULT_COUNT')) },
+    'result-pending',
+    'LOCAL_GENERATION_RESULT_REFUSED',
+  ],
+  [
     'a result that is gone',
     { result: refusing('GENERATION_RUN_NOT_FOUND') },
     'terminal',

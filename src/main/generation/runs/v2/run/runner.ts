@@ -142,6 +142,10 @@ async function deliverResult<Value>(
   const result =
     !signal?.aborted && mayDeliver(state, recoveryId) && (await fetchResult(context, state, status, options))
   if (!result) return unresolvedOutcome(await context.read())
+  if (result === 'refused') {
+    const failureMessage = generationFailureMessage('LOCAL_GENERATION_RESULT_REFUSED')
+    return { ...unresolvedOutcome(await context.read()), failureMessage }
+  }
   const { prepared, resultValidation } = await context.write(withoutAbsent({ type: 'delivery-claimed', recoveryId }))
   const value = await options.deliver(result, { prepared, status, signal, resultValidation, onObservation })
   return { status: 'materialized', taskId: status.taskId, value }

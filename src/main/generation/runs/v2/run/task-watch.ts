@@ -1,3 +1,4 @@
+import { errorCode } from '#shared/kit/errors.ts'
 import { terminal } from '#shared/models/protocols/run-v2/core.ts'
 import {
   type ExecutionObservation,
@@ -16,6 +17,8 @@ import type { RunContext } from './run-context.ts'
 
 const POLL_PAUSE_MS = 2000
 const RESULT_READ_MS = 120_000
+/** The service delivered something else than the profile promises. */
+const REFUSED_RESULT = /^GENERATION_RUN_V2_RESULT(?!_EXPIRED)/
 
 export interface WatchHooks {
   readonly signal?: AbortSignal
@@ -90,10 +93,15 @@ export async function fetchResult(
   state: SubmissionState,
   status: GenerationRunStatus,
   hooks: WatchHooks,
-): Promise<GenerationRunV2Result | null> {
-  const read = () => context.http.result(knownTask(state), status, hooks.signal, state.resultValidation)
+): Promise<GenerationRunV2Result | 'refused' | null> {
+  let wasRefused = false
+  const read = () =>
+    context.http.result(knownTask(state), status, hooks.signal, state.resultValidation).catch((failure: unknown) => {
+      wasRefused = REFUSED_RESULT.test(errorCode(failure) ?? '')
+      throw failure
+    })
   const answer = await tryReading(context, hooks, 'result', performance.now() + RESULT_READ_MS, read)
-  if (!answer) return null
+  if (!answer) return wasRefused ? 'refused' : null
   await (answer.ok
     ? context.write({ type: 'result', result: stableResult(answer) })
     : noteRefusal(context, state, answer))

@@ -112,6 +112,8 @@ function encodeRecord(record: UnknownRecord, path: object[]): string {
 
 function rememberText(value: object, text: string): void {
   const cache = canonicalDataCache
+  // Measuring a long text costs as much as writing it.
+  if (text.length > MAX_CACHED_TEXT_BYTES) return
   const bytes = utf8Length(text)
   if (bytes > MAX_CACHED_TEXT_BYTES) return
   for (const [oldest, entry] of cache.texts) {

@@ -163,21 +163,21 @@ export function buildQuerySource(input: QuerySourceInput): QuerySource {
   const objectIds = input.references.flatMap(({ kind, privateId }) => (kind === 'port' ? [] : [privateId]))
   const hideIds = createIdFilter(objectIds)
   const lockedGroups = new Set(draft.groups.flatMap(({ id, locked }) => (locked ? [id] : [])))
-  const facts = {
+  const facts = freezeQueryJson({
     nodes: nodeEntries(input, refOf, hideIds),
     groups: [...scene.groupsById.values()].map((group) =>
       groupEntry(group, lockedGroups.has(group.id), refOf, hideIds),
     ),
     edges: [...scene.edgesById.values()].map((edge) => edgeEntry(edge, scene, refOf)),
-  }
-  const binding = {
+  })
+  const binding = freezeQueryJson({
     scope: input.scope,
     canvasRevision: input.canvasRevision,
     catalogRevision: input.catalogRevision,
     descriptorDigest: input.descriptorDigest,
     sourceDigest: sourceFactsDigest(facts),
     checkedAt: readAt,
-  }
+  })
   const snapshotDigest = querySnapshotDigest(binding)
-  return freezeQueryJson<QuerySource>({ schema: SOURCE_SCHEMA, binding, readAt, expiresAt, snapshotDigest, ...facts })
+  return Object.freeze({ schema: SOURCE_SCHEMA, binding, readAt, expiresAt, snapshotDigest, ...facts })
 }

@@ -1,3 +1,4 @@
+import { sha256 } from '#primitives'
 import { asText, isOneOf } from '#shared/kit/values.ts'
 import type { QueryObjectKind } from '../formats/main-canvas.ts'
 import {
@@ -59,8 +60,12 @@ export const DESCRIPTOR_KEYS = {
 
 type Facts = Pick<QuerySource, 'nodes' | 'groups' | 'edges'>
 
+/**
+ * Takes lists that `freezeQueryJson` has made. Their keys are in order and none is a number, so that their JSON text is
+ * the canonical one, for a tenth of the work on a large canvas.
+ */
 export const sourceFactsDigest = ({ edges, groups, nodes }: Facts): string =>
-  queryDigest('canvas-query-source-facts-v1', { nodes, groups, edges })
+  sha256(`canvas-query-source-facts-v1\0${JSON.stringify({ edges, groups, nodes })}`)
 
 /** The name by which requests and cursors mean one snapshot. When it was checked makes no other one of it. */
 export const querySnapshotDigest = ({ checkedAt: _at, ...binding }: QuerySourceBinding): string =>

@@ -31,6 +31,8 @@ const MIME_TYPES = {
 /** Lower case and without the dot. */
 export type MediaExtension = keyof typeof MIME_TYPES
 
+export const MEDIA_EXTENSIONS = Object.keys(MIME_TYPES) as MediaExtension[]
+
 /** Each place names the files that it knows; for any other extension its map has nothing. */
 export const mimeTypesOf = (extensions: readonly MediaExtension[]): ReadonlyMap<string, string> =>
   new Map(extensions.map((extension) => [extension, MIME_TYPES[extension]]))

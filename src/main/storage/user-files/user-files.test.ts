@@ -139,6 +139,17 @@ it('opens folders, reveals files, and keeps to the allowed places', async () => 
   expect(machine.opened.map(({ kind }) => kind)).toEqual(['folder', 'path'])
 })
 
+it('opens media, documents and folders, and only shows where anything else lies', async () => {
+  const { request, write, at, machine } = setUp()
+  const files = ['a.PNG', '剧本.pdf', 'run.bat', 'tool', 'page.html', '工具.app/Contents/Info.plist', 'v1.2/a.txt']
+  for (const file of files) write(`home/${file}`)
+  symlinkSync(at('home/run.bat'), at('home/第一集.pdf'))
+  for (const name of [...files, '第一集.pdf', '工具.app', 'v1.2']) await request(FILES.openPath, at(`home/${name}`))
+  const opened = machine.opened.filter(({ kind }) => kind === 'path').map(({ target }) => target)
+  expect(opened).toEqual(['a.PNG', '剧本.pdf', 'v1.2/a.txt', 'v1.2'].map((name) => at(`home/${name}`)))
+  expect(machine.opened).toHaveLength(files.length + 3)
+})
+
 it('exports a fresh template, and keeps the filled-in one in the recycle bin or in place', async () => {
   const { request, write, read, at, machine } = setUp()
   const folder = 'documents/TessaryCorvelune/共创中心/TessaryCorvelune共创交付包模板'

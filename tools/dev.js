@@ -25,29 +25,24 @@ process.exitCode = await withSurroundings(buildFirst, async ({ screen, env, rest
     TESSARY_DEV_SERVER_URL: pathToFileURL(path.join(OUT, 'dist', 'index.html')).href,
   }
   const start = () => startApplication(process.argv.slice(2), settings, { isAttended: !screen })
-  const watching = new AbortController()
   let application = start()
   let wasInterrupted = false
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => (wasInterrupted = true))
   console.log('Tessary Hub runs, and follows every change of its sources.')
   for (;;) {
-    const built = await Promise.race([application.ended, build.next(watching.signal)])
-    if (!Array.isArray(built)) {
-      watching.abort()
-      build.stop()
-      return built
-    }
+    const built = await Promise.race([application.ended, build.next()])
+    if (!Array.isArray(built)) return built
     console.log(`${new Date().toLocaleTimeString()}  built ${built.join(', ')}`)
     if (built.includes('service')) await restartService()
-    if (built.every((part) => isOfPages(part) || part === 'service')) writeFileSync(path.join(OUT, '.pages-built'), '')
+    const ofApplication = built.filter((part) => part !== 'service')
+    if (ofApplication.length === 0) continue
+    if (ofApplication.every(isOfPages)) writeFileSync(path.join(OUT, '.pages-built'), '')
     else {
       application.quit()
       const code = await application.ended
-      if (wasInterrupted) {
-        build.stop()
-        return code
-      }
+      if (wasInterrupted) return code
       application = start()
     }
   }
 })
+build.stop()

@@ -3,13 +3,14 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync }
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { chromium, type Page } from 'playwright-core'
-import { expect, it, onTestFinished } from 'vitest'
+import { describe, expect, it, onTestFinished } from 'vitest'
 import { wire } from '#desktop/browser/document-link.ts'
 import { SYNC_ADDRESS } from '#desktop/browser/requests.ts'
 import type { DesktopBridge } from '#shared/bridge/index.ts'
 import { USER_FILES_CHANNELS } from '#shared/bridge/user-files.ts'
 import { startApplication, type Application } from '../support/application.ts'
 import { processesUsing } from '../support/processes.ts'
+import { shareApplication } from '../support/story.ts'
 import { until } from '../support/until.ts'
 
 declare const tessaryDesktop: DesktopBridge
@@ -20,41 +21,13 @@ const isOnScreen = (page: Page) =>
 
 const dialogsOf = (app: Application) => app.systemLog().filter(({ type }) => type === 'dialog')
 
-async function startShown(): Promise<Application> {
-  const app = await startApplication()
+async function untilShown(app: Application): Promise<Application> {
   await app.page.locator('#root > *').first().waitFor()
   await expect.poll(() => isOnScreen(app.page)).toBe(true)
   return app
 }
 
-it('opens its window on the built page, answers it, and nobody else', async () => {
-  const app = await startShown()
-  const { page } = app
-  expect(await page.evaluate(() => tessaryDesktop.getAppInfo())).toMatchObject({
-    appName: 'Tessary Hub',
-    userDataPath: app.userData,
-  })
-  await app.photographScreen('shell-first-window')
-
-  const reach = await page.evaluate(async () => {
-    const frame = document.body.appendChild(document.createElement('iframe'))
-    const script = Object.assign(document.createElement('script'), { textContent: 'window.injected = true' })
-    document.head.append(script)
-    const unlisted = await fetch('https://app.tessary-bundle.invalid/assets/unlisted.js')
-    return {
-      frozen: Object.isFrozen(tessaryDesktop),
-      bridgeInFrame: 'tessaryDesktop' in frame.contentWindow!,
-      inlineScriptRan: 'injected' in window,
-      unlisted: unlisted.status,
-    }
-  })
-  expect(reach).toEqual({ frozen: true, bridgeInFrame: false, inlineScriptRan: false, unlisted: 404 })
-
-  await page.evaluate(() => void window.open('https://example.com/help'))
-  await expect.poll(app.systemLog).toContainEqual({ type: 'open-address', url: 'https://example.com/help' })
-  expect(await page.evaluate(() => tessaryDesktop.toggleMaximizeWindow())).toBe(true)
-  expect(app.pageErrors).toEqual([])
-})
+const startShown = async () => untilShown(await startApplication())
 
 /** No page could do this: a script world that a debugger adds to a frame still has the raw channel. */
 async function requestFromChildFrame(page: Page, name: string, ...args: unknown[]): Promise<unknown> {
@@ -68,29 +41,64 @@ async function requestFromChildFrame(page: Page, name: string, ...args: unknown[
   return (await session.send('Runtime.evaluate', { expression, contextId })).result.value
 }
 
-it('answers the synchronous call of its page, and refuses a sub-frame even with the raw channel in hand', async () => {
-  const app = await startShown()
-  const [trustAnswer] = await Promise.all([
-    app.page.waitForResponse((response) => response.url().startsWith(SYNC_ADDRESS)).then((response) => response.text()),
-    app.page.reload(),
-  ])
-  expect(wire.createReader()(trustAnswer)?.message).toMatchObject({ kind: 'answer', value: true })
+describe('while it runs', () => {
+  const shared = shareApplication()
 
-  expect(await requestFromChildFrame(app.page, USER_FILES_CHANNELS.openPath.name, app.folder('child'))).toBe(true)
-  await app.page.evaluate((folder) => tessaryDesktop.openPath(folder), app.folder('main'))
-  expect(app.systemLog().filter(({ type }) => type === 'open-path')).toEqual([
-    { type: 'open-path', path: app.folder('main') },
-  ])
-})
+  it('opens its window on the built page, answers it, and nobody else', async () => {
+    const app = await untilShown(shared())
+    const { page } = app
+    expect(await page.evaluate(() => tessaryDesktop.getAppInfo())).toMatchObject({
+      appName: 'Tessary Hub',
+      userDataPath: app.userData,
+    })
+    await app.photographScreen('shell-first-window')
 
-it('saves a table where the user says, and exports the guide that it ships', async () => {
-  const app = await startShown()
-  app.answerDialog({ path: path.join(app.home, '分镜') })
-  await app.page.evaluate(() => tessaryDesktop.saveTextFileAs({ content: '镜号,画面', defaultExtension: 'csv' }))
-  expect(readFileSync(path.join(app.home, '分镜.csv'), 'utf8')).toBe('\uFEFF镜号,画面')
+    const reach = await page.evaluate(async () => {
+      const frame = document.body.appendChild(document.createElement('iframe'))
+      const script = Object.assign(document.createElement('script'), { textContent: 'window.injected = true' })
+      document.head.append(script)
+      const unlisted = await fetch('https://app.tessary-bundle.invalid/assets/unlisted.js')
+      return {
+        frozen: Object.isFrozen(tessaryDesktop),
+        bridgeInFrame: 'tessaryDesktop' in frame.contentWindow!,
+        inlineScriptRan: 'injected' in window,
+        unlisted: unlisted.status,
+      }
+    })
+    expect(reach).toEqual({ frozen: true, bridgeInFrame: false, inlineScriptRan: false, unlisted: 404 })
 
-  const guide = await app.page.evaluate(() => tessaryDesktop.exportCoCreation({ resourceId: 'guide' }))
-  expect(guide.ok && guide.path.startsWith(app.home) && existsSync(path.join(guide.path, '共创说明.md'))).toBe(true)
+    await page.evaluate(() => void window.open('https://example.com/help'))
+    await expect.poll(app.systemLog).toContainEqual({ type: 'open-address', url: 'https://example.com/help' })
+    expect(await page.evaluate(() => tessaryDesktop.toggleMaximizeWindow())).toBe(true)
+    expect(app.pageErrors).toEqual([])
+  })
+
+  it('answers the synchronous call of its page, and refuses a sub-frame even with the raw channel in hand', async () => {
+    const app = await untilShown(shared())
+    const [trustAnswer] = await Promise.all([
+      app.page
+        .waitForResponse((response) => response.url().startsWith(SYNC_ADDRESS))
+        .then((response) => response.text()),
+      app.page.reload(),
+    ])
+    expect(wire.createReader()(trustAnswer)?.message).toMatchObject({ kind: 'answer', value: true })
+
+    expect(await requestFromChildFrame(app.page, USER_FILES_CHANNELS.openPath.name, app.folder('child'))).toBe(true)
+    await app.page.evaluate((folder) => tessaryDesktop.openPath(folder), app.folder('main'))
+    expect(app.systemLog().filter(({ type }) => type === 'open-path')).toEqual([
+      { type: 'open-path', path: app.folder('main') },
+    ])
+  })
+
+  it('saves a table where the user says, and exports the guide that it ships', async () => {
+    const app = await untilShown(shared())
+    app.answerDialog({ path: path.join(app.home, '分镜') })
+    await app.page.evaluate(() => tessaryDesktop.saveTextFileAs({ content: '镜号,画面', defaultExtension: 'csv' }))
+    expect(readFileSync(path.join(app.home, '分镜.csv'), 'utf8')).toBe('\uFEFF镜号,画面')
+
+    const guide = await app.page.evaluate(() => tessaryDesktop.exportCoCreation({ resourceId: 'guide' }))
+    expect(guide.ok && guide.path.startsWith(app.home) && existsSync(path.join(guide.path, '共创说明.md'))).toBe(true)
+  })
 })
 
 it('hides to the tray, comes back by a click or a second start, and quits without leaving anything', async () => {

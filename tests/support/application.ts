@@ -50,8 +50,11 @@ export const BRISK = {
 
 const SCREENS = path.join(OUT, 'screens')
 
+/** Takes what has to be released in the end. */
+export type Keeper = (release: () => Promise<void> | void) => void
+
 /** The built application with its own screen, folders and local service; all of it is gone when the test ends. */
-export async function startApplication(options: ApplicationOptions = {}) {
+export async function startApplication(options: ApplicationOptions = {}, keep: Keeper = onTestFinished) {
   const root = realpathSync(mkdtempSync(path.join(tmpdir(), 'journey-')))
   const folder = (...names: string[]) => {
     mkdirSync(path.join(root, ...names), { recursive: true })
@@ -64,15 +67,15 @@ export async function startApplication(options: ApplicationOptions = {}) {
   let orders = 0
   let isOver = false
 
-  // All of it is released with the test, in reverse, also when a start has not come to its end by then.
-  onTestFinished(() => rmSync(root, { recursive: true, force: true, maxRetries: 5 }))
+  // All of it is released in the end, in reverse, also when a start has not come to its end by then.
+  keep(() => rmSync(root, { recursive: true, force: true, maxRetries: 5 }))
   const startingScreen = process.platform === 'linux' ? startVirtualScreen(options.screen) : Promise.resolve(null)
-  onTestFinished(async () => (await startingScreen)?.stop())
+  keep(async () => (await startingScreen)?.stop())
   const startService = () => startServiceProcess(folder('service'), options.serviceOptions)
   let startingService = startService()
-  onTestFinished(async () => (await startingService).stop('SIGKILL'))
-  onTestFinished(endPrograms)
-  onTestFinished(photographFailure)
+  keep(async () => (await startingService).stop('SIGKILL'))
+  keep(endPrograms)
+  if (keep === onTestFinished) onTestFinished(photographFailure)
   const screen = await startingScreen
   let service = await startingService
   const firstAccount = { account: service.account!, password: service.password!, inviteCode: service.inviteCode }
@@ -164,7 +167,7 @@ export async function startApplication(options: ApplicationOptions = {}) {
     await ended()
   }
 
-  async function photographFailure({ task }: TestContext): Promise<void> {
+  async function photographFailure({ task }: Pick<TestContext, 'task'>): Promise<void> {
     if (task.result?.state !== 'fail') return
     await photographScreen(`failed-${task.name.replaceAll(/\W+/g, '-').slice(0, 60)}`)
   }
@@ -227,5 +230,6 @@ export async function startApplication(options: ApplicationOptions = {}) {
     screenshot,
     /** The whole screen, with window frames and further windows. */
     photographScreen,
+    photographFailure,
   }
 }

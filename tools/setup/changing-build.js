@@ -25,6 +25,7 @@ export function createChangingBuild() {
   const modules = new Map()
   let seen = look()
   let prepared = null
+  const stopping = new AbortController()
 
   /** Answers the names of the parts that could be built; all are tried when none are named. */
   async function build(parts) {
@@ -34,7 +35,7 @@ export function createChangingBuild() {
     // It ends without an answer when the build's own settings are broken.
     const [built] = await Promise.race([once(builder, 'message'), once(builder, 'exit').then(() => [{}])])
     for (const [name, files] of Object.entries(built)) modules.set(name, new Set(files))
-    prepared = prepare()
+    prepared = stopping.signal.aborted ? null : prepare()
     return Object.keys(built).filter((name) => built[name].length > 0)
   }
 
@@ -47,9 +48,9 @@ export function createChangingBuild() {
   return {
     buildAll: () => build(),
     /** Waits for a change that reaches something and is built; answers the names of its parts. */
-    async next(signal) {
+    async next() {
       for (;;) {
-        await delay(LOOK_EVERY_MS, undefined, { signal })
+        await delay(LOOK_EVERY_MS, undefined, { signal: stopping.signal })
         const [before, now] = [seen, look()]
         seen = now
         const changed = [...before.keys(), ...now.keys()].filter((file) => before.get(file) !== now.get(file))
@@ -58,6 +59,9 @@ export function createChangingBuild() {
         if (built.length > 0) return built
       }
     },
-    stop: () => prepared?.connected && prepared.disconnect(),
+    stop() {
+      stopping.abort()
+      if (prepared?.connected) prepared.disconnect()
+    },
   }
 }

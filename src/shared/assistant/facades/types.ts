@@ -49,6 +49,24 @@ export interface AssistantCompilation {
   readonly confirmationSummary: string
 }
 
+/** What a card says of a generation before it has a price. */
+export interface UnquotedSummary {
+  readonly nodeTitle: string
+  readonly modelTitle: string
+  readonly specLabel: string
+  readonly inputSummary: string
+  readonly cost: { readonly quoteKind: 'unavailable' }
+  readonly replacesExistingOutput?: boolean
+}
+
+export interface OwnedNodeCompilation {
+  readonly kind: MediaKind
+  readonly inputSignature: string
+  /** Its caller gives it an identity. */
+  readonly request: Omit<NodeExecutionRequest, 'executionIdentity'>
+  readonly confirmationSummary: UnquotedSummary
+}
+
 export interface GenerationFacade {
   readonly readCanvasV3GenerationInputSignatureFromSaved: (draft: CanvasDraft, nodeId: string) => string
   readonly compileCanvasV3ManualGenerationFromSaved: (saved: SavedGenerationRequest) => GenerationCompilation
@@ -69,7 +87,7 @@ export interface GenerationFacade {
     readonly textResultPolicy?: 'text-result-v1'
     readonly voiceConsent?: 'prepare'
     readonly title: string
-  }) => Omit<AssistantCompilation, 'nodeId'>
+  }) => OwnedNodeCompilation
 }
 
 /** The form into which every plan of a paid run is put before its outcome is checked. */

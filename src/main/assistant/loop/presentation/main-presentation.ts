@@ -1,6 +1,7 @@
 import { clean as cleanThoughts } from '#shared/assistant/presentation/user-thoughts.ts'
 import type { MainActivity } from '#shared/assistant/presentation/main-activities.ts'
 import { MAIN_HARNESS_PROTOCOL } from '#shared/assistant/runtime/run-terms.ts'
+import { generationEditor } from '../../records/generation/editor.ts'
 import { replayHarnessJournal } from '../../records/journal/replay.ts'
 import { EMPTY_SESSION } from '../../records/model/session.ts'
 import { activityId } from '../../records/presentation/activity-ids.ts'
@@ -50,6 +51,7 @@ export async function readMainPresentation(
     evidence: evidence?.state ?? { version: 0, snapshot: null },
     inputMedia: inputMedia ?? empty,
   })
+  const editor = generationEditor(run, generationState)
   const turnAt = (ordinal: number): string => {
     const event = events.events[ordinal - 1]
     return event?.type === 'turn-started' ? event.payload.id : ''
@@ -66,6 +68,7 @@ export async function readMainPresentation(
     references: projectReferences(run, generationState, mediaSources),
     mediaPreparations: inputMedia?.preparations ?? [],
     ...(publicProgress && { publicProgress }),
+    ...(editor && { generationEditor: editor }),
     attention:
       projectMainCanvasAttention({ run, state, activities, generations: generationState, sources: mediaSources }) ?? [],
   })

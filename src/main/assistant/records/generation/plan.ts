@@ -1,3 +1,4 @@
+import type { UnquotedSummary } from '#shared/assistant/facades/types.ts'
 import type { ToolSource } from '#shared/assistant/formats/tool-source.ts'
 import type { WorkflowPlacement } from '#shared/assistant/generation/types.ts'
 import type { CanvasDraft, MediaKind } from '#shared/canvas/types.ts'
@@ -14,13 +15,8 @@ export type PlannedCost =
   | { readonly quoteKind: 'unavailable' }
   | { readonly quoteKind: 'exact' | 'upper_bound'; readonly costPoints: number }
 
-export interface GenerationSummary {
-  readonly nodeTitle: string
-  readonly modelTitle: string
-  readonly specLabel: string
-  readonly inputSummary: string
+export interface GenerationSummary extends Omit<UnquotedSummary, 'cost'> {
   readonly cost: PlannedCost
-  readonly replacesExistingOutput?: boolean
 }
 
 /** The same for one call on one node, whatever is quoted. */

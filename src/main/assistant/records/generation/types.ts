@@ -182,3 +182,6 @@ export interface GenerationReduction<Event = GenerationEvent> {
   /** Throws once the run is stopped or has ended. Called before anything new is granted, never for an observation. */
   readonly live: () => void
 }
+
+/** For rules that hold for several events. */
+export type ReductionFacts = Omit<GenerationReduction, 'event'>

@@ -1,3 +1,4 @@
+import { applyGeneration } from '../generation/apply-generation.ts'
 import { applyGoalApplication, applyGoalInput } from '../goals/goal-inputs.ts'
 import { applyHarnessEvent } from '../journal/apply-event.ts'
 import { applyMediaEvidence } from '../media/media-evidence.ts'
@@ -33,6 +34,7 @@ export const HARNESS_REDUCERS: { readonly [Kind in HarnessRecordKind]?: RunReduc
   'harness-model-turn-recorded': applyModelTurnRecord,
   'harness-goal-input-recorded': applyGoalInput,
   'harness-goal-input-applied': applyGoalApplication,
+  'harness-generation-recorded': applyGeneration,
   'harness-media-evidence-recorded': applyMediaEvidence,
   'harness-media-history-recorded': applyBatch,
   'harness-media-source-recorded': applyMediaSource,

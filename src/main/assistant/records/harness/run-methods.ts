@@ -150,8 +150,20 @@ export interface MessagePreparationMethods {
   ) => PreparationAnswer
 }
 
+export interface AppendGeneration extends OnRun {
+  readonly expectedVersion: number
+  /** As `storeDrafts` writes it. */
+  readonly eventJson: string
+  /** What the event names and the run may not hold yet. */
+  readonly drafts?: DraftsByDigest
+  readonly now: number
+}
+
 export interface GenerationMethods {
   readonly readHarnessGenerations: (input: OnRun) => Promise<Snapshot<MainGenerationState>>
+  readonly appendHarnessGeneration: (
+    input: AppendGeneration,
+  ) => Promise<Snapshot<MainGenerationState> & { readonly duplicate: boolean }>
 }
 
 export interface MutationConfirmationMethods {

@@ -1,0 +1,81 @@
+import { canonicalJson, frozenJsonClone, snapshotExact } from '#shared/kit/canonical-json.ts'
+import { codedError } from '#shared/kit/errors.ts'
+import { isHarnessRun } from '../harness/owned-run.ts'
+import { replayHarnessJournal } from '../journal/replay.ts'
+import type { RunReducer } from '../runs/types.ts'
+import { applyEdit } from './edits.ts'
+import { applyDecision, applyOffer } from './offers.ts'
+import { applyAmendment, applyPause } from './spending/pauses.ts'
+import { BEGINNING, withStage } from './stages.ts'
+import { restoreDrafts } from './stored-drafts.ts'
+import { applyReferences } from './submission/reference-events.ts'
+import { applyMainGenerationV2 } from './submission/submission-events.ts'
+import { applyVoiceConsent } from './submission/voice-events.ts'
+import type { GenerationDraftState, GenerationEvent, GenerationReduction, MainGenerationState } from './types.ts'
+
+export const GENERATION_KIND = 'harness-generation-recorded'
+export const MAX_EVENT_BYTES = 16_777_216
+export const NO_GENERATIONS: MainGenerationState = Object.freeze({ version: 0, events: [], operations: {} })
+
+export function failState(): never {
+  throw codedError('HARNESS_GENERATION_STATE_UNCONFIRMED')
+}
+
+/** New containers over the old facts: a reducer replaces rows, and never changes one. */
+export const copyGenerationState = (previous: MainGenerationState): GenerationDraftState =>
+  ({ ...previous }) as GenerationDraftState
+
+type Context<Type extends GenerationEvent['type']> = GenerationReduction<
+  Extract<GenerationEvent, { readonly type: Type }>
+>
+
+function applyStage({ state, event, kernel, live }: Context<'stage'>): void {
+  const { callId, stage } = snapshotExact(event, ['type', 'callId', 'stage']) as unknown as typeof event
+  const operation = state.operations[callId]
+  const isRunning = operation?.decision?.decision === 'approve' && kernel.toolCalls[callId]?.started
+  if (!operation || !isRunning) return failState()
+  if (BEGINNING.includes(stage.phase)) live()
+  state.operations = { ...state.operations, [callId]: withStage(operation, stage) ?? failState() }
+}
+
+const REDUCERS: { readonly [Type in GenerationEvent['type']]?: (context: Context<Type>) => void } = {
+  offered: (context) => applyOffer(context, failState),
+  decided: (context) => applyDecision(context, failState),
+  stage: applyStage,
+  media: applyMainGenerationV2,
+  'generation-v2': applyMainGenerationV2,
+  'generation-reference': applyReferences,
+  'voice-consent': applyVoiceConsent,
+  'spending-paused': applyPause,
+  'spending-amended': applyAmendment,
+  'user-amended': applyEdit,
+}
+
+/** The reducer of `harness-generation-recorded`. */
+export const applyGeneration: RunReducer = (draft, payload) => {
+  const { version, eventJson, now } = snapshotExact(payload, ['version', 'eventJson', 'now'])
+  const { record, harness, originalDrafts } = draft
+  const previous = draft.mainGenerations ?? NO_GENERATIONS
+  const isNext = isHarnessRun(draft) && version === previous.version + 1 && Number.isSafeInteger(now)
+  const isText = typeof eventJson === 'string' && Buffer.byteLength(eventJson) <= MAX_EVENT_BYTES
+  if (!isNext || !isText) return failState()
+  const stored: unknown = JSON.parse(eventJson)
+  if (canonicalJson(stored) !== eventJson) failState()
+  const event = restoreDrafts(stored, originalDrafts) as GenerationEvent
+  const kernel = replayHarnessJournal(harness ?? { version: 0, events: [] }, record.scope.runId)
+  const state = copyGenerationState(previous)
+  const reduce = Object.hasOwn(REDUCERS, event.type) ? REDUCERS[event.type] : undefined
+  const context = {
+    state,
+    event,
+    derived: draft,
+    kernel,
+    now: now as number,
+    live: () => (record.stopIntent || record.terminal || kernel.stopped || kernel.terminal ? failState() : undefined),
+  }
+  if (!reduce) return failState()
+  ;(reduce as (context: GenerationReduction) => void)(context)
+  state.version = version as number
+  state.events = [...previous.events, eventJson]
+  draft.mainGenerations = frozenJsonClone(state) as unknown as MainGenerationState
+}

@@ -7,6 +7,7 @@ import type { Registrar } from '#main/platform/requests/trusted-ipc.ts'
 import type { CanvasStorageRuntime } from '#main/storage/grants/runtime.ts'
 import { ASSISTANT_RUNTIME_FOLDER } from '#main/storage/personal/relocation/assistant-business.ts'
 import { createVerifiedExecutions } from './control/actions/verified-executions.ts'
+import { createAssistantRuntimeMigrationV1 } from './control/import/legacy-import.ts'
 import { registerAssistantRuntimeMainV1 } from './control/main-runtime.ts'
 import { type CanvasAppNeeds, registerHarnessCanvasApp } from './loop/canvas-tools/canvas-app.ts'
 import { registerHarnessHistoryPreviewIpc } from './loop/media/preview-requests.ts'
@@ -29,9 +30,10 @@ export interface AssistantNeeds {
 export function registerAssistant(needs: AssistantNeeds) {
   const { host, registrar, settings, cloud, storage } = needs
   const executions = createVerifiedExecutions()
+  const legacyRoot = join(host.application.folder('userData'), ASSISTANT_RUNTIME_FOLDER)
   const router = createAssistantOwnedRuntimeRouterV1({
     executionOwners: executions.executionOwners,
-    legacyRoot: join(host.application.folder('userData'), ASSISTANT_RUNTIME_FOLDER),
+    legacyRoot,
     resolveContext: storage.resolveAssistantOwnedContext,
     harness: HARNESS_STORE_PARTS,
   })
@@ -51,6 +53,11 @@ export function registerAssistant(needs: AssistantNeeds) {
     router,
     executions,
     canvasStorageRuntime: storage,
+    legacyImport: createAssistantRuntimeMigrationV1({
+      ownedRoot: legacyRoot,
+      runtimeStore: router,
+      resolveMigrationOwner: router.resolveMigrationOwner,
+    }),
     onBound: (event, { requestedCanvasScope, bindingRevision }) =>
       canvasApp.attachVisible(event, requestedCanvasScope, bindingRevision),
     createModelTaskRuntime: (runtimeStore) =>

@@ -120,7 +120,10 @@ export interface RuntimeCommands {
     'updated'
   >
   /** Old conversations, as the canvas file and the older stores hold them. */
-  readonly 'import-legacy': Command<{ readonly source: UnknownRecord & { readonly canvasScope: CanvasScope } }, string>
+  readonly 'import-legacy': Command<
+    { readonly source: UnknownRecord & { readonly canvasScope: CanvasScope } },
+    'updated'
+  >
   readonly 'read-run': Command<OnRun & { readonly limit: number; readonly before?: string }, 'ready'>
   /** Without a thread: with the one that was active last. */
   readonly 'open-canvas': Command<{ readonly canvasScope: CanvasScope; readonly threadId?: string }, 'ready'>

@@ -13,7 +13,11 @@ import type { CoreRunStore, ExecutionOwners, ThreadProofPort } from './types.ts'
 
 type SettlementOperations = Pick<
   CoreRunStore,
-  'addExecutionReference' | 'addTerminalExecutionReference' | 'settleTerminal' | 'quarantineLateEvent'
+  | 'addExecutionReference'
+  | 'addTerminalExecutionReference'
+  | 'settleTerminal'
+  | 'settleImportedTerminal'
+  | 'quarantineLateEvent'
 >
 
 export interface SettlementNeeds {
@@ -88,7 +92,7 @@ export function createSettlementOperations(
     }
   }
 
-  async function settle(state: DerivedRunState, terminal: RunTerminal): Promise<void> {
+  async function assertProven(state: DerivedRunState, terminal: RunTerminal): Promise<void> {
     if (!state.bindingDigest) throw runStoreError('RECOVERY_REQUIRED', 'unbound run cannot settle normally')
     assertFailureSettlement?.(state, terminal)
     if (terminal.status === 'succeeded') await assertSuccess(state, terminal)
@@ -100,6 +104,30 @@ export function createSettlementOperations(
 
   function referenceEvent(scope: RunScope, eventId: string, { record }: DerivedRunState, at: number) {
     return makeRuntimeEvent(scope, eventId, 'execution-reference-added', at, { goalRevision: record.goal.revision })
+  }
+
+  async function settleRun(
+    input: unknown,
+    assertEnd: (state: DerivedRunState, terminal: RunTerminal) => Promise<void>,
+  ) {
+    const fields = readWrite(input, ['scope', 'terminal'], 'TRANSITION_INVALID', 'settleTerminal input')
+    const scope = runScope(fields.scope)
+    const terminal = cleanTerminal(fields.terminal)
+    const state = await states.load(scope)
+    if (!state) throw runStoreError('SCOPE_INVALID', 'run does not exist')
+    if (state.record.terminal) {
+      if (isSame(state.record.terminal, terminal)) return state.record
+      throw runStoreError('TERMINAL_IMMUTABLE', 'run terminal is immutable')
+    }
+    await assertEnd(state, terminal)
+    const kind = TERMINAL_EVENTS[terminal.status]
+    const event = makeRuntimeEvent(scope, `${kind}-${scope.runId}`, kind, terminal.settledAt, {
+      goalRevision: state.record.goal.revision,
+      reasonCode: terminal.reasonCode,
+    })
+    const payload = { terminal, event }
+    const next = await states.appendMutation(state, fields.expected, 'terminal-settled', payload, terminal.settledAt)
+    return next.state.record
   }
 
   return {
@@ -147,26 +175,12 @@ export function createSettlementOperations(
       return next.state.record
     },
 
-    async settleTerminal(input) {
-      const fields = readWrite(input, ['scope', 'terminal'], 'TRANSITION_INVALID', 'settleTerminal input')
-      const scope = runScope(fields.scope)
-      const terminal = cleanTerminal(fields.terminal)
-      const state = await states.load(scope)
-      if (!state) throw runStoreError('SCOPE_INVALID', 'run does not exist')
-      if (state.record.terminal) {
-        if (isSame(state.record.terminal, terminal)) return state.record
-        throw runStoreError('TERMINAL_IMMUTABLE', 'run terminal is immutable')
-      }
-      await settle(state, terminal)
-      const kind = TERMINAL_EVENTS[terminal.status]
-      const event = makeRuntimeEvent(scope, `${kind}-${scope.runId}`, kind, terminal.settledAt, {
-        goalRevision: state.record.goal.revision,
-        reasonCode: terminal.reasonCode,
-      })
-      const payload = { terminal, event }
-      const next = await states.appendMutation(state, fields.expected, 'terminal-settled', payload, terminal.settledAt)
-      return next.state.record
-    },
+    settleTerminal: (input) => settleRun(input, assertProven),
+
+    settleImportedTerminal: (input) =>
+      settleRun(input, async ({ bindingDigest }) => {
+        if (!bindingDigest) throw runStoreError('RECOVERY_REQUIRED', 'unbound run cannot settle normally')
+      }),
 
     async quarantineLateEvent(input) {
       const fields = readWrite(input, ['scope', 'evidence'], 'TRANSITION_INVALID', 'late event input')

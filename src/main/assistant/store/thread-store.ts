@@ -145,6 +145,24 @@ export function createAssistantThreadStoreV1<Methods extends object = HarnessThr
       throw conflict('thread identity already exists with different creation facts')
     },
 
+    async importThread(input) {
+      const { scope: given, messages, title, ...facts } = input
+      const scope = threadScope(given)
+      const createdAt = count(facts.createdAt, 'thread createdAt')
+      const record = {
+        ...newThread(scope, cleanTitle(title), createdAt),
+        titleSource: facts.titleSource,
+        participantRefs: facts.participantRefs,
+        updatedAt: count(facts.updatedAt, 'thread updatedAt'),
+      }
+      const key = scopeDigest(scope)
+      const state =
+        (await states.load(scope)) ??
+        (await states.journals.begin(key, 'thread-created', { record: deepFreeze(record) }, createdAt)).state
+      const missing = messages.map(cleanMessage).filter(({ messageId }) => !state.messages.get(messageId))
+      return missing.length > 0 ? (await appendMessages(state, state.record.cursor, missing)).record : state.record
+    },
+
     async getThread(input) {
       return (await states.load(readScope(input, 'getThread input')))?.record ?? null
     },

@@ -125,6 +125,10 @@ export interface CoreRunStore {
     input: AtCursor & OfRun & { readonly reference: ExecutionReference },
   ) => Promise<AssistantRun>
   readonly settleTerminal: (input: AtCursor & OfRun & { readonly terminal: RunTerminal }) => Promise<AssistantRun>
+  /** Of a run that an earlier version ended, without the proofs that it never had. */
+  readonly settleImportedTerminal: (
+    input: AtCursor & OfRun & { readonly terminal: RunTerminal },
+  ) => Promise<AssistantRun>
   readonly quarantineLateEvent: (input: AtCursor & OfRun & { readonly evidence: LateEventEvidence }) => Promise<{
     readonly status: 'isolated'
     readonly cursor: JournalCursor
@@ -216,11 +220,19 @@ export interface ThreadCopyExport {
   readonly now: number
 }
 
+export interface ThreadImport
+  extends OfThread, Pick<AssistantThread, 'title' | 'participantRefs' | 'createdAt' | 'updatedAt'> {
+  readonly titleSource: 'automatic' | 'manual'
+  readonly messages: readonly ThreadMessage[]
+}
+
 export interface CoreThreadStore {
   readonly openCanvas: (input: { readonly canvasScope: CanvasScope }) => Promise<CanvasThreads>
   readonly createThread: (
     input: OfThread & { readonly now: number; readonly title?: string },
   ) => Promise<AssistantThread>
+  /** Of an earlier version's conversation. A repeat adds what is still missing. */
+  readonly importThread: (input: ThreadImport) => Promise<AssistantThread>
   readonly getThread: (input: OfThread) => Promise<AssistantThread | null>
   readonly verifyTail: (
     input: OfThread,

@@ -22,9 +22,10 @@ export type ProductActions = Pick<
 >
 
 export interface LegacyImport {
-  readonly migrate: (
-    source: UnknownRecord & { readonly canvasScope: CanvasScope },
-  ) => Promise<{ readonly status: string }>
+  readonly migrate: (input: {
+    readonly source: UnknownRecord & { readonly canvasScope: CanvasScope }
+    readonly now: number
+  }) => Promise<unknown>
 }
 
 export interface CommandNeeds {
@@ -179,8 +180,8 @@ export function createCommandExecution(needs: CommandNeeds): ExecuteCommand {
     'copy-thread': copyThread,
     async 'import-legacy'({ source }) {
       const owner = legacyImport ?? unavailable('legacy conversation import is unavailable')
-      const { status } = await owner.migrate(source)
-      return { status, canvasScope: source.canvasScope, withCanvas: true }
+      await owner.migrate({ source, now: clock() })
+      return { status: 'updated', canvasScope: source.canvasScope, withCanvas: true }
     },
     'read-run': async ({ scope, ...page }) => ({ ...onRun('ready', scope), page, isRead: true }),
     async 'open-canvas'({ canvasScope, threadId }) {

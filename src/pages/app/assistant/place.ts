@@ -14,6 +14,7 @@ import type { AssistantPlace } from './conversation/port.ts'
 export interface PlaceNeeds {
   readonly canvas: Pick<ShownCanvas, 'identity' | 'scopeKey' | 'session'>
   readonly host: AssistantCanvasHost
+  readonly undo: AssistantPlace['undo']
   readonly projectKey: string
   /** The workspace over the canvas, once it stands. */
   readonly getChatCanvas: () => ChatCanvas | null
@@ -30,7 +31,7 @@ export function scopeOfCanvas(
 }
 
 export function createAssistantPlace(needs: PlaceNeeds): AssistantPlace | null {
-  const { canvas, getChatCanvas, host, projectKey } = needs
+  const { canvas, getChatCanvas, host, projectKey, undo } = needs
   const { identity, scopeKey, session } = canvas
   const scope = scopeOfCanvas(identity, scopeKey, projectKey)
   if (!scope) return null
@@ -56,5 +57,6 @@ export function createAssistantPlace(needs: PlaceNeeds): AssistantPlace | null {
     },
     revealNode: (nodeId) => getChatCanvas()?.revealNode(nodeId),
     importFiles: async (files) => getChatCanvas()?.importFiles(files) ?? [],
+    undo,
   })
 }

@@ -36,7 +36,7 @@ function assistantCanvas(app: App, canvas: ShownCanvas): AssistantCanvas {
 }
 
 /** Shows the assistant which canvas it stands beside, for as long as that is shown. */
-function createChatSeat(app: App, canvas: ShownCanvas, { host }: AssistantCanvas) {
+function createChatSeat(app: App, canvas: ShownCanvas, { host, undo }: AssistantCanvas) {
   const { assistant, library, settings } = app
   const { conversation, sending } = assistant
   let chatCanvas: ChatCanvas | null = null
@@ -47,6 +47,7 @@ function createChatSeat(app: App, canvas: ShownCanvas, { host }: AssistantCanvas
     const place = createAssistantPlace({
       canvas,
       host,
+      undo,
       projectKey: projectKeyOf(app, canvas),
       getChatCanvas: () => chatCanvas,
     })

@@ -1,4 +1,5 @@
 import type { DesktopBridge } from '#shared/bridge/index.ts'
+import type { UndoAction } from '#shared/assistant/undo/types.ts'
 import { expectedScope } from '#shared/assistant/scopes/canvas-scope.ts'
 import { CANVAS_KEYS, type RunScope } from '#shared/kit/runtime-scopes.ts'
 import { createGenerationDeliveryRunner } from '#pages/assistant/gateway/generation/delivery-runner.ts'
@@ -6,6 +7,7 @@ import { createCanvasRuntimeGateway } from '#pages/assistant/gateway/gateway.ts'
 import { createCanvasOperations } from '#pages/assistant/gateway/requests/canvas-operations.ts'
 import { createMainCanvasRequestHandler } from '#pages/assistant/gateway/requests/request-handler.ts'
 import type { AssistantCanvasHost, CanvasRuntimeGateway } from '#pages/assistant/gateway/types.ts'
+import { createUndoRunner, type UndoOutcome } from '#pages/assistant/gateway/undo/run-undo.ts'
 import type { AssistantFocusCueController } from '#pages/canvas/core/focus/focus-cue-controller.ts'
 import type { ModelCatalog } from '#pages/canvas/core/model-catalog.ts'
 import type { EditorFlushes, WorkspaceHost } from '#pages/canvas/core/workspace-host.ts'
@@ -32,6 +34,7 @@ export interface AssistantCanvas extends Pick<WorkspaceHost, 'registerDraftFlush
   readonly gateway: CanvasRuntimeGateway
   /** The canvas as a capture reads it. */
   readonly host: AssistantCanvasHost
+  readonly undo: (action: UndoAction) => Promise<UndoOutcome>
   readonly registerAttention: (controller: AssistantFocusCueController) => () => void
   /** Takes requests of the main process until the answered function is called. */
   readonly listen: () => () => void
@@ -100,29 +103,34 @@ export function createAssistantCanvas(needs: AssistantCanvasNeeds): AssistantCan
       return getModels().videoModelOptions
     },
   })
+  const settleBeforeWrite = () => {
+    attention?.settleBeforeOperation()
+    return gateway.waitForGenerationIdle()
+  }
+  const saving = {
+    assertCurrent() {
+      if (!isShown()) throw new Error('the canvas has been left')
+    },
+    readDraft: prepareDraft,
+    save: autosave.save,
+  }
   const handler = createMainCanvasRequestHandler({
     isCurrent,
     claim: bridge.claimAssistantMainCanvasRequest,
-    settleBeforeWrite() {
-      attention?.settleBeforeOperation()
-      return gateway.waitForGenerationIdle()
-    },
+    settleBeforeWrite,
     operations: createCanvasOperations({
       gateway,
       host,
       isCurrent,
       getController: () => attention,
-      assertCurrent() {
-        if (!isShown()) throw new Error('the canvas has been left')
-      },
-      readDraft: prepareDraft,
-      save: autosave.save,
+      ...saving,
     }),
   })
 
   return Object.freeze<AssistantCanvas>({
     gateway,
     host,
+    undo: createUndoRunner({ gateway, settleBeforeWrite, ...saving }),
     registerDraftFlush(flushes) {
       editors = flushes
       const release = canvas.registerDraftFlush(flushes)

@@ -3,6 +3,7 @@ import type { ReferenceAttachment } from '#shared/assistant/nodes/reference-atta
 import type { UndoAction } from '#shared/assistant/undo/types.ts'
 import type { JsonObject } from '#shared/kit/canonical-json.ts'
 import type { CanvasScope } from '#shared/kit/runtime-scopes.ts'
+import type { UndoOutcome } from '#pages/assistant/gateway/undo/run-undo.ts'
 
 /** All that the panel asks of the main process. */
 export type AssistantPort = Pick<
@@ -15,15 +16,6 @@ export type AssistantPort = Pick<
   | 'readHistoryMedia'
   | 'startStorageMove'
 >
-
-/** What the page reports of an undo; "verified" was read back from the saved canvas. */
-export interface UndoOutcome {
-  readonly status: 'verified' | 'failed' | 'recovery-required'
-  readonly mutationCount: number
-  readonly summary: string
-  readonly executionKey?: string
-  readonly readbackDigest?: string
-}
 
 /** The shown canvas as the panel sees it. */
 export interface AssistantPlace {

@@ -106,6 +106,20 @@ describe('what stands on the canvas', () => {
       ['canvas_read_node', { nodeRef: resultOf('canvas_create_draft', 'nodeRef') }],
       ['canvas_read_node', { nodeRef: `node-${'0'.repeat(64)}` }],
     ])
-    console.log(told)
+    const [created, table, unknown] = told
+    const { nodeRef } = JSON.parse(created!)
+    const { content } = JSON.parse(table!)
+    const [shot, text] = content.columns
+    expect(JSON.parse(table!)).toMatchObject({ nodeRef, kind: 'table', complete: true })
+    expect(content.rows).toMatchObject([
+      {
+        rowRef: expect.stringMatching(/^row-/),
+        cells: [
+          { columnRef: shot.columnRef, text: '1' },
+          { columnRef: text.columnRef, text: 'Sea' },
+        ],
+      },
+    ])
+    expect(unknown).toBe('本次读取未完成，请根据当前画布重新查找节点。')
   })
 })

@@ -10,13 +10,14 @@ import { createRunAccount } from '../generation/run-account.ts'
 import { registerHarnessCanvasBroker } from './canvas-broker.ts'
 import { createConfigurationReferences } from './configuration-references.ts'
 import { type BuiltRunTools, createRunTools } from './run-tools.ts'
+import type { ReadingStorage } from './reading/reading-tools.ts'
 import { createHarnessCanvasFileOwner, type ReadbackStorage } from './saved-canvas.ts'
 import type { MainCanvasApp } from './types.ts'
 
 export interface CanvasAppNeeds {
   readonly registrar: Registrar
   readonly runtimeStore: OwnedRuntimeRouter
-  readonly storage: ReadbackStorage & Pick<CanvasStorageRuntime, 'authority'>
+  readonly storage: ReadbackStorage & ReadingStorage & Pick<CanvasStorageRuntime, 'authority'>
   readonly readSettings: () => Pick<DesktopSettings, 'model' | 'cloud'>
   /** Lets the run store take a reference that was just proven. */
   readonly noteVerified: (reference: ExecutionReference) => void
@@ -47,7 +48,15 @@ export function registerHarnessCanvasApp(
     async createRunTools(input) {
       const key = scopeDigest(input.scope)
       const run = createRunTools(
-        { runtimeStore, broker, references, readDefaultConfiguration: defaults.read, noteVerified },
+        {
+          runtimeStore,
+          broker,
+          storage,
+          clock: Date.now,
+          references,
+          readDefaultConfiguration: defaults.read,
+          noteVerified,
+        },
         input,
       )
       runs.set(key, run)

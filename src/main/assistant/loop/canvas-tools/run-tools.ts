@@ -11,6 +11,7 @@ import type { CanvasBroker } from './broker.ts'
 import type { RegisteredCanvasBroker } from './canvas-broker.ts'
 import { createHarnessCanvasAppDomain } from './canvas-app-domain.ts'
 import { createHarnessCanvasDraftTool } from './create-draft-tool.ts'
+import { createReadingTools, type ReadingStorage } from './reading/reading-tools.ts'
 import type { HarnessReferences } from './references.ts'
 import { assembleCanvasTools } from './tool-set.ts'
 import type { CanvasAppDomain, CanvasTool, RunTools, RunToolsInput } from './types.ts'
@@ -21,6 +22,8 @@ export interface RunToolsNeeds {
   readonly broker: Pick<RegisteredCanvasBroker, keyof CanvasBroker | 'forget'>
   readonly references: HarnessReferences
   readonly readDefaultConfiguration: ReadDefaultConfiguration
+  readonly storage: ReadingStorage
+  readonly clock: () => number
   /** Lets the run store take a reference that was just proven. */
   readonly noteVerified: (reference: ExecutionReference) => void
 }
@@ -73,7 +76,7 @@ function createSourceReader(
 }
 
 export function createRunTools(needs: RunToolsNeeds, input: RunToolsInput): BuiltRunTools {
-  const { runtimeStore, broker, references, readDefaultConfiguration, noteVerified } = needs
+  const { runtimeStore, broker, storage, clock, references, readDefaultConfiguration, noteVerified } = needs
   const { scope, registryRevision } = input
   const { runStore } = runtimeStore
   const owner = runtimeStore.captureRunStorageOwner(scope)
@@ -83,7 +86,17 @@ export function createRunTools(needs: RunToolsNeeds, input: RunToolsInput): Buil
     noteVerified(reference)
     await owner.run(() => addVerifiedReference(runStore, scope, reference))
   }
+  const reading = createReadingTools({
+    run: input,
+    runtimeStore,
+    broker,
+    storage,
+    sourceReader,
+    readOverview: domain.readOverview,
+    clock,
+  })
   const built: readonly CanvasTool[] = [
+    ...reading.tools,
     createHarnessCanvasDraftTool({
       scope,
       registryRevision,

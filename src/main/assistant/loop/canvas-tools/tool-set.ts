@@ -49,17 +49,13 @@ function descriptionOf(name: string, policy: RegistryPolicy): string | undefined
 
 /** Of these no run has had any: they join when they exist. */
 const TO_COME = [
-  'canvas_read_context',
   'canvas_generate',
-  'canvas_find_nodes',
-  'canvas_read_node',
   'canvas_prepare_configuration',
   'canvas_append_text',
   'canvas_write_prompt',
   'canvas_layout',
   'canvas_replace_text',
   'canvas_edit_table',
-  'canvas_read_graph',
   'canvas_group',
   'canvas_connect',
   'canvas_delete',

@@ -6,7 +6,7 @@ import type { MutationConfirmationOperation, UserDecision } from '../../records/
 import type { ExecutionReference } from '../../records/runs/types.ts'
 import type { HarnessToolInput, HarnessToolPreparation } from '../../records/tools/types.ts'
 import type { CanvasCommands } from './broker.ts'
-import type { TableReferences } from './reading.ts'
+import type { TableReferences } from './reading/types.ts'
 
 /** Text and settings tools name a node id; the others what their references resolved to. */
 export type MutationTarget =

@@ -4,7 +4,7 @@ import type { JsonObject } from '#shared/kit/canonical-json.ts'
 import { asText } from '#shared/kit/values.ts'
 import { isPlainObject, matches } from '#shared/kit/records.ts'
 import type { ToolMediaSource } from '../../records/media/types.ts'
-import type { NodeReadTool } from '../canvas-tools/reading.ts'
+import type { NodeReadTool } from '../canvas-tools/reading/types.ts'
 import { type MediaReadNeeds, withArgumentForm, withMediaReads } from './media-read-tool.ts'
 
 export interface NativeMediaReadDomain {

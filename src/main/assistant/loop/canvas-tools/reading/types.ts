@@ -7,8 +7,8 @@ import type { GraphObjectBinding, GraphObjectKind, ResolvedGraphTarget } from '#
 import type { TableEvidence } from '#shared/assistant/plans/table-plan.ts'
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
-import type { HarnessJournalState } from '../../records/journal/types.ts'
-import type { HarnessToolDefinition } from '../../records/tools/types.ts'
+import type { HarnessJournalState } from '../../../records/journal/types.ts'
+import type { HarnessToolDefinition } from '../../../records/tools/types.ts'
 
 /** An object that the page says it holds. A port's id is its owner's, a NUL and its own. */
 export interface InventoryEntry {
@@ -140,6 +140,12 @@ export interface GraphPage extends ReadPage {
   readonly objectBindings: readonly GraphObjectBinding[]
 }
 
+/** Every page of the objects that were found, computed at once. */
+export interface GraphRead extends GraphPage {
+  readonly pages: readonly GraphPage[]
+  readonly index: number
+}
+
 /** As much of a capture as later pages need. */
 export type RetainedCapture =
   | (Omit<HarnessQueryCapture, 'inventory' | 'nodeFacts' | 'nodeDetails' | 'mediaCatalogFacts' | 'graphFacts'> & {
@@ -158,7 +164,7 @@ export interface NodeReadSnapshot {
   readonly schema: NodeReadSchema
   readonly source: ToolSource
   readonly capture: RetainedCapture
-  readonly page: FindPage | DetailRead | GraphPage
+  readonly page: FindPage | DetailRead | GraphRead
 }
 
 /** A canvas node that a reference names. Members beside `nodeId` depend on what published it. */

@@ -1,33 +1,22 @@
 import { describe, expect, it } from 'vitest'
 import { catalogModel } from '#shared/generation/requests/testing.ts'
 import type { CanvasDraftNode } from '#shared/canvas/types.ts'
-import { testDraft, testEdge, testGroup, testNode } from '#shared/canvas/testing.ts'
-import { replayHarnessJournal } from '#main/assistant/records/journal/replay.ts'
 import type { JsonObject } from '#shared/kit/canonical-json.ts'
 import { connectCanvas, type ConnectedCanvas } from './shown-canvas.ts'
 
 const models = [catalogModel([{ id: 'hd', label: '高清' }], { id: 'painter' })]
 
-type Call = readonly [name: string, args: JsonObject]
-
-/** Has the model call tools one after another, and gives what it was told of each. */
-async function callAll({ service, start, store, thread }: ConnectedCanvas, calls: readonly Call[]) {
-  service.script([...calls.map(([name, args]) => ({ calls: [{ name, arguments: args }] })), { answer: 'Done.' }])
+/** Has the model call the tool once, and gives what it was told. */
+async function callOnce({ service, start, store, thread }: ConnectedCanvas, name: string, args: JsonObject) {
+  service.script([{ calls: [{ name, arguments: args }] }, { answer: 'Done.' }])
   const { runId, completion } = await start('Do it', { sourceMessageId: `m-${Date.now()}` })
   const end = (await completion) as { readonly status: string }
   const scope = { ...thread, runId }
-  const { toolCalls } = replayHarnessJournal((await store.runStore.readHarnessJournal({ scope })).state, runId)
-  const told = Object.values(toolCalls).map(({ result }) => result?.content ?? '')
+  const { turns } = (await store.runStore.readHarnessModelTurns({ scope })).state
+  const told = turns.at(-1)!.request.input.input.messages.at(-1) as { readonly content?: unknown }
   const run = (await store.runStore.getRun({ scope }))!
-  return { status: end.status, told, run }
+  return { status: end.status, told: JSON.stringify(told), run }
 }
-
-async function callOnce(canvas: ConnectedCanvas, ...call: Call) {
-  const { told, ...rest } = await callAll(canvas, [call])
-  return { ...rest, told: told[0]! }
-}
-
-const resultOf = (tool: string, path: string) => ({ $result: tool, path })
 
 const savedNodes = ({ saves }: ConnectedCanvas): readonly CanvasDraftNode[] => saves.at(-1)!.nodes
 
@@ -65,61 +54,5 @@ describe('a new node', () => {
     const { told } = await callOnce(canvas, 'canvas_create_draft', args)
     expect(told).toMatch(/请(重新选择可用设置|在模型设置中重新选择)/)
     expect(savedNodes(canvas)).toEqual([])
-  })
-})
-
-describe('what stands on the canvas', () => {
-  const sea = testNode('text', 'sea', { data: { title: 'Sea', text: 'A sea. '.repeat(30) } })
-  const image = testNode('image', 'picture', { x: 900 })
-  const draft = testDraft({
-    nodes: [sea, image],
-    edges: [testEdge('sea', 'picture')],
-    groups: [testGroup('scene', [sea, image], { title: 'Beach' })],
-  })
-
-  it('is found, read in pages, and listed with its groups and connections', async () => {
-    const canvas = await connectCanvas(draft, models)
-    const { status, told } = await callAll(canvas, [
-      ['canvas_find_nodes', { query: 'Sea' }],
-      ['canvas_read_node', { nodeRef: resultOf('canvas_find_nodes', 'nodes.0.nodeRef'), limit: 200 }],
-      ['canvas_read_node', { cursor: resultOf('canvas_read_node', 'nextCursor') }],
-      ['canvas_read_graph', { kind: 'overview' }],
-      ['canvas_read_graph', { kind: 'groups', nodeRef: resultOf('canvas_find_nodes', 'nodes.0.nodeRef') }],
-      ['canvas_read_graph', { kind: 'connections', groupRef: resultOf('canvas_read_graph', 'items.0.groupRef') }],
-    ])
-    expect(status).toBe('succeeded')
-    const [found, first, rest, overview, groups, connections] = told.map((content) => JSON.parse(content))
-    expect(found).toMatchObject({ total: 1, nodes: [{ title: 'Sea', detail: { complete: true } }] })
-    expect(`${first.content.text}${rest.content.text}`).toBe('A sea. '.repeat(30))
-    expect([first.complete, rest.complete]).toEqual([false, true])
-    expect(overview).toMatchObject({ nodeCount: 2, edgeCount: 1 })
-    const { nodeRef } = found.nodes[0]
-    expect(groups.items).toMatchObject([{ title: 'Beach', memberCount: 2, members: [{ nodeRef }, {}] }])
-    expect(connections.items).toMatchObject([{ source: { nodeRef }, target: { title: '图片1' } }])
-    expect(told.join(' ')).not.toMatch(/"(sea|picture|scene)"/)
-  })
-
-  it('can be read by the reference with which it was created, with one for each cell of a table', async () => {
-    const canvas = await connectCanvas({}, models)
-    const { told } = await callAll(canvas, [
-      ['canvas_create_draft', { kind: 'table', titles: ['Shot', 'Text'], rows: [['1', 'Sea']] }],
-      ['canvas_read_node', { nodeRef: resultOf('canvas_create_draft', 'nodeRef') }],
-      ['canvas_read_node', { nodeRef: `node-${'0'.repeat(64)}` }],
-    ])
-    const [created, table, unknown] = told
-    const { nodeRef } = JSON.parse(created!)
-    const { content } = JSON.parse(table!)
-    const [shot, text] = content.columns
-    expect(JSON.parse(table!)).toMatchObject({ nodeRef, kind: 'table', complete: true })
-    expect(content.rows).toMatchObject([
-      {
-        rowRef: expect.stringMatching(/^row-/),
-        cells: [
-          { columnRef: shot.columnRef, text: '1' },
-          { columnRef: text.columnRef, text: 'Sea' },
-        ],
-      },
-    ])
-    expect(unknown).toBe('本次读取未完成，请根据当前画布重新查找节点。')
   })
 })

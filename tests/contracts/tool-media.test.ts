@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import type { HarnessQueryCapture, NodeReadTool } from '#main/assistant/loop/canvas-tools/reading.ts'
+import type { HarnessQueryCapture, NodeReadTool } from '#main/assistant/loop/canvas-tools/reading/types.ts'
 import type { RunToolsInput } from '#main/assistant/loop/canvas-tools/types.ts'
 import { aTool } from '#main/assistant/loop/kernel/testing.ts'
 import { createHarnessToolSource, createToolRegistry } from '#main/assistant/loop/kernel/tool-source.ts'

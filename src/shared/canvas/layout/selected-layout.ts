@@ -145,6 +145,25 @@ function moveMember<Value>(member: Member<Value>, corner: Point, epsilon: number
   return { ...member, logicalFrame, visibleFrame: Object.freeze({ ...member.visibleFrame, ...corner }) }
 }
 
+export interface NodeMove {
+  readonly type: 'v2_move_node'
+  readonly node: string
+  readonly deltaX: number
+  readonly deltaY: number
+}
+
+/** What moves when a plan is carried out. */
+export function layoutMoves<Value>(plan: SelectedLayoutPlan<Value>): readonly NodeMove[] {
+  const { changedNodeIds, sourceLogicalFrames, targetLogicalFrames } = plan
+  const moves = changedNodeIds.map((node): NodeMove => {
+    const [source, target] = [sourceLogicalFrames.get(node)!, targetLogicalFrames.get(node)!]
+    return Object.freeze({ type: 'v2_move_node', node, deltaX: target.x - source.x, deltaY: target.y - source.y })
+  })
+  return Object.freeze(
+    moves.filter(({ deltaX, deltaY }) => Math.max(Math.abs(deltaX), Math.abs(deltaY)) > DEFAULT_LAYOUT_EPSILON),
+  )
+}
+
 export const layoutMemberOfNode = (node: RuntimeNode): SelectedLayoutMember<RuntimeNode> => ({
   id: node.id,
   logicalFrame: node.frame,

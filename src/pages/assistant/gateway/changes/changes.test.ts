@@ -6,6 +6,7 @@ import { readStoredCanvasDraft } from '#shared/canvas/draft/canvas-draft.ts'
 import { catalogModel } from '#shared/generation/requests/testing.ts'
 import { buildCanvasBinding } from '../capture/canvas-binding.ts'
 import { testCanvasHost } from '../testing.ts'
+import { runPreparedAssistantSelectedLayout } from './arrange-selection.ts'
 import { runPreparedAssistantNodeCreation } from './create-node.ts'
 
 const models = [
@@ -88,5 +89,40 @@ describe('a node that the assistant creates', () => {
     const planned = request({})
     session.insertDraftNode(testNode('text', 'mine', { x: 5000 }))
     expect(reasonOf(create({}, planned))).toBe(stale)
+  })
+})
+
+describe('an arrangement of the selection', () => {
+  function openSelected() {
+    const page = testCanvasHost({
+      nodes: ['a', 'b', 'c'].map((id, index) => ({
+        ...testNode('text', id, { x: index * 900, y: index * 50 }),
+        selected: id !== 'c',
+      })),
+    })
+    const binding = buildCanvasBinding(page.take()!)
+    const { contextDigest, sceneRevision } = binding
+    const ids = { actionId: 'action', executionKey: 'key', canvasTransactionId: 'transaction' }
+    const request = { ...ids, selectedNodeIds: ['a', 'b'], contextDigest, sceneRevision }
+    const arrange = (fields: object) =>
+      runPreparedAssistantSelectedLayout(page.host, page.capture, { ...request, ...fields })
+    return { ...page, arrange }
+  }
+  const move = (node: string, deltaX: number, deltaY: number) => ({ type: 'v2_move_node', node, deltaX, deltaY })
+
+  it('moves what was planned, once, while the same nodes are selected', () => {
+    const { arrange, session } = openSelected()
+    const moves = [move('a', 10, 0), move('b', 0, -50)]
+    expect(arrange({ moves: [move('a', 10, 0)] })).toMatchObject({ reason: 'selected-layout-binding-invalid' })
+    expect(arrange({ moves, layoutMode: 'horizontal', gapWorld: 48 })).toMatchObject({
+      reason: 'selected-layout-plan-mismatch',
+    })
+    expect(arrange({ moves })).toMatchObject({ status: 'committed', changedIds: ['a', 'b'] })
+    expect(session.readDraft().nodes.map(({ position }) => position)).toMatchObject([
+      { x: 10, y: 0 },
+      { x: 900, y: 0 },
+      { x: 1800 },
+    ])
+    expect(arrange({ moves })).toMatchObject({ reason: 'selected-layout-context-stale' })
   })
 })

@@ -46,6 +46,12 @@ function attentionOf(state: ConversationState): AssistantAttentionState {
 const newestReply = ({ thread }: ConversationState) =>
   thread?.messages.findLast(({ role }) => role === 'assistant')?.messageId
 
+/** They become threads the first time. Later the main process answers that it has them. */
+async function importOldConversations({ command, getSnapshot }: Conversation): Promise<void> {
+  const source = getSnapshot().place?.readOldConversations?.()
+  if (source) await command('import-legacy', { source }).catch(() => {})
+}
+
 export function createAssistant({ port, storage }: AssistantNeeds): Assistant {
   const conversation = createConversation({ port })
   const drafts = createDrafts(storage)
@@ -66,6 +72,7 @@ export function createAssistant({ port, storage }: AssistantNeeds): Assistant {
     if (state.phase === 'ready' && state.place !== offeredPlace) {
       offeredPlace = state.place
       void sending.refreshModes()
+      void importOldConversations(conversation)
     }
   })
   isWatched.subscribe(() => {

@@ -10,9 +10,10 @@ import type { AssistantCanvasHost } from '#pages/assistant/gateway/types.ts'
 import type { ChatCanvas } from '#pages/canvas/core/workspace-host.ts'
 import type { ShownCanvas } from '../stage/shown-canvas.ts'
 import type { AssistantPlace } from './conversation/port.ts'
+import { readOldConversations } from './old-conversations.ts'
 
 export interface PlaceNeeds {
-  readonly canvas: Pick<ShownCanvas, 'identity' | 'scopeKey' | 'session'>
+  readonly canvas: Pick<ShownCanvas, 'identity' | 'scopeKey' | 'session' | 'storedDraft'>
   readonly host: AssistantCanvasHost
   readonly undo: AssistantPlace['undo']
   readonly projectKey: string
@@ -32,7 +33,7 @@ export function scopeOfCanvas(
 
 export function createAssistantPlace(needs: PlaceNeeds): AssistantPlace | null {
   const { canvas, getChatCanvas, host, projectKey, undo } = needs
-  const { identity, scopeKey, session } = canvas
+  const { identity, scopeKey, session, storedDraft } = canvas
   const scope = scopeOfCanvas(identity, scopeKey, projectKey)
   if (!scope) return null
   const capture = createCanvasCapture()
@@ -56,6 +57,8 @@ export function createAssistantPlace(needs: PlaceNeeds): AssistantPlace | null {
       return buildSafeCanvasSummary(context) as unknown as JsonObject
     },
     revealNode: (nodeId) => getChatCanvas()?.revealNode(nodeId),
+    readOldConversations: () =>
+      readOldConversations(storedDraft, session.readDraft().assistantTaskLedger?.threadKernel, scope),
     importFiles: async (files) => getChatCanvas()?.importFiles(files) ?? [],
     undo,
   })

@@ -1,6 +1,6 @@
 import { readStoredCanvasDraft } from '#shared/canvas/draft/canvas-draft.ts'
 import { type CanvasSceneSession, createCanvasSceneSession } from '#shared/canvas/scene/session/scene-session.ts'
-import type { WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
+import type { WorkflowDraft, WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
 import type { CanvasIdentity, EditorFlushes, WorkspaceHost } from '#pages/canvas/core/workspace-host.ts'
 import { type Autosave, createAutosave } from './autosave.ts'
 import { type CanvasFileNeeds, createCanvasFile } from './canvas-file.ts'
@@ -23,6 +23,8 @@ export interface ShownCanvas {
   readonly session: CanvasSceneSession
   readonly autosave: Autosave
   readonly refusedNodeCount: number
+  /** As it was opened. */
+  readonly storedDraft: WorkflowDraft
   readonly title: () => string
   /** The file was renamed behind the page; later saves must keep that title. */
   readonly adoptTitle: (title: string) => void
@@ -61,6 +63,7 @@ export function createShownCanvas(handed: HandedCanvas, needs: CanvasFileNeeds):
     session,
     autosave,
     refusedNodeCount: refusedNodes.length,
+    storedDraft: payload.draft,
     title: file.title,
     adoptTitle: file.adoptTitle,
     registerDraftFlush(flushes) {

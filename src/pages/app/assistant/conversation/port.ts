@@ -3,6 +3,7 @@ import type { ReferenceAttachment } from '#shared/assistant/nodes/reference-atta
 import type { UndoAction } from '#shared/assistant/undo/types.ts'
 import type { JsonObject } from '#shared/kit/canonical-json.ts'
 import type { CanvasScope } from '#shared/kit/runtime-scopes.ts'
+import type { OldConversations } from '../old-conversations.ts'
 import type { UndoOutcome } from '#pages/assistant/gateway/undo/run-undo.ts'
 
 /** All that the panel asks of the main process. */
@@ -29,6 +30,8 @@ export interface AssistantPlace {
   readonly revealNode: (nodeId: string) => void
   /** Puts files on the canvas and answers the new nodes. */
   readonly importFiles?: (files: readonly File[]) => Promise<readonly string[]>
+  /** What earlier versions kept in the canvas file itself. */
+  readonly readOldConversations?: () => OldConversations | null
   /** Without it no undo is offered. */
   readonly undo?: (action: UndoAction) => Promise<UndoOutcome>
 }

@@ -146,6 +146,11 @@ export interface HostPage {
   readonly send: (name: string, payload?: unknown) => boolean
   /** Without a policy the main frame may only load the page that it was opened with, and child frames nothing. */
   readonly setNavigationPolicy: (allows: (navigation: Navigation) => boolean) => void
+  /**
+   * What the page and its frames may load from the network, files of other machines included. Without a policy it is
+   * only what lies where the page itself came from. A redirect is judged like a request of its own.
+   */
+  readonly setResourcePolicy: (allows: (url: string) => boolean) => void
   readonly reload: () => void
   /** A PNG picture of the page. */
   readonly capture: (area?: Rectangle) => Promise<Uint8Array>

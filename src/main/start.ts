@@ -7,6 +7,7 @@ import { applyHardwareAcceleration } from './account/settings/register.ts'
 import { createDesktopSettingsStore } from './account/settings/settings-store.ts'
 import { prepareLaunch } from './application/shell/launch/launch.ts'
 import { registerShell } from './application/shell/register.ts'
+import { createWebAccess } from './application/shell/window/web-access.ts'
 import { registerAssistant } from './assistant/register.ts'
 import { assistantData, readSettledAssistantScopes } from './assistant/store/folder/storage-ports.ts'
 import { createGenerationPriceCatalog } from './generation/manual/prices/price-catalog.ts'
@@ -25,10 +26,21 @@ const settings = createDesktopSettingsStore({ userDataPath: application.folder('
 applyHardwareAcceleration(application, settings)
 const places = prepareStorage({ application, installation, settings, launchArguments: process.argv })
 
+const webAccess = createWebAccess({
+  readServiceAddress: () => settings.readStoredSettingsFromDisk().cloud.baseUrl,
+  listOwnFolders: () => [
+    application.folder('home'),
+    application.folder('userData'),
+    places.locations.startup.personalCanvasRoot,
+    places.locations.startup.cacheRoot,
+    ...places.guard.listApprovedProjectRoots(),
+  ],
+})
 const shell = registerShell({
   host,
   installation,
   launch,
+  allowsResource: webAccess.allows,
   readSettingsFromDisk: settings.readStoredSettingsFromDisk,
   readPackageChannel: () => getPackageChannelInfo([installation.resourcesFolder, installation.root]),
 })
@@ -58,6 +70,7 @@ function registerGroups(): void {
     storage,
     priceCatalog,
     personalCanvases: personal.managedCanvasLifecycle,
+    onRemoteResult: webAccess.admitResult,
   })
   const assistant = registerAssistant({ ...common, cloud, storage })
 }

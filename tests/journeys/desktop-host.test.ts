@@ -1,5 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { readdirSync, readFileSync, rmdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
@@ -27,7 +29,8 @@ describe('in one running host', () => {
     schemes.handle('tessary-square', ({ url }) => ({
       status: 200,
       headers: { 'Content-Type': 'text/html' },
-      body: `<script>parent.postMessage([${JSON.stringify(url)}, typeof hostTransport, Object.keys(window).filter((key) => /^_/.test(key))], '*')</script>`,
+      body: `<script>parent.postMessage([${JSON.stringify(url)}, typeof hostTransport, Object.keys(window).filter((key) => /^_/.test(key))], '*')
+        for (const name of ['contextmenu', 'keydown']) addEventListener(name, (event) => setTimeout(() => parent.postMessage({ [event.key ?? name]: event.returnValue }, '*')))</script>`,
     }))
   })
   afterAll(() => bare.dispose())
@@ -110,6 +113,54 @@ describe('in one running host', () => {
     )
     expect(report).toEqual(['tessary-square://model/', 'undefined', []])
     await expect.poll(() => judged.toSorted()).toEqual(['tessary-square://model/', 'tessary-square://skill/'])
+  })
+
+  test('a child frame shows neither the menu of the browser nor obeys its keys', async () => {
+    const window = await open()
+    window.page.setNavigationPolicy(() => true)
+    await bare.run(
+      window,
+      `document.body.innerHTML = '<iframe src="https://model.tessary-square.invalid/" style="position: fixed; inset: 0; width: 100%; height: 100%">'
+      window.untouched = {}
+      return new Promise((resolve) => addEventListener('message', ({ data }) => {
+        if (Array.isArray(data)) return resolve()
+        Object.assign(untouched, data)
+      }))`,
+    )
+    const page = await drive(window)
+    await page.mouse.click(200, 200, { button: 'right' })
+    await page.mouse.click(200, 200)
+    await page.keyboard.press('F12')
+    await page.keyboard.press('a')
+    // What the frame's own listeners may still do is seen as it was; the event's other face says what the browser does.
+    await expect.poll(() => bare.run(window, 'return untouched')).toEqual({ contextmenu: false, F12: false, a: true })
+  })
+
+  test('a page loads from the network only what its policy allows', async () => {
+    const asked: string[] = []
+    const server = createServer(({ url = '' }, response) => {
+      asked.push(url)
+      response.writeHead(url === '/allowed-but-moved' ? 302 : 200, { Location: '/elsewhere' }).end()
+    }).listen(0, '127.0.0.1')
+    onTestFinished(() => void server.close())
+    await once(server, 'listening')
+    const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+    const window = await open()
+    const judged: string[] = []
+    window.page.setResourcePolicy((url) => judged.push(url) > 0 && url.includes('/allowed'))
+    const addresses = [
+      ...['/picture', '/allowed', '/allowed-but-moved'].map((path) => origin + path),
+      'file://machine/share/a.png',
+    ]
+    await bare.run(
+      window,
+      `for (const address of ${JSON.stringify(addresses)}) {
+        await fetch(address, { mode: 'no-cors' }).catch(() => {})
+        await new Promise((done) => Object.assign(new Image(), { src: address, onload: done, onerror: done }))
+      }`,
+    )
+    expect(new Set(asked)).toEqual(new Set(['/allowed', '/allowed-but-moved']))
+    expect(new Set(judged)).toEqual(new Set([...addresses, `${origin}/elsewhere`]))
   })
 
   test('a page that replaces built-ins cannot send under a name of its own choice', async () => {

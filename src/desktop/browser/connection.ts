@@ -15,6 +15,8 @@ export interface Session {
 export interface Connection {
   readonly browser: Session
   readonly attach: (targetId: string) => Promise<Session>
+  /** For a target that the browser has attached by itself. */
+  readonly openSession: (sessionId: string) => Session
   readonly closed: Promise<void>
 }
 
@@ -81,7 +83,11 @@ export function createConnection(toBrowser: Writable, fromBrowser: Readable): Co
 
   function dispatch(text: string): void {
     const { id, result, error, sessionId, method, params } = JSON.parse(text) as Incoming
-    if (id === undefined) return emitters.get(sessionId)?.emit(method, params)
+    if (id === undefined) {
+      // Only the session that attached a target hears that it has gone.
+      if (method === 'Target.detachedFromTarget') closeSession((params as Events[typeof method][0]).sessionId)
+      return emitters.get(sessionId)?.emit(method, params)
+    }
     const command = pending.get(id)
     pending.delete(id)
     if (error) command?.reject(commandError(command.name, error.message))
@@ -89,13 +95,13 @@ export function createConnection(toBrowser: Writable, fromBrowser: Readable): Co
   }
 
   const browser = openSession()
-  browser.on('Target.detachedFromTarget', ({ sessionId }) => closeSession(sessionId))
   fromBrowser.on('data', splitMessages(dispatch))
   // A broken pipe also closes, and that is what is acted on.
   for (const stream of [toBrowser, fromBrowser]) stream.on('error', () => {})
 
   return Object.freeze<Connection>({
     browser,
+    openSession,
     attach: async (targetId) =>
       openSession((await browser.send('Target.attachToTarget', { targetId, flatten: true })).sessionId),
     closed: new Promise((resolve) => {

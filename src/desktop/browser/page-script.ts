@@ -17,6 +17,9 @@ export interface PageScript {
 
 const secretName = () => `_${randomBytes(16).toString('hex')}`
 
+/** For frames in processes of their own, which the page script does not reach. */
+export const FRAME_SCRIPT = `(${String(guardBrowserGestures)})()`
+
 export function buildPageScript(settings: PageSettings, bridgeScript = ''): PageScript {
   const bindingName = secretName()
   const entranceName = secretName()

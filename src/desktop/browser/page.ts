@@ -10,7 +10,7 @@ import type { Session } from './connection.ts'
 import { createDocumentLink, createSyncAnswers, type DocumentLink } from './document-link.ts'
 import type { Engine, EnginePage } from './engine.ts'
 import { injectInput } from './input.ts'
-import { buildPageScript } from './page-script.ts'
+import { buildPageScript, FRAME_SCRIPT } from './page-script.ts'
 import { SYNC_ADDRESS } from './requests.ts'
 
 export interface PageTarget {
@@ -41,6 +41,12 @@ export interface BrowserPage {
 
 const withoutQuery = (url: string) => url.replace(/[?#].*$/s, '')
 
+/** The server, or the machine with the file, that an address names. */
+function placeOf(address: string): string {
+  const { protocol, host } = new URL(address)
+  return `${protocol}//${host}`
+}
+
 function parseColor(hex: string): { r: number; g: number; b: number } {
   const channel = (start: number) => Number.parseInt(hex.slice(start, start + 2), 16) || 0
   return { r: channel(1), g: channel(3), b: channel(5) }
@@ -59,6 +65,7 @@ export function createBrowserPage({ id, options, registry, mayClose }: BrowserPa
   const syncAnswers = createSyncAnswers()
   const childFrames = new Set<string>()
   let allows = ({ url, isMainFrame }: Navigation) => isMainFrame && withoutQuery(url) === withoutQuery(options.url)
+  let allowsResource = (_url: string) => false
   let link: DocumentLink | null = null
   let frameState: FrameState = { frameless: false, edgesResize: false }
   let lastUrl: string | null = null
@@ -148,6 +155,26 @@ export function createBrowserPage({ id, options, registry, mayClose }: BrowserPa
     })
   }
 
+  /** A frame from another place runs in a process of its own. It waits there until its script is in place. */
+  function guardForeignFrames(engine: Engine, session: Session): Promise<unknown> {
+    session.on('Target.attachedToTarget', ({ sessionId }) => {
+      const frame = engine.openSession(sessionId)
+      void Promise.allSettled([
+        frame.send('Page.enable', {}),
+        frame.send('Page.addScriptToEvaluateOnNewDocument', { source: FRAME_SCRIPT }),
+        guardForeignFrames(engine, frame),
+      ])
+      frame.tell('Runtime.runIfWaitingForDebugger', {})
+    })
+    const filter = [{ type: 'iframe' }, { exclude: true }]
+    return session.send('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter,
+    })
+  }
+
   async function attach(engine: Engine, targetId: string): Promise<PageTarget> {
     const attached = { engine, targetId, session: await engine.attach(targetId) }
     const { session } = attached
@@ -161,6 +188,7 @@ export function createBrowserPage({ id, options, registry, mayClose }: BrowserPa
       session.send('Runtime.enable', {}),
       session.send('Runtime.addBinding', { name: script.bindingName }),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: script.source }),
+      guardForeignFrames(engine, session),
     ])
     target.resolve(attached)
     return attached
@@ -193,6 +221,7 @@ export function createBrowserPage({ id, options, registry, mayClose }: BrowserPa
       return liveLink() !== null
     },
     setNavigationPolicy: (policy) => void (allows = policy),
+    setResourcePolicy: (policy) => void (allowsResource = policy),
     reload: () =>
       withTarget(({ session }) => {
         navigating = true
@@ -219,6 +248,7 @@ export function createBrowserPage({ id, options, registry, mayClose }: BrowserPa
       ownsFrame: (frameId) => childFrames.has(frameId),
       catchUp: async () => (await target.promise).session.send('Page.getFrameTree', {}),
       admit,
+      mayLoad: (url) => placeOf(url) === placeOf(options.url) || allowsResource(url),
       nextSyncPiece: syncAnswers.nextPiece,
       onGone: destroy,
     },

@@ -92,12 +92,22 @@ export interface Commands {
     { expression: string; userGesture?: boolean; awaitPromise?: boolean; returnByValue?: boolean },
     Evaluation,
   ]
+  'Runtime.runIfWaitingForDebugger': [Nothing, unknown]
   'Runtime.releaseObject': [{ objectId: string }, unknown]
   'Target.attachToTarget': [{ targetId: string; flatten: true }, { sessionId: string }]
   'Target.closeTarget': [{ targetId: string }, unknown]
   'Target.createBrowserContext': [Nothing, { browserContextId: string }]
   'Target.createTarget': [{ url: string; browserContextId: string; newWindow: true }, { targetId: string }]
   'Target.disposeBrowserContext': [{ browserContextId: string }, unknown]
+  'Target.setAutoAttach': [
+    {
+      autoAttach: true
+      waitForDebuggerOnStart: true
+      flatten: true
+      filter: readonly { type?: string; exclude?: boolean }[]
+    },
+    unknown,
+  ]
   'Target.openDevTools': [{ targetId: string }, unknown]
   'Target.setDiscoverTargets': [{ discover: true }, unknown]
 }
@@ -118,6 +128,7 @@ export interface Events {
   'Runtime.executionContextCreated': [
     { context: { id: number; uniqueId: string; auxData?: { isDefault?: boolean; frameId?: string } } },
   ]
+  'Target.attachedToTarget': [{ sessionId: string }]
   'Target.detachedFromTarget': [{ sessionId: string }]
   'Target.targetCreated': [{ targetInfo: TargetInfo }]
   'Target.targetDestroyed': [{ targetId: string }]

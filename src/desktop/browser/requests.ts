@@ -14,6 +14,7 @@ export interface RequestOwner {
   /** Resolves once the page has reported every frame that it has now. */
   readonly catchUp: () => Promise<unknown>
   readonly admit: (navigation: Navigation) => Promise<boolean>
+  readonly mayLoad: (url: string) => boolean
   readonly nextSyncPiece: (callId: string) => Promise<string | undefined>
 }
 
@@ -24,8 +25,14 @@ export interface InterceptionNeeds {
   readonly schemeHandler: (scheme: string) => SchemeHandler | undefined
 }
 
-// Pictures and videos from local files are never held up: that would make them several times slower.
-const PATTERNS = [{ urlPattern: '*', resourceType: 'Document' }, { urlPattern: 'https://*.invalid/*' }]
+// Pictures and videos from local files are never held up: that would make them several times slower. A file on another
+// machine has that machine's name where a local one has nothing, and a pattern cannot say "anything but a slash".
+const PATTERNS = [
+  { urlPattern: '*', resourceType: 'Document' },
+  ...['http://*', 'https://*'].map((urlPattern) => ({ urlPattern })),
+  ...[...'abcdefghijklmnopqrstuvwxyz0123456789_-%['].map((first) => ({ urlPattern: `file://${first}*` })),
+]
+const FROM_NETWORK = /^(?:https?:|file:\/\/[^/])/i
 const SYNC_HEADERS = {
   'Access-Control-Allow-Origin': '*',
   'Cache-Control': 'no-store',
@@ -40,7 +47,7 @@ function toBase64(body: Uint8Array | string = ''): string {
   return bytes.toString('base64')
 }
 
-/** One handler for the whole browser: it guards navigations, serves the private schemes and synchronous answers. */
+/** One handler for the whole browser: it guards navigations and the network, serves the private schemes and synchronous answers. */
 export async function interceptRequests({ browser, owners, schemeHandler }: InterceptionNeeds): Promise<void> {
   const knownOwner = (frameId: string) =>
     owners.get(frameId) ?? Array.from(owners.values()).find((owner) => owner.ownsFrame(frameId))
@@ -62,7 +69,10 @@ export async function interceptRequests({ browser, owners, schemeHandler }: Inte
       const owner = await findOwner(frameId)
       if (!(await owner?.admit({ url, isMainFrame: owners.has(frameId) }))) return 'refuse'
     }
-    if (url === request.url) return 'continue'
+    if (url === request.url) {
+      const isJudged = resourceType === 'Document' || !FROM_NETWORK.test(url)
+      return isJudged || (await findOwner(frameId))?.mayLoad(url) ? 'continue' : 'refuse'
+    }
     return schemeHandler(url.slice(0, url.indexOf(':')))?.({ url, method: request.method }) ?? 'refuse'
   }
 

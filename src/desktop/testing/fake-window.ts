@@ -26,6 +26,8 @@ export interface FakePage extends HostPage, FakeSender {
   /** Every event that the main process has pushed. */
   readonly sent: { readonly name: string; readonly payload: unknown }[]
   readonly injected: InjectedInput[]
+  /** What the resource policy says. */
+  mayLoad: (url: string) => boolean
   /** Plays the page: hears a pushed event, a moment after it was sent. */
   readonly subscribe: (name: string, listener: (payload: unknown) => void) => () => void
   readonly childFrame: (url: string) => FakeSender
@@ -89,6 +91,7 @@ function createFakePage(id: number, url: string, registry: MessageRegistry): { p
     id,
     sent: [],
     injected: [],
+    mayLoad: () => false,
     mainFrame: () => (destroyed || crashed ? null : current.frame),
     isDestroyed: () => destroyed,
     send(name, payload) {
@@ -98,6 +101,7 @@ function createFakePage(id: number, url: string, registry: MessageRegistry): { p
       return true
     },
     setNavigationPolicy: (policy) => void (allows = policy),
+    setResourcePolicy: (policy) => void (page.mayLoad = policy),
     reload: () => void page.navigate(current.address),
     capture: () => Promise.resolve(new Uint8Array()),
     injectInput: (input) => Promise.resolve(void page.injected.push(input)),

@@ -14,7 +14,10 @@ import { registerCloudRuntime } from './runs/task/register.ts'
 import { createFrameCapture } from './video-frames/capture-view.ts'
 import { registerVideoFrames } from './video-frames/register.ts'
 
-export interface GenerationNeeds extends Pick<GenerationDeliveryNeeds, 'registrar' | 'assertTrustedFeedbackFrame'> {
+export interface GenerationNeeds extends Pick<
+  GenerationDeliveryNeeds,
+  'registrar' | 'assertTrustedFeedbackFrame' | 'onRemoteResult'
+> {
   readonly host: DesktopHost
   readonly installation: Installation
   readonly guard: SafePathGuard

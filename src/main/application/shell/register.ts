@@ -28,6 +28,8 @@ export interface ShellNeeds {
   readonly launch: Launch
   readonly readSettingsFromDisk: TrayNeeds['readSettingsFromDisk']
   readonly readPackageChannel: AppRequestNeeds['readPackageChannel']
+  /** What the main page may load from the network. */
+  readonly allowsResource: (url: string) => boolean
   readonly isExtensionDocumentUrl?: (url: string) => boolean
   readonly loadPerformanceSource?: LifecycleNeeds['loadPerformanceSource']
   readonly applyWindowProfile?: (window: HostWindow) => void

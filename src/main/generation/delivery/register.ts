@@ -38,6 +38,8 @@ export interface GenerationDeliveryNeeds extends Omit<MainRuntimeNeeds, 'jobs' |
   readonly runDesktopNodeExecution: Executor
   readonly quoteDesktopNodeExecution: (request: UnknownRecord) => Promise<NodeQuoteResult>
   readonly previewDesktopNodePrice: (request: UnknownRecord) => Promise<NodeQuoteResult>
+  /** Hears of each result that has no file of its own, before the page does. */
+  readonly onRemoteResult?: (address: string) => void
   readonly createManualRuntime?: (execution: GenerationExecution) => ManualRuntime
 }
 
@@ -65,9 +67,12 @@ function registerRuns(needs: GenerationDeliveryNeeds, execution: GenerationExecu
   if (manual) registrar.handle(CHANNELS.readMidjourneyActions, manual.readMidjourneyActions)
   registrar.handle(CHANNELS.runNodeExecution, async (event, given) => {
     const request = asRecord(given)
-    return (
-      (await manual?.run(event, request)) ?? execution.results.executeWithLease(event, request, execution.owner.run)
-    )
+    const answer =
+      (await manual?.run(event, request)) ??
+      (await execution.results.executeWithLease(event, request, execution.owner.run))
+    const assets = (answer.ok && answer.assets) || []
+    for (const { cloudUrl } of assets) if (cloudUrl) needs.onRemoteResult?.(cloudUrl)
+    return answer
   })
 }
 

@@ -16,6 +16,7 @@ export async function startShell({ args = [] as string[], closeToTrayOnWindowClo
     installation: { root, resourcesFolder: root, version: '1.2.3', isPackaged: true, devServerUrl: '' },
     launch: readLaunch(args),
     readSettingsFromDisk: () => ({ closeToTrayOnWindowClose }),
+    allowsResource: () => false,
     readPackageChannel: () => ({ channel: 'unified' }),
   })
   await shell.run(() => {})

@@ -92,6 +92,7 @@ function createPage(id: number, url: string) {
       return () => void events.off(name, untyped)
     },
     setNavigationPolicy: unsupported,
+    setResourcePolicy: unsupported,
     capture: unsupported,
     injectInput: unsupported,
     terminate: unsupported,

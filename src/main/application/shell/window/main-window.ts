@@ -17,6 +17,7 @@ export interface MainWindowNeeds {
   readonly appIconPath: string
   readonly registrar: Pick<Registrar, 'on'>
   readonly allowsNavigation: (navigation: Navigation) => boolean
+  readonly allowsResource: (url: string) => boolean
   readonly attachAppCloseSaveGuard: CloseSave['attachAppCloseSaveGuard']
   readonly closeAction: () => CloseAction
   readonly refreshTrayMenu: () => void
@@ -39,6 +40,7 @@ export function createMainWindowOwner(needs: MainWindowNeeds): MainWindowOwner {
     const window = openWindow(needs)
     mainWindowRef = window
     window.page.setNavigationPolicy(needs.allowsNavigation)
+    window.page.setResourcePolicy(needs.allowsResource)
     attachAssistantCompanionVisibility(needs.registrar, window)
     if (launch.canvasPerformance) needs.applyWindowProfile?.(window)
     window.on('first-frame', () => reveal(window, launch))

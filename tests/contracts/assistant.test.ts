@@ -8,6 +8,7 @@ import type { RuntimeAnswer, RuntimeCommand, RuntimeCommandType } from '#shared/
 import type { CanvasScope } from '#shared/kit/runtime-scopes.ts'
 import type { DesktopSettings } from '#shared/settings/desktop-settings.ts'
 import { encodeAssistantAttachmentRef } from '#shared/assistant/formats/attachment-ref.ts'
+import { readOldConversations } from '#pages/app/assistant/old-conversations.ts'
 import { writePicture } from '#service/media/picture.ts'
 import { connectSignedIn } from './connection.ts'
 
@@ -100,6 +101,19 @@ it('answers a message through the page’s own channel, and remembers it after a
   const again = start()
   await again.ask({ type: 'open-canvas', canvasScope })
   expect((await again.read()).messages?.at(-1)).toBe('assistant: A quiet sea at dawn.')
+})
+
+it('makes threads of the conversations that earlier versions kept in the canvas file', async () => {
+  const { start } = await connectAssistant()
+  const { ask } = start()
+  const draft = { agentChatMessages: [{ id: 'a', speaker: 'user', body: '画海', createdAt: 5 }] }
+  const source = readOldConversations(draft, undefined, canvasScope)!
+  await ask({ type: 'open-canvas', canvasScope })
+  const threads = [{ title: '旧任务', state: 'active', activeRunId: null }]
+  for (const _time of [1, 2]) {
+    const answer = await ask({ type: 'import-legacy', source })
+    expect(answer).toMatchObject({ ok: true, status: 'updated', projection: { canvas: { threads } } })
+  }
 })
 
 it('shows the page the media that its own threads name', async () => {

@@ -34,7 +34,13 @@ type Rebuilt = RebuiltPlan | string
 const { fact, hash } = createAssistantCanvasMutationUndoV1(DIGEST_PORTS)
 const fail = refuseBare('MAIN_MUTATION_INVALID')
 
-const sourceOf = ({ draft, projection, runtime, source, workflowScopeKey }: AssistantCanvasCapture): PlannerSource => ({
+export const plannerSourceOf = ({
+  draft,
+  projection,
+  runtime,
+  source,
+  workflowScopeKey,
+}: AssistantCanvasCapture): PlannerSource => ({
   draft,
   snapshot: runtime,
   projection,
@@ -67,7 +73,7 @@ function rebuildGraphPlan(plan: GraphPlan, captured: AssistantCanvasCapture): Re
   const facts = 'configurationFacts' in plan ? plan.configurationFacts : null
   if (facts && !equalValues(facts, captured.mediaCatalogFacts)) return 'main-graph-catalog-changed'
   const rebuilt = buildPrivateGraphPlan({
-    source: sourceOf(captured),
+    source: plannerSourceOf(captured),
     bindings: plan.bindings.map((binding) => bind(captured.draft, binding)),
     operation: plan.operation,
     ...(isLayout && { layoutPlacementPolicy: PRESERVE_UNSELECTED }),
@@ -98,7 +104,7 @@ function rebuildNodePlan(plan: NodePlan, captured: AssistantCanvasCapture): Rebu
   const { operation, queryNodeDigest, queryNodeRef } = plan
   const rebuilt = planPrivateNodeUpdate({
     updates: [{ nodeId: node.id, expectedNode: node, queryNodeRef, queryNodeDigest, operation }],
-    source: sourceOf(captured),
+    source: plannerSourceOf(captured),
     configurationBundle: mediaBundle,
     ...(isSettings && { textTableFramePolicy: RUNTIME_FRAMES }),
   })

@@ -10,6 +10,7 @@ import { createVerifiedExecutions } from './control/actions/verified-executions.
 import { createAssistantRuntimeMigrationV1 } from './control/import/legacy-import.ts'
 import { registerAssistantRuntimeMainV1 } from './control/main-runtime.ts'
 import { type CanvasAppNeeds, registerHarnessCanvasApp } from './loop/canvas-tools/canvas-app.ts'
+import { readGenerationRecoveryProjection } from './loop/generation/recovery-projection.ts'
 import { registerHarnessHistoryPreviewIpc } from './loop/media/preview-requests.ts'
 import { createHarnessCloudModelSelection, modelHttpOf } from './loop/model/model-selection.ts'
 import { createHarnessTaskRuntime, modelTaskRuntimeOf } from './loop/runtime/task-runtime.ts'
@@ -53,6 +54,7 @@ export function registerAssistant(needs: AssistantNeeds) {
     router,
     executions,
     canvasStorageRuntime: storage,
+    readGenerationRecovery: readGenerationRecoveryProjection,
     legacyImport: createAssistantRuntimeMigrationV1({
       ownedRoot: legacyRoot,
       runtimeStore: router,

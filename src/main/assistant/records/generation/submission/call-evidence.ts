@@ -1,6 +1,6 @@
 import { canonicalJson } from '#shared/kit/canonical-json.ts'
 import { codedError } from '#shared/kit/errors.ts'
-import { asRecord } from '#shared/kit/values.ts'
+import { asRecord, asText } from '#shared/kit/values.ts'
 import { assertApproved } from '#main/generation/runs/v2/input/voice-consent.ts'
 import type { HarnessJournalState } from '../../journal/types.ts'
 import { assertCallOrigin } from '../../media/native-read.ts'
@@ -61,7 +61,7 @@ export function awaitsSpending({ derived, kernel, callId, plan }: CallFacts): bo
   ) {
     return false
   }
-  const { planDigest, schema, nodeId, source, pause } = asRecord(prepared.plan)
+  const { planDigest, schema, nodeId, source, pauseId } = asRecord(prepared.plan)
   const operation = operations[callId]
   const isOffered =
     prepared.status === 'confirmation-required' &&
@@ -72,13 +72,12 @@ export function awaitsSpending({ derived, kernel, callId, plan }: CallFacts): bo
     same(source ?? null, plan.source)
   if (isOffered) return true
   if (schema === PAUSE_PREPARATION) {
-    const { confirmationId } = asRecord(pause)
-    const row = spendingPauses[confirmationId as string]
+    const row = spendingPauses[asText(pauseId)]
     return (
       row?.callId === callId &&
       row.amendment?.source === 'user' &&
       row.pause.goalRevision === plan.source.goalRevision &&
-      confirmationId === prepared.confirmationRef
+      pauseId === prepared.confirmationRef
     )
   }
   return (preparationHistory[callId] ?? []).some(

@@ -1,0 +1,97 @@
+import type { RunScope } from '#shared/kit/runtime-scopes.ts'
+import { type AccountNeeds, createManualAccount } from '#main/generation/manual/account.ts'
+import type { GenerationExecution as DeliveryPorts } from '#main/generation/delivery/register.ts'
+import { createLiveCatalog, type LiveCatalogNeeds } from '#main/generation/manual/prices/live-catalog.ts'
+import type { ImageReader } from '#main/generation/records/references/image-facts.ts'
+import type { AssetReaders } from '#main/generation/runs/v2/delivery/result-download.ts'
+import { enabled as hasLimits } from '../../records/generation/spending/ledger.ts'
+import { mediaFundingParent } from '../../records/generation/submission/funding-parent.ts'
+import { generationQuoteAllowance } from '../../records/policy/execution-policy.ts'
+import type { ExecutionPolicyV1 } from '../../records/policy/types.ts'
+import type { OwnedRuntimeRouter } from '../../store/router-types.ts'
+import { createHarnessGenerationDomain, type GenerationDomainNeeds } from './generation-domain.ts'
+import { createHarnessGenerationExecution, type GenerationExecutionNeeds } from './generation-execution.ts'
+import { createHarnessGenerationTool, type GenerationTool, type GenerationToolNeeds } from './generation-tool.ts'
+import {
+  createGenerationJournal,
+  createMainGenerationV2Port,
+  createReferencePort,
+  createVoicePort,
+} from './journal-ports.ts'
+import { createRunAccount } from './run-account.ts'
+import { readExecutionPolicy } from './run-policy.ts'
+import { createMainGenerationV2Execution } from './run-v2-execution.ts'
+import { createMainGenerationV2Selection, type SelectionNeeds } from './run-v2-selection.ts'
+
+export interface GenerationAppNeeds
+  extends AccountNeeds, Pick<LiveCatalogNeeds, 'priceCatalog'>, Pick<SelectionNeeds, 'waitForPoll'> {
+  readonly runtimeStore: OwnedRuntimeRouter
+  readonly storage: GenerationExecutionNeeds['storage']
+  readonly delivery: DeliveryPorts
+  readonly decoding: ImageReader & AssetReaders
+  readonly clock: () => number
+}
+
+export type RunGenerationNeeds = Pick<GenerationDomainNeeds, 'scope' | 'broker' | 'canvasDomain'> &
+  Pick<GenerationToolNeeds, 'sourceReader' | 'resolveNode' | 'addReference'>
+
+export interface GenerationApp {
+  /** One for each run. */
+  readonly createTool: (run: RunGenerationNeeds) => GenerationTool
+}
+
+/** What all runs need to generate: the account, its catalogue, the journal and the files of results. */
+export function createGenerationApp(needs: GenerationAppNeeds): GenerationApp {
+  const { runtimeStore, storage, delivery, decoding, cloud, readSettings, clock } = needs
+  const { runStore } = runtimeStore
+  const account = createManualAccount(needs)
+  const records = createGenerationJournal({ runStore, clock })
+  const journal = createMainGenerationV2Port(records)
+  const voice = createVoicePort(records)
+
+  async function readGenerationBudget(scope: RunScope): Promise<string | null> {
+    const policy = await readExecutionPolicy(runStore, scope)
+    if (!policy || hasLimits(policy)) return null
+    return generationQuoteAllowance(policy as ExecutionPolicyV1, (await records.read({ scope })).operations)
+  }
+
+  const selection = createMainGenerationV2Selection({
+    ...needs,
+    account,
+    catalog: createLiveCatalog({ ...needs, account }),
+    images: decoding,
+    journal,
+    references: createReferencePort(records),
+    voice,
+    async readFundingParent(scope, terms) {
+      const { state } = await runStore.readHarnessModelSession({ scope })
+      return mediaFundingParent(state, { ...terms, now: clock(), newCharge: true })
+    },
+    readGenerationBudget,
+  })
+  const execution = createHarnessGenerationExecution({
+    runtimeStore,
+    storage,
+    delivery,
+    readSettings,
+    account: createRunAccount({ runStore, readSettings }),
+    selection,
+    run: createMainGenerationV2Execution({
+      selection,
+      journal,
+      runtimeStore,
+      jobs: delivery.jobs,
+      readers: decoding,
+      apiOriginOf: (accountDigest) => new URL(account.connectionOf(accountDigest).baseUrl).origin,
+      allowLoopback: cloud.allowLoopback,
+      clock,
+    }),
+  })
+
+  return Object.freeze<GenerationApp>({
+    createTool(run) {
+      const domain = createHarnessGenerationDomain({ ...run, execution, journal, voice, clock })
+      return createHarnessGenerationTool({ ...run, runStore, domain, clock })
+    },
+  })
+}

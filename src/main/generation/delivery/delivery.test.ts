@@ -1,6 +1,7 @@
-import { cpSync, renameSync, writeFileSync } from 'node:fs'
+import { cpSync, renameSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, it, vi } from 'vitest'
+import { GRANTED_CANVAS_CHANNELS } from '#shared/bridge/canvas-storage.ts'
 import { GENERATION_CHANNELS as CHANNELS } from '#shared/bridge/generation.ts'
 import { succeeded } from '#main/storage/grants/testing.ts'
 import { tryAcquireCanonicalObjects } from '#main/platform/files/file-gate.ts'
@@ -142,11 +143,17 @@ describe('a sealed result', () => {
     await expect(stranger).rejects.toThrow('sender does not own this generation lease.')
   })
 
-  it('is written into a canvas that no page shows, but never beneath a page that came back', async () => {
+  it('is written into a canvas that no page shows, but never beneath a page that came back or lost its grant', async () => {
     const app = await projectWaitingFor('image').opened()
     const result = succeeded(await app.run())
     await app.open('b')
     await app.open('a')
+    expect((await app.commit(result)).status).toBe('live-owner-required')
+    utimesSync(join(app.root, FILE), 1, 1)
+    const { sender } = app.page.event()
+    const rootGrantId = app.storage.currentContextForSender(sender)!.grantId
+    expect(await app.page.request(GRANTED_CANVAS_CHANNELS.holdsCanvasGrant, { rootGrantId })).toBe(false)
+    expect(app.storage.currentContextForSender(sender)).toBeNull()
     expect((await app.commit(result)).status).toBe('live-owner-required')
     await app.open('b')
     expect((await app.commit(result)).status).toBe('disk-committed')

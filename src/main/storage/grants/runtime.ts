@@ -52,6 +52,7 @@ export function createCanvasStorageRuntime(needs: RuntimeNeeds) {
     ...createAssistantScopes(authority, identity),
     finalizeExternalCanvasSwitch: switches.finalizeExternalCanvasSwitch,
     currentContextForSender: authority.currentContextForSender,
+    shownContextOf: authority.shownContextOf,
     duringOwnWrite: authority.duringOwnWrite,
     registerContextRevocationListener,
 

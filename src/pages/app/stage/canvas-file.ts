@@ -43,6 +43,7 @@ export interface CanvasFile {
 }
 
 const KEPT_TITLE_LENGTH = 148
+const KEPT_MARK = '（我的改动）'
 const NO_RENAMES: ReadonlyMap<string, string> = new Map()
 
 /** Any other refusal speaks of the main process's own affairs. A lost grant is seen apart, and taken anew. */
@@ -103,7 +104,7 @@ export function createCanvasFile(
 
   /** Another program's version is never overwritten: then the page's own becomes a canvas beside it. */
   async function keepBeside(): Promise<void> {
-    const title = `${header.title.slice(0, KEPT_TITLE_LENGTH)}（我的改动）`
+    const title = `${header.title.replace(KEPT_MARK, '').slice(0, KEPT_TITLE_LENGTH)}${KEPT_MARK}`
     const copy = await places.keepBeside(place, contentWith({ ...header, title }, withoutRuns(flushDraft())))
     await moveTo(copy)
     places.onMoved(place, title, header.title)

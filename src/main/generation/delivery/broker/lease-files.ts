@@ -22,7 +22,7 @@ import type { CommitState } from './types.ts'
 type Lease = GenerationLeaseContext
 
 export interface LeaseFileNeeds {
-  readonly storage: Pick<CanvasStorageRuntime, 'inspectGenerationLeaseAuthority' | 'currentContextForSender'>
+  readonly storage: Pick<CanvasStorageRuntime, 'inspectGenerationLeaseAuthority' | 'shownContextOf'>
   readonly jobs: GenerationFileJobs
 }
 
@@ -37,10 +37,13 @@ export function underRootGate<Value>(rootPath: string, busyCode: string, work: (
 
 /** The file work of a lease: done in the worker, allowed at each boundary by the main thread. */
 export function createLeaseFiles({ storage, jobs }: LeaseFileNeeds) {
-  /** A page that has come back to the canvas under a new grant owns its file too: nothing may be written beneath it. */
+  /**
+   * A page that has come back to the canvas under a new grant owns its file too, and one that has lost its grant is
+   * about to take another: nothing may be written beneath them.
+   */
   function inspect(lease: Lease): LeaseInspection {
     const authority = storage.inspectGenerationLeaseAuthority(lease)
-    const shown = orNull(() => storage.currentContextForSender({ id: Number(lease.ownerId) }))
+    const shown = orNull(() => storage.shownContextOf({ id: Number(lease.ownerId) }))
     return authority.current && shown?.locatorKey === lease.locatorKey ? { ...authority, state: 'active' } : authority
   }
 

@@ -214,9 +214,13 @@ export function createCanvasStorageAuthority(needs: AuthorityNeeds) {
     if (context) context.sentDigest = digest
   }
 
+  /** What the page shows, whether or not it may write it just now. */
+  const shownContextOf = (sender: Owner): StorageGrantContext | undefined =>
+    contexts.get(ownerIdOf(sender)) ?? lostContexts.get(ownerIdOf(sender))
+
   /** Whether a canvas is still as this page last loaded, saved or sent it, whatever became of the page's grant. */
   function holdsVersionOf(sender: Owner, found: CanvasStorageSnapshot): boolean {
-    const shown = contexts.get(ownerIdOf(sender)) ?? lostContexts.get(ownerIdOf(sender))
+    const shown = shownContextOf(sender)
     return (
       shown?.storageKind === found.storageKind &&
       shown.canvasId === found.canvasId &&
@@ -250,6 +254,7 @@ export function createCanvasStorageAuthority(needs: AuthorityNeeds) {
     refreshAfterSave,
     noteSentVersion,
     holdsVersionOf,
+    shownContextOf,
     currentContextForSender,
     revokeSender,
     sources,

@@ -9,6 +9,7 @@ import { INPUT_LIMIT_CODE, validateAssistantInputLimitRunEventV1 } from '../fail
 import { cleanAssistantToolFailureEvidenceV1 } from '../failures/tool-failure.ts'
 import { cleanUsage } from './clean-item.ts'
 import { cleanNumericEvidence } from './clean-run.ts'
+import { cleanAssistantContextEventEvidenceV2 } from './context-usage.ts'
 import { rulesFor, whenGiven } from './fields.ts'
 import {
   CALLER_EVENT_STATUSES,
@@ -33,7 +34,6 @@ export const TERMINAL_EVENT_KINDS = Object.freeze([
 
 const KINDS = [...Object.keys(CALLER_EVENT_STATUSES), ...Object.keys(STORE_EVENT_STATUSES)] as RuntimeEventKind[]
 const USER_INPUT_KINDS = ['run-created', 'goal-revised', 'clarification-answered'] as const
-const CONTEXT_KINDS = ['context-assembly-finalized', 'input-admission-checked'] as const
 const UNCERTAIN_TOOL = /TOOL.*RECOVERY_REQUIRED|TOOL.*RESULT.*UNCERTAIN|EXECUTION.*UNKNOWN/s
 
 const KEYS = ['eventId', 'scope', 'goalRevision', 'kind', 'at'] as const
@@ -92,23 +92,13 @@ export function cleanAssistantRunToolFailureEvidenceV1(
   }
 }
 
-/** Only runs of the cloud service say how much context they used, and what its admission answered. */
-function refuseContextEvidence({ kind, contextUsage, inputAdmission }: Readonly<Record<string, unknown>>): void {
-  if (kind === 'context-assembly-finalized') fail('context assembly event requires one durable safe projection')
-  if (kind === 'input-admission-checked') fail('input admission event requires one matching provider projection')
-  if (contextUsage !== undefined && !isOneOf(kind, CONTEXT_KINDS)) {
-    fail('context usage is only valid on context evidence events')
-  }
-  if (inputAdmission !== undefined) fail('input admission is only valid on its admission event')
-}
-
 export function cleanRuntimeEvent(value: unknown): RuntimeEvent {
   const event = exact(value, KEYS, 'runtime event', OPTIONAL_KEYS)
   const reference = <const Key extends (typeof OPTIONAL_KEYS)[number]>(key: Key, maxCodePoints: number) =>
     whenGiven(event, key, (member) => text(member, maxCodePoints, `event ${key}`))
   const kind = oneOf(event.kind, KINDS, 'event kind')
   validateAssistantRunSourceMessageBoundaryV1(event, fail)
-  refuseContextEvidence(event)
+  const { contextUsage, inputAdmission } = cleanAssistantContextEventEvidenceV2(event, fail)
   const toolFailureEvidence = cleanAssistantRunToolFailureEvidenceV1(event, fail)
   if (event.inputLimitStage !== undefined && event.reasonCode !== INPUT_LIMIT_CODE) {
     fail('input limit event reason is invalid')
@@ -129,6 +119,8 @@ export function cleanRuntimeEvent(value: unknown): RuntimeEvent {
     ...reference('modelPurpose', 64),
     ...reference('contextCheckpointId', 128),
     ...whenGiven(event, 'usage', (usage) => cleanUsage(usage)),
+    ...(contextUsage && { contextUsage }),
+    ...(inputAdmission && { inputAdmission }),
     ...(inputLimit && { inputLimitStage: inputLimit.stage }),
     ...(toolFailureEvidence && { toolFailureEvidence }),
     ...whenGiven(event, 'actionIntent', (intent) => cleanAssistantRuntimeActionIntentV1(intent, fail)),

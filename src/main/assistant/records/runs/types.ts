@@ -10,10 +10,10 @@ import type {
   TokenUsage,
 } from '#shared/assistant/runtime/run-terms.ts'
 import type { ActionIntent, UndoAction, UndoRecovery } from '#shared/assistant/undo/types.ts'
-import type { JsonObject } from '#shared/kit/canonical-json.ts'
 import type { JournalCursor } from '#main/platform/files/journal-records.ts'
 import type { HarnessRunStates } from '../harness/run-states.ts'
 import type { KeyedLog } from '../keyed-log.ts'
+import type { ContextUsage, ContextUsageEstimate, InputAdmission } from './context-usage.ts'
 
 // What a run's journal says of the run. Optional members are left out when they do not apply, never empty.
 
@@ -210,8 +210,8 @@ export interface RuntimeEvent<Kind extends RuntimeEventKind = RuntimeEventKind> 
   readonly modelPurpose?: string
   readonly contextCheckpointId?: string
   readonly usage?: TokenUsage
-  readonly contextUsage?: JsonObject
-  readonly inputAdmission?: JsonObject
+  readonly contextUsage?: ContextUsageEstimate | ContextUsage
+  readonly inputAdmission?: InputAdmission
   readonly inputLimitStage?: 'preflight' | 'start' | 'tool-continuation'
   readonly toolFailureEvidence?: ToolFailureEvidence
   readonly actionIntent?: ActionIntent

@@ -2,7 +2,7 @@ import { asList, asRecord, asText, trimmedText } from '#shared/kit/values.ts'
 import { finite, summarizeText } from '../draft/fields.ts'
 import { normalizeRunOutcomeCode, normalizeRunProgress, normalizeRunStage } from '../draft/generation-data.ts'
 import { normalizeMediaAsset, normalizeMediaAssets } from '../draft/media-assets.ts'
-import { assetDisplayUrl, displayUrl } from '../draft/media-paths.ts'
+import { assetDisplayUrl, displayUrl, materialDisplayUrl } from '../draft/media-paths.ts'
 import { CONTENT_KIND_LABELS, resolveNodeDisplayName } from '../nodes/display-names.ts'
 import { productionNodeKind } from '../nodes/node-types.ts'
 import { presentedFrame } from '../nodes/size-policies.ts'
@@ -106,6 +106,13 @@ export function currentAsset(result: unknown, kind: MediaKind): MediaAsset | und
   const { generatedAsset, generatedAssets } = asRecord(result)
   const primary = normalizeMediaAsset(generatedAsset)
   return primary?.type === kind ? primary : normalizeMediaAssets(generatedAssets).find(({ type }) => type === kind)
+}
+
+/** Of a node that has no file of its own. A page loads such an address by itself only when it belongs to the user's work. */
+export function shownWebAddress(node: RuntimeNode): string {
+  const kind = productionNodeKind(node)
+  const address = kind ? assetDisplayUrl(currentAsset(node.content, kind)) : materialDisplayUrl(node.content)
+  return /^https?:/i.test(address) ? address : ''
 }
 
 export function projectImagePresentation(node: RuntimeNode, workflowScopeKey = ''): ImagePresentation | null {

@@ -24,6 +24,11 @@ const NODES = [
     data: { displayName: '海报', generatedAsset: pictures[1], generatedAssets: pictures },
   }),
   testNode('image', 'empty', { y: 1200 }),
+  testNode('material', 'online', {
+    x: 600,
+    y: 1200,
+    data: { filePath: undefined, objectUrl: 'https://elsewhere.example/a.png' },
+  }),
   testNode('text', 'note', { y: 1800, data: { text: '字' } }),
   testNode('table', 'sheet', { y: 2400 }),
   testNode('document', 'script', { y: 3000 }),
@@ -65,6 +70,7 @@ describe('a node', () => {
     ['shot', 'frame-capture download fullscreen-preview', 'video-fullscreen rename copy save-as delete'],
     ['set', 'download fullscreen-preview mj-candidates', 'rename copy split-images save-as delete'],
     ['empty', undefined, 'rename copy delete'],
+    ['online', 'fullscreen-preview open-address', 'rename copy delete'],
     ['note', 'text-table-mode text-size text-line-spacing text-align', 'edit-node rename copy delete'],
     [
       'sheet',

@@ -1,6 +1,7 @@
 import { normalizeRunOutcomeCode } from '#shared/canvas/draft/generation-data.ts'
 import { CONTENT_KIND_LABELS } from '#shared/canvas/nodes/display-names.ts'
 import { productionNodeKind } from '#shared/canvas/nodes/node-types.ts'
+import { shownWebAddress } from '#shared/canvas/presentation/generation-presentations.ts'
 import type { RuntimeNode } from '#shared/canvas/scene/types.ts'
 import type { GenerationNodeData, MediaKind, RunOutcomeCode } from '#shared/canvas/types.ts'
 import type { DisplayDiagnostic } from '#shared/models/execution-diagnostic.ts'
@@ -33,6 +34,8 @@ const PREVIEW_FAILED: OutcomeTemplate = {
   tone: 'error',
   message: '图片文件暂时无法显示，请确认它仍在原来的位置，再点击节点重试。',
 }
+
+const ONLY_ON_THE_WEB = '这份素材只有网址，没有自动加载。选中节点后，可以在浏览器中打开。'
 
 const TEMPLATES: Record<RunOutcomeCode, OutcomeTemplate> = {
   'content-updated': { tone: 'success', message: '图片已更新。' },
@@ -98,9 +101,11 @@ export function deriveNodeRunFeedback(node: RuntimeNode, previewFailed: boolean)
   const unsynced =
     outcome === 'recoverable-sync' || outcome === 'submission-uncertain' || Boolean(runAsyncTaskId || runExecutionKey)
   const mayHavePaid = !previewFailed && isUnansweredSubmission(node.content as unknown as GenerationNodeData)
+  const isOnTheWeb = previewFailed && shownWebAddress(node) !== ''
   const isGeneric = [FAILED_WITH_PREVIOUS, FAILED_WITHOUT_PREVIOUS].includes(template.message)
   const title =
     [
+      isOnTheWeb && '素材在网上',
       previewFailed && '预览加载失败',
       known?.title,
       outcome === 'identity-rejected' && '结果不匹配',
@@ -111,6 +116,7 @@ export function deriveNodeRunFeedback(node: RuntimeNode, previewFailed: boolean)
   const message =
     [
       known?.detail,
+      isOnTheWeb && ONLY_ON_THE_WEB,
       previewFailed && forKind(template, kind),
       mayHavePaid && MAY_HAVE_PAID,
       unsynced && '结果尚未同步，原请求已保留。',

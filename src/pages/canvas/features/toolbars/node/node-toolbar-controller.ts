@@ -3,7 +3,7 @@ import { planTextTableModeSwitch, type TextTableModeName } from '#shared/canvas/
 import { createStore, type ReadableStore } from '#shared/kit/store.ts'
 import { releaseAll } from '#pages/ui/listeners.ts'
 import type { NodeCreation } from '../../commands/node-creation.ts'
-import { actionError, CANCELED, type ActionResult } from '#pages/canvas/core/action-result.ts'
+import { actionError, CANCELED, SUCCESS, type ActionResult } from '#pages/canvas/core/action-result.ts'
 import type { WorkspaceCore } from '#pages/canvas/core/workspace-core.ts'
 import type { createEditing } from '../../editing/editing.ts'
 import type { WorkspaceMedia } from '../../media/media.ts'
@@ -91,6 +91,10 @@ export function createNodeToolbarController(core: WorkspaceCore, needs: NodeTool
     const model = getSnapshot()
     if (model?.nodeId !== nodeId || !model.actions.some(({ id }) => id === actionId)) return CANCELED
     if (actionId === 'download') return saveArtifact(model.downloadDescriptor, files.saveArtifactAs)
+    if (actionId === 'open-address') {
+      window.open(model.webAddress)
+      return SUCCESS
+    }
     const target = actionId === 'fullscreen-preview' ? model.fullscreenTarget : null
     if (target?.kind === 'video') return openVideoFullscreenPreview(target.sessionKey, media.sessionStore)
     return target ? { status: 'image-preview', target } : CANCELED

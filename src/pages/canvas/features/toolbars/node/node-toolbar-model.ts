@@ -1,7 +1,11 @@
 import type { ArtifactSource } from '#shared/bridge/user-files.ts'
 import { readTextLayout } from '#shared/canvas/draft/text-layout.ts'
 import { isMediaKind, resolveNodeKind } from '#shared/canvas/nodes/node-types.ts'
-import { projectImagePresentation, type ImageCandidate } from '#shared/canvas/presentation/generation-presentations.ts'
+import {
+  projectImagePresentation,
+  shownWebAddress,
+  type ImageCandidate,
+} from '#shared/canvas/presentation/generation-presentations.ts'
 import { selectionSize } from '#shared/canvas/scene/selection.ts'
 import type { RuntimeNode, SceneSnapshot } from '#shared/canvas/scene/types.ts'
 import type { TextTableModeName } from '#shared/canvas/table/mode-switch-plan.ts'
@@ -28,6 +32,7 @@ export interface NodeToolbarModel {
   readonly mediaKind: MediaKind | null
   readonly downloadDescriptor: ArtifactSource | null
   readonly fullscreenTarget: FullscreenTarget | null
+  readonly webAddress: string
   readonly mjCandidates: readonly ImageCandidate[]
   readonly selectedMjCandidateId: string
   readonly isMidjourney: boolean
@@ -58,6 +63,7 @@ const NOTHING_SPECIAL = {
   mediaKind: null,
   downloadDescriptor: null,
   fullscreenTarget: null,
+  webAddress: '',
   mjCandidates: [],
   selectedMjCandidateId: '',
   isMidjourney: false,
@@ -134,6 +140,7 @@ function mediaPart(
   const media = context.mediaPresentation
   const downloadDescriptor = artifactDownloadDescriptor(node)
   const fullscreenTarget = resolveFullscreenTarget(node, context)
+  const webAddress = shownWebAddress(node)
   const candidates = candidateFields(node, context)
   const hasVideo = mediaKind === 'video' && !!media?.sourceUrl && !media.missing
   const hasCandidates =
@@ -145,12 +152,13 @@ function mediaPart(
     context.canCaptureFrames && hasVideo && nodeAction('frame-capture'),
     context.canSaveArtifact && downloadDescriptor && nodeAction('download'),
     fullscreenTarget && nodeAction('fullscreen-preview'),
+    webAddress && nodeAction('open-address'),
     context.canUseImageExtensions && fullscreenTarget?.kind === 'image' && nodeAction('image-extensions'),
     hasCandidates && nodeAction('mj-candidates', { hasPopup: 'menu', visibleLabel: true, ...candidateLook }),
   ].filter((action) => !!action)
   const nodeTypeSwitch = choices.length > 0 && offered.length === 0
   const actions = [...choices, ...offered]
-  return { ...candidates, actions, nodeTypeSwitch, mediaKind, downloadDescriptor, fullscreenTarget }
+  return { ...candidates, actions, nodeTypeSwitch, mediaKind, downloadDescriptor, fullscreenTarget, webAddress }
 }
 
 export function buildNodeToolbarModel(context: NodeToolbarContext): NodeToolbarModel | null {

@@ -20,6 +20,7 @@ export const NODE_TOOLBAR_ACTIONS = Object.freeze({
   'image-extensions': { label: '图片编辑', hasPopup: 'dialog', visibleLabel: true },
   download: { label: '下载' },
   'fullscreen-preview': { label: '全屏预览' },
+  'open-address': { label: '在浏览器中打开', visibleLabel: true },
   'mj-candidates': { label: '候选' },
   'table-actions': { label: '表格操作', hasPopup: 'dialog' },
   'table-display': { label: '显示', hasPopup: 'dialog' },

@@ -7,7 +7,7 @@ import {
   normalizeAssistantRuntimeTokenUsageV1,
   projectAssistantContextUsageV2,
 } from '../records/runs/context-usage.ts'
-import { composeCloudAgentPrompt } from './cloud-prompt.ts'
+import { composeCloudAgentPrompt } from './chat/cloud-prompt.ts'
 import { buildLocalSummary, localSummaryReserveTokens, utf8Excerpt } from './continuity-excerpt.ts'
 import { estimateAssistantContextTokensV1 } from './token-estimate.ts'
 

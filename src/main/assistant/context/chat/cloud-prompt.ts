@@ -1,5 +1,5 @@
 import { codePointLength, isFiniteNumber, unique } from '#shared/kit/values.ts'
-import { estimateAssistantContextTokensV1 as tokensOf } from './token-estimate.ts'
+import { estimateAssistantContextTokensV1 as tokensOf } from '../token-estimate.ts'
 
 // The one text that a cloud model gets. What the user and the canvas say reaches it whole, or the turn is refused; only
 // its style and older guidance may be shortened.

@@ -56,6 +56,8 @@ export interface ProjectedMessage {
   readonly createdAt: number
   /** The run that wrote the message, or that a user's message started or steered. */
   readonly runId: string | null
+  /** The thread that this message began, where the user gave it one of its own. */
+  readonly movedToThreadId?: string
   readonly presentationArtifacts?: readonly PresentationArtifact[]
 }
 

@@ -43,7 +43,15 @@ function runOf({ messageId, sourceRunId }: ThreadMessage, submissions: readonly 
   return sourceRunId ?? (isTaken ? submission.targetRunId : undefined) ?? null
 }
 
+/** The thread that a message began instead. */
+function newThreadOf({ messageId }: ThreadMessage, submissions: readonly AssistantSubmission[]): string | undefined {
+  const submission = submissions.find(({ submissionId }) => submissionId === messageId)
+  const isMoved = submission?.state === 'consumed' && submission.classification === 'new-thread'
+  return isMoved ? submission.targetThreadId : undefined
+}
+
 function projectMessage(message: ThreadMessage, submissions: readonly AssistantSubmission[]): ProjectedMessage {
+  const movedToThreadId = newThreadOf(message, submissions)
   const { messageId, role, source, body, attachmentRefs, createdAt, presentationArtifacts } = message
   return {
     messageId,
@@ -53,6 +61,7 @@ function projectMessage(message: ThreadMessage, submissions: readonly AssistantS
     attachmentRefs,
     createdAt,
     runId: runOf(message, submissions),
+    ...(movedToThreadId && { movedToThreadId }),
     ...(presentationArtifacts && { presentationArtifacts }),
   }
 }

@@ -84,7 +84,7 @@ it('starts the next queued task after one that succeeded, and after no other', a
 })
 
 it.each([
-  ['refused', 'conflict', false],
+  ['refused', 'invalid', false],
   ['lost on the way', 'lost', false],
   ['taken although its answer was lost', 'lost', true],
 ] as const)('a message that is %s is never lost and never doubled', async (_case, failure, isTaken) => {
@@ -110,6 +110,31 @@ it.each([
   expect(draft().attachments).toHaveLength(isTaken ? 0 : 1)
   expect(state().outbox).toBeNull()
   expect(state().problem).toMatch(isTaken ? /^$/ : /内容已留在输入框/)
+})
+
+it('a message that meets the last words of the task before it is sent again by itself', async () => {
+  const { draft, runtime, sending, sent, state } = showCanvas({ threads: { t1: openThread('t1') }, runs: {} })
+  await settled(() => state().phase, 'ready')
+  runtime.on('submit', () => (sent('submit').length === 1 ? 'conflict' : undefined))
+  sending.type('接着写')
+  await sending.send()
+  expect([sent('submit').length, draft().text, state().problem]).toEqual([2, '', ''])
+})
+
+it('what is said to a finished answer becomes the next task', async () => {
+  const reply = { id: '', noteId: '', text: '好了。', current: false, truncated: false }
+  const { runtime, sending, sent, state } = showCanvas({
+    ...working(),
+    runs: { r1: runProjection('r1', { mainPublicReply: reply }) },
+  })
+  await settled(() => state().thread?.activeRunId, 'r1')
+  sending.type('再来一版')
+  const sends = sending.send()
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(sent('submit')).toEqual([])
+  runtime.changeThread('t1', { activeRunId: null })
+  await sends
+  expect(sent('submit')).toHaveLength(1)
 })
 
 it('attaches only what the assistant can read, within its limits, and sends nothing that is gone', async () => {

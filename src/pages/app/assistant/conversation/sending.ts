@@ -3,8 +3,9 @@ import { choiceForOffer, MODES } from '#shared/assistant/runtime/execution-modes
 import { MAX_MESSAGE_CODE_POINTS } from '#shared/assistant/runtime/thread-terms.ts'
 import { createStore, type ReadableStore } from '#shared/kit/store.ts'
 import { codePointLength } from '#shared/kit/values.ts'
+import { pause } from '#shared/kit/waiting.ts'
 import { type Attachment, addAttachment, referenceAssetsOf, sentAttachments } from './attachments.ts'
-import type { Conversation, SentMessage } from './conversation.ts'
+import type { Answer, Conversation, SentMessage } from './conversation.ts'
 import type { Drafts, MessageDraft } from './drafts.ts'
 import type { AssistantPort } from './port.ts'
 import { TOO_LONG, unsentSentence } from './sentences.ts'
@@ -38,6 +39,12 @@ export interface SendingNeeds {
   readonly newId?: () => string
   readonly now?: () => number
 }
+
+const MOST_REPEATS = 3
+const REPEAT_AFTER_MS = 300
+const MOST_WAITS = 10
+
+const isConflict = (answer: Answer<'submit'> | null) => answer?.ok === false && answer.status === 'conflict'
 
 const EMPTY: MessageDraft = { text: '', attachments: [] }
 
@@ -85,6 +92,20 @@ export function createSending(needs: SendingNeeds): Sending {
     )
   }
 
+  /**
+   * A task that has said its last word is still at work until its records are written. What the user says to its answer
+   * is the next task, and no question about this one.
+   */
+  async function untilClosed(): Promise<void> {
+    for (let attempt = 0; attempt < MOST_WAITS; attempt += 1) {
+      const { runs, thread } = conversation.getSnapshot()
+      const reply = runs[thread?.activeRunId ?? '']?.mainPublicReply
+      if (!reply || reply.current) return
+      conversation.refresh()
+      await pause(REPEAT_AFTER_MS)
+    }
+  }
+
   /** Answers the sentence of a refusal, or "". */
   async function submit(message: SentMessage, attachments: readonly Attachment[]): Promise<string> {
     const place = conversation.getSnapshot().place!
@@ -100,8 +121,15 @@ export function createSending(needs: SendingNeeds): Sending {
       ...choice(),
     }
     conversation.patch({ outbox: message, problem: '' })
-    const answer = await conversation.command('submit', fields).catch(() => null)
-    if (answer?.ok || (!answer && (await hasArrived(messageId)))) {
+    await untilClosed()
+    let answer = await conversation.command('submit', fields).catch(() => null)
+    // The task before it may just be writing its last words: nothing was taken, so the message is simply sent again.
+    for (let attempt = 0; attempt < MOST_REPEATS && isConflict(answer); attempt += 1) {
+      await pause(REPEAT_AFTER_MS)
+      if (await hasArrived(messageId)) break
+      answer = await conversation.command('submit', fields).catch(() => null)
+    }
+    if (answer?.ok || ((!answer || isConflict(answer)) && (await hasArrived(messageId)))) {
       conversation.refresh()
       return ''
     }

@@ -2,8 +2,7 @@ import type { RuntimeCommands } from '#shared/bridge/assistant-runtime.ts'
 import type { GenerationEdit } from '#shared/assistant/formats/generation-edit.ts'
 import type { UndoAction } from '#shared/assistant/undo/types.ts'
 import type { CanvasScope } from '#shared/kit/runtime-scopes.ts'
-import type { Conversation } from './conversation.ts'
-import { settledThreads } from './conversation.ts'
+import { type Answer, type Conversation, settledThreads } from './conversation.ts'
 import { hasEnded } from './projection-state.ts'
 import { failureSentence } from './sentences.ts'
 
@@ -39,17 +38,29 @@ export function createTasks(conversation: Conversation): Tasks {
   const { command, getSnapshot, patch, runScope, threadScope } = conversation
   const context = () => ({ safeCanvasSummary: getSnapshot().place!.summarize() })
 
-  async function run<Type extends keyof RuntimeCommands>(
+  async function answerOf<Type extends keyof RuntimeCommands>(
     type: Type,
     fields: RuntimeCommands[Type]['fields'],
-  ): Succeeded {
+  ): Promise<Answer<Type> | null> {
     patch({ problem: '' })
     const { place } = getSnapshot()
     const answer = await command(type, fields).catch(() => null)
-    if (getSnapshot().place !== place) return answer?.ok === true
+    if (getSnapshot().place !== place) return answer
     if (!answer?.ok) patch({ problem: failureSentence(answer?.status as Parameters<typeof failureSentence>[0]) })
     conversation.refresh()
-    return answer?.ok === true
+    return answer
+  }
+
+  const run = async <Type extends keyof RuntimeCommands>(type: Type, fields: RuntimeCommands[Type]['fields']) =>
+    (await answerOf(type, fields))?.ok === true
+
+  async function choose(submissionId: string, choice: 'steer' | 'queued-task' | 'new-thread'): Succeeded {
+    const answer = await answerOf('choose-submission', { scope: threadScope(), submissionId, choice, ...context() })
+    if (!answer?.ok) return false
+    const { projection } = answer
+    const answered = projection.readFailed ? undefined : projection.thread?.scope.threadId
+    if (choice === 'new-thread' && answered) conversation.openThread(answered)
+    return true
   }
 
   const startNext = (threadId?: string) => run('start-next', { scope: threadScope(threadId), ...context() })
@@ -68,8 +79,7 @@ export function createTasks(conversation: Conversation): Tasks {
   carryOutUndos(conversation)
 
   return Object.freeze<Tasks>({
-    choose: (submissionId, choice) =>
-      run('choose-submission', { scope: threadScope(), submissionId, choice, ...context() }),
+    choose,
     changeQueue: (submissionId, change) => run('update-queue', { scope: threadScope(), submissionId, command: change }),
     startNext: () => startNext(),
     stop: (runId) => run('cancel-run', { scope: runScope(runId) }),

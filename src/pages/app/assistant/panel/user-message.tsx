@@ -27,7 +27,7 @@ interface UserMessageProps {
 }
 
 export const UserMessage = memo(function UserMessage({ message, fate }: UserMessageProps) {
-  const { sending } = useSurface().assistant
+  const { conversation, sending } = useSurface().assistant
   const { attachmentRefs, body, messageId } = message
   const isLong = body.length > FOLDED_LENGTH || body.split('\n', FOLDED_LINES + 1).length > FOLDED_LINES
   const [isOpen, setIsOpen] = useState(false)
@@ -52,6 +52,14 @@ export const UserMessage = memo(function UserMessage({ message, fate }: UserMess
           )}
         </div>
       </div>
+      {fate === 'moved' && (
+        <footer>
+          <span>已在另一个对话中处理</span>
+          <Button size="small" variant="quiet" onClick={() => conversation.openThread(message.movedToThreadId!)}>
+            打开
+          </Button>
+        </footer>
+      )}
       {fate === 'unanswered' && (
         <footer>
           <span>没有任务处理这条消息</span>

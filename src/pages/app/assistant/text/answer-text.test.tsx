@@ -43,6 +43,17 @@ it('writes a text out without ever showing half a character', () => {
   )
 })
 
+it('Chinese punctuation does not keep a mark from its text', () => {
+  const text = '可以叫**《雨夜》**，或**“末班车”**。**好**的，`**《码》**` 不变，1 ** 2'
+  const { container } = render(<AnswerText text={text} />)
+  expect([...container.querySelectorAll('strong')].map(({ textContent }) => textContent)).toEqual([
+    '《雨夜》',
+    '“末班车”',
+    '好',
+  ])
+  expect(container.textContent).toContain('**《码》** 不变，1 ** 2')
+})
+
 it('loads nothing from an address in an answer, and opens links outside', () => {
   const open = vi.spyOn(window, 'open').mockReturnValue(null)
   const text =

@@ -4,10 +4,11 @@ import Markdown, { type Components } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
 import { IconButton } from '#pages/ui/button.tsx'
 import { closeOpenMarks, markdownBlocks } from './markdown-blocks.ts'
+import { spaceMarks, unspacedMarks } from './chinese-emphasis.ts'
 import { useRevealedText } from './use-revealed-text.ts'
 import './answer-text.css'
 
-const PLUGINS = [remarkGfm]
+const PLUGINS = [remarkGfm, unspacedMarks]
 const COPIED_MS = 1600
 
 export function CopyButton({ text, label = '复制' }: { readonly text: string; readonly label?: string }) {
@@ -67,7 +68,7 @@ const COMPONENTS: Components = {
 const Block = memo(function Block({ text }: { readonly text: string }) {
   return (
     <Markdown remarkPlugins={PLUGINS} components={COMPONENTS}>
-      {text}
+      {spaceMarks(text)}
     </Markdown>
   )
 })

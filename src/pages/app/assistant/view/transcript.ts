@@ -1,14 +1,14 @@
 import type { OpenThread, ProjectedMessage } from '#shared/bridge/assistant-projection.ts'
 import type { SentMessage } from '../conversation/conversation.ts'
 
-/** "unanswered": no task took this message up. */
-export type MessageFate = 'sending' | 'taken' | 'unanswered'
+/** "unanswered": no task took this message up. "moved": one in a thread of its own did. */
+export type MessageFate = 'sending' | 'taken' | 'moved' | 'unanswered'
 
 export type TranscriptEntry =
   | {
       readonly kind: 'user'
       readonly key: string
-      readonly message: Pick<ProjectedMessage, 'messageId' | 'body' | 'attachmentRefs' | 'createdAt'>
+      readonly message: SentMessage & Pick<ProjectedMessage, 'movedToThreadId'>
       readonly fate: MessageFate
     }
   | { readonly kind: 'note'; readonly key: string; readonly message: ProjectedMessage }
@@ -35,6 +35,7 @@ function fateOf(
   messages: readonly ProjectedMessage[],
   waiting: ReadonlySet<string>,
 ): MessageFate {
+  if (message.movedToThreadId !== undefined) return 'moved'
   if (message.runId !== null || message.source !== 'user-input' || waiting.has(message.messageId)) return 'taken'
   // The same text may have been sent again since.
   const later = messages.slice(messages.indexOf(message) + 1)

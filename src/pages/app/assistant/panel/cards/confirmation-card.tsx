@@ -57,6 +57,7 @@ function PlainCard({ intent, runId }: { readonly intent: PlainIntent; readonly r
         <>
           <DecisionButton label={isPaid ? '不继续' : '不修改'} decide={() => tasks.decide(runId, id, 'reject')} />
           <DecisionButton
+            isGrave
             variant="primary"
             label={isPaid ? `同意，最多 ${intent.maxChargePoints} 积分` : '同意修改'}
             disabled={hasExpired}
@@ -88,6 +89,7 @@ function VoiceConsentCard({ intent, runId }: VoiceConsentCardProps) {
         <>
           <DecisionButton label="不授权" decide={() => tasks.decide(runId, intent.confirmationId, 'reject')} />
           <DecisionButton
+            isGrave
             variant="primary"
             label="确认授权"
             disabled={!agrees || hasExpired}

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react'
 import { Button } from '#pages/ui/button.tsx'
 
-/** A press that was meant for what stood here a moment ago decides nothing. */
+/** A press that was meant for what stood here a moment ago spends nothing. */
 const UNREADY_MS = 600
 
 export function useNow(until: number | undefined): number {
@@ -46,23 +46,38 @@ interface DecisionButtonProps {
   readonly label: string
   readonly variant?: 'primary' | 'secondary' | 'quiet'
   readonly disabled?: boolean
+  /** It may cost points or replace something: it takes a deliberate press only, not one in the first moment. */
+  readonly isGrave?: boolean
   readonly decide: () => Promise<unknown>
 }
 
-/** Takes a deliberate press only: no key that is still held, and none in the first moment. */
-export function DecisionButton({ label, variant = 'secondary', disabled, decide }: DecisionButtonProps) {
+/** A key that is still held from elsewhere decides nothing. */
+export function DecisionButton({
+  label,
+  variant = 'secondary',
+  disabled,
+  isGrave = false,
+  decide,
+}: DecisionButtonProps) {
   const shownAt = useRef(0)
   const [busy, setBusy] = useState(false)
   useEffect(() => void (shownAt.current = performance.now()), [])
 
   function press(): void {
-    if (performance.now() - shownAt.current < UNREADY_MS) return
+    if (isGrave && performance.now() - shownAt.current < UNREADY_MS) return
     setBusy(true)
     void decide().finally(() => setBusy(false))
   }
   const refuseHeldKey = (event: KeyboardEvent) => event.repeat && event.preventDefault()
   return (
-    <Button variant={variant} busy={busy} disabled={disabled} onClick={press} onKeyDown={refuseHeldKey}>
+    <Button
+      className={isGrave ? 'chat-grave' : undefined}
+      variant={variant}
+      busy={busy}
+      disabled={disabled}
+      onClick={press}
+      onKeyDown={refuseHeldKey}
+    >
       {label}
     </Button>
   )

@@ -94,6 +94,7 @@ export function GenerationCard({
             />
           ) : (
             <DecisionButton
+              isGrave
               key="approve"
               variant="primary"
               label={`生成 · ${price}`}

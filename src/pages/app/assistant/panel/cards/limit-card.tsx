@@ -32,6 +32,7 @@ export function LimitCard({ pause, runId }: LimitCardProps) {
           <DecisionButton label="结束任务" decide={() => tasks.decide(runId, confirmationId, 'reject')} />
           {canGoOn && (
             <DecisionButton
+              isGrave
               variant="primary"
               label={amount === '0' ? '不限额度并继续' : isEnough ? `改为 ${amount} 积分并继续` : '调整额度并继续'}
               disabled={!isEnough}

@@ -1,9 +1,13 @@
-import { createHash, randomBytes } from 'node:crypto'
+import { createHash, randomBytes, timingSafeEqual } from 'node:crypto'
 import type { Store } from './store.ts'
 
 export type NextId = (prefix: string) => string
 
 export const sha256Hex = (content: string | Uint8Array): string => createHash('sha256').update(content).digest('hex')
+/** In the same time for every wrong text. */
+export const isSameSecret = (a: string, b: string) =>
+  timingSafeEqual(Buffer.from(sha256Hex(a)), Buffer.from(sha256Hex(b)))
+
 export const randomHex = (bytes: number): string => randomBytes(bytes).toString('hex')
 
 /** For ids that must have the form of a UUID, as the references of a run request do. */

@@ -15,7 +15,7 @@ import { priceBoundRoutes } from './generation-runs/price-bounds.ts'
 import { generationRunRoutes } from './generation-runs/routes.ts'
 import { createExchange } from './http/exchange.ts'
 import { listenOnKeptPort } from './http/listen.ts'
-import { createIds } from './ids.ts'
+import { createIds, randomHex } from './ids.ts'
 import { createJobRunner } from './jobs/jobs.ts'
 import { writeVideo, type WriteVideo } from './media/video.ts'
 import { makeFiles } from './media/work-orders.ts'
@@ -40,6 +40,8 @@ export interface LocalServiceOptions {
 export interface ServiceAnnouncement extends Partial<Credentials> {
   readonly baseUrl: string
   readonly inviteCode: string
+  /** For `remoteControl`; new at every start. */
+  readonly controlSecret: string
 }
 
 export interface LocalService extends ServiceAnnouncement, ServiceControl {
@@ -93,6 +95,7 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
     setBalance: accounts.setBalance,
   }
 
+  const controlSecret = randomHex(24)
   const { fundingOf } = modelTurns
   const routes = [
     ...accountRoutes({ accounts, sessions, billing }),
@@ -104,7 +107,7 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
     ...priceBoundRoutes({ sessions, now }),
     ...olderRunRoutes({ sessions, store, billing, assets, runner, nextId, now, fundingOf }),
     ...modelTurns.routes,
-    ...controlRoutes(control),
+    ...controlRoutes(control, controlSecret),
   ]
 
   const { baseUrl, close } = await listenOnKeptPort(store, createExchange({ routes, faults, log, stopped }))
@@ -117,5 +120,5 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
     await close()
   }
 
-  return Object.freeze({ baseUrl, inviteCode: accounts.inviteCode, ...firstAccount, ...control, stop })
+  return Object.freeze({ baseUrl, inviteCode: accounts.inviteCode, controlSecret, ...firstAccount, ...control, stop })
 }

@@ -39,8 +39,8 @@ async function run(): Promise<void> {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, end)
   setInterval(() => isStillParent(parentId) || end(), PARENT_CHECK_INTERVAL_MS)
 
-  const { baseUrl, inviteCode, account, password } = service
-  console.log(JSON.stringify({ baseUrl, inviteCode, account, password } satisfies ServiceAnnouncement))
+  const { baseUrl, inviteCode, controlSecret, account, password } = service
+  console.log(JSON.stringify({ baseUrl, inviteCode, controlSecret, account, password } satisfies ServiceAnnouncement))
 }
 
 run().catch((error: unknown) => {

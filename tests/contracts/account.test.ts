@@ -132,7 +132,7 @@ describe('renewing the session', () => {
 
   it('sends a read that is always answered 401 exactly twice, with one refresh', async () => {
     const { service, page } = await connectSignedIn()
-    const control = remoteControl(service.baseUrl)
+    const control = remoteControl(service)
     await control.addFault({ kind: 'token-refused', path: CATALOG, times: 'always' })
     expect(await page.request(CHANNELS.getModelCatalog)).toMatchObject({
       ok: false,
@@ -247,9 +247,13 @@ describe('faults of the service', () => {
     await expect(cloudFetch(session(), PROFILE, { timeoutMs: 0 })).rejects.toThrow('请求超过 1 秒未完成，请稍后重试。')
   })
 
-  it('takes no orders from a web page', async () => {
+  it('takes orders neither from a web page nor from anybody but its starter', async () => {
     const { service } = await connect()
-    const response = await fetch(`${service.baseUrl}/local/requests`, { headers: { origin: 'https://site.test' } })
-    expect(response.status).toBe(403)
+    const secret = { 'x-control-secret': service.controlSecret }
+    const statusFor = async (headers: Record<string, string>) =>
+      (await fetch(`${service.baseUrl}/local/requests`, { headers })).status
+    const site = { ...secret, origin: 'https://site.test' }
+    const strangers: Record<string, string>[] = [{}, { 'x-control-secret': 'guess' }, site]
+    expect(await Promise.all([secret, ...strangers].map((headers) => statusFor(headers)))).toEqual([200, 403, 403, 403])
   })
 })

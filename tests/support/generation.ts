@@ -85,7 +85,7 @@ export async function generate(app: Application, prompt: string): Promise<'succe
 }
 
 /** The service's faults and its log of requests. */
-export const controlOf = (app: Application): RemoteControl => remoteControl(app.service.baseUrl)
+export const controlOf = (app: Application): RemoteControl => remoteControl(app.service)
 
 export const bannerOf = ({ page }: Application, { id }: CanvasDraftNode): Locator =>
   page.locator(`[data-canvas-v3-feedback="${id}"] .canvas-v3-node-feedback-banner`)

@@ -16,7 +16,7 @@ export async function startServiceProcess(dataFolder, options = []) {
     stdio: ['pipe', 'pipe', 'inherit'],
   })
   const ended = once(child, 'exit')
-  /** @type {{ baseUrl: string, inviteCode: string, account?: string, password?: string }} */
+  /** @type {{ baseUrl: string, inviteCode: string, controlSecret: string, account?: string, password?: string }} */
   const greeting = JSON.parse(await firstLine(child.stdout, 'The local service'))
   return {
     ...greeting,

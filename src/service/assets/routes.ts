@@ -1,9 +1,8 @@
-import { timingSafeEqual } from 'node:crypto'
 import { exactRecord, oneOf } from '#shared/kit/records.ts'
 import type { Account } from '../accounts/accounts.ts'
 import type { Sessions } from '../accounts/sessions.ts'
 import { type Answer, invalidRequest as fail, json, refusal, type Route, type ServiceRequest } from '../http/route.ts'
-import { sha256Hex } from '../ids.ts'
+import { isSameSecret } from '../ids.ts'
 import { assetFileName, type Assets, assetUrl } from './assets.ts'
 import { inspectMedia } from './inspection.ts'
 
@@ -19,7 +18,6 @@ export interface AssetRoutesNeeds {
 }
 
 const assetNotFound = () => refusal(404, 'ASSET_NOT_FOUND', '素材不存在或已失效。')
-const isSameToken = (a: string, b: string) => timingSafeEqual(Buffer.from(sha256Hex(a)), Buffer.from(sha256Hex(b)))
 
 async function readUpload({ body, headers }: ServiceRequest) {
   const message = new Response(new Uint8Array(body), { headers: { 'content-type': headers['content-type'] ?? '' } })
@@ -59,7 +57,7 @@ export function assetRoutes({ sessions, assets, now }: AssetRoutesNeeds): Route[
   async function download({ parameter, query }: ServiceRequest): Promise<Answer> {
     const asset = assets.byId(parameter('id'))
     if (!asset || parameter('file') !== assetFileName(asset)) throw assetNotFound()
-    if (!isSameToken(query.get('token') ?? '', asset.token)) throw refusal(403, 'ASSET_FORBIDDEN', '素材地址无效。')
+    if (!isSameSecret(query.get('token') ?? '', asset.token)) throw refusal(403, 'ASSET_FORBIDDEN', '素材地址无效。')
     const headers = { 'content-type': asset.mimeType, 'cache-control': 'no-store', 'x-content-type-options': 'nosniff' }
     return { status: 200, headers, body: await assets.read(asset) }
   }

@@ -1,6 +1,7 @@
 import type { SeenTurn } from '../model-turns/model-turns.ts'
 import type { LoggedRequest } from './request-log.ts'
-import { CONTROL_PATH, type ServiceControl } from './routes.ts'
+import type { ServiceAnnouncement } from '../service.ts'
+import { CONTROL_PATH, CONTROL_SECRET_HEADER, type ServiceControl } from './routes.ts'
 
 export type RemoteControl = {
   readonly [Name in keyof ServiceControl]: (
@@ -9,9 +10,12 @@ export type RemoteControl = {
 }
 
 /** The control of a service that runs in another process. */
-export function remoteControl(baseUrl: string): RemoteControl {
+export function remoteControl({
+  baseUrl,
+  controlSecret,
+}: Pick<ServiceAnnouncement, 'baseUrl' | 'controlSecret'>): RemoteControl {
   async function ask(method: string, name: string, body?: unknown): Promise<unknown> {
-    const headers = { 'content-type': 'application/json', connection: 'close' }
+    const headers = { 'content-type': 'application/json', connection: 'close', [CONTROL_SECRET_HEADER]: controlSecret }
     const response = await fetch(baseUrl + CONTROL_PATH + name, { method, headers, body: JSON.stringify(body) })
     if (!response.ok) throw new Error(`The local service refused ${method} ${name}: ${await response.text()}`)
     return response.json()

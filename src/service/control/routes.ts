@@ -1,5 +1,6 @@
 import { exactRecord, finiteNumber } from '#shared/kit/records.ts'
-import { invalidRequest, json, jsonBody, type Method, type Route, type ServiceRequest } from '../http/route.ts'
+import { invalidRequest, json, jsonBody, type Method, refusal, type Route, type ServiceRequest } from '../http/route.ts'
+import { isSameSecret } from '../ids.ts'
 import { type Fault, readFault, type RequestFilter } from './faults.ts'
 import type { ModelTurnControl } from '../model-turns/model-turns.ts'
 import { readScriptedTurns } from '../model-turns/scripted-driver.ts'
@@ -8,6 +9,8 @@ import type { LoggedRequest } from './request-log.ts'
 
 /** Requests below this path are neither logged nor struck by faults. */
 export const CONTROL_PATH = '/local/'
+/** Any program of any user on this machine can reach the service, but only its starter is told the secret. */
+export const CONTROL_SECRET_HEADER = 'x-control-secret'
 
 /** What tests and developers can ask of the service beyond the cloud's own interface. */
 export interface ServiceControl extends ModelTurnControl {
@@ -34,8 +37,19 @@ function command(method: Method, name: string, run: (request: ServiceRequest) =>
   }
 }
 
-export function controlRoutes(control: ServiceControl): Route[] {
-  return [
+function guarded(secret: string, route: Route): Route {
+  return {
+    ...route,
+    answer(request) {
+      const given = request.headers[CONTROL_SECRET_HEADER]
+      if (typeof given === 'string' && isSameSecret(given, secret)) return route.answer(request)
+      throw refusal(403, 'CONTROL_FORBIDDEN', '只有启动本地服务的程序可以控制它。')
+    },
+  }
+}
+
+export function controlRoutes(control: ServiceControl, secret: string): Route[] {
+  const routes: Route[] = [
     command('POST', 'faults', (request) => control.addFault(readFault(jsonBody(request)))),
     command('DELETE', 'faults', control.clearFaults),
     command('POST', 'release', control.release),
@@ -56,4 +70,5 @@ export function controlRoutes(control: ServiceControl): Route[] {
         json(control.requests({ method: query.get('method') ?? undefined, path: query.get('path') ?? undefined })),
     },
   ]
+  return routes.map((route) => guarded(secret, route))
 }

@@ -8,6 +8,7 @@ import type { MutationChange, MutationKind } from './types.ts'
 
 export const TOOLS = ['canvas_group', 'canvas_connect', 'canvas_delete'] as const
 export type GraphTool = (typeof TOOLS)[number]
+export const isGraphTool = (name: unknown): name is GraphTool => isOneOf(name, TOOLS)
 
 interface OperationKeys {
   readonly required: readonly string[]

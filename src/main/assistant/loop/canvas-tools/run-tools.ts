@@ -1,5 +1,6 @@
 import { canonicalJson } from '#shared/kit/canonical-json.ts'
 import { codedError } from '#shared/kit/errors.ts'
+import { verifyRetainedMutationResult } from '../../records/canvas-plans/retained-change.ts'
 import { replayHarnessJournal } from '../../records/journal/replay.ts'
 import { harnessRegistryPolicy } from '../../records/registry/revisions.ts'
 import type { ExecutionReference } from '../../records/runs/types.ts'
@@ -16,6 +17,8 @@ import type { HarnessReferences } from './references.ts'
 import { assembleCanvasTools } from './tool-set.ts'
 import type { CanvasAppDomain, CanvasTool, RunTools, RunToolsInput } from './types.ts'
 import { addVerifiedReference } from './verified-references.ts'
+import { createHarnessMutationDomain } from './writing/mutation-domain.ts'
+import { createWritingTools } from './writing/writing-tools.ts'
 
 export interface RunToolsNeeds {
   readonly runtimeStore: OwnedRuntimeRouter
@@ -93,6 +96,7 @@ export function createRunTools(needs: RunToolsNeeds, input: RunToolsInput): Buil
     storage,
     sourceReader,
     readOverview: domain.readOverview,
+    verifyMutation: verifyRetainedMutationResult,
     clock,
   })
   const built: readonly CanvasTool[] = [
@@ -104,6 +108,15 @@ export function createRunTools(needs: RunToolsNeeds, input: RunToolsInput): Buil
       domain,
       readContext: withDefaults(domain, input, readDefaultConfiguration),
       references,
+      addReference,
+    }),
+    ...createWritingTools({
+      scope,
+      registryRevision,
+      runStore,
+      sourceReader,
+      domain: createHarnessMutationDomain({ scope, broker, queryDomain: reading.query }),
+      resolvers: reading.resolvers,
       addReference,
     }),
   ]

@@ -1,6 +1,8 @@
+import { isGraphTool } from '#shared/assistant/plans/graph-arguments.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { harnessRegistryPolicy, harnessToolNames, type RegistryPolicy } from '../../records/registry/revisions.ts'
 import type { CanvasTool } from './types.ts'
+import { KNOWN_NODE_DESCRIPTIONS } from './writing/graph-tools.ts'
 
 // Which tools a run has, in which order, and how its model reads them. All follows from the run's registry revision.
 
@@ -8,7 +10,6 @@ const TASK_TABLE =
   '编辑本任务中的表格并保存。新建的表格是空白表格，没有可连接的行输出。需要按行连接图片或视频时：先用canvas_read_node读取表格，再用replace-table换成shot-list模板（最多20行），然后重新读取表格取得行引用。行列引用只取自最近一次读取的结果。'
 const TABLE_OPERATIONS =
   '编辑已读取过的表格并保存。一次调用完成一项改动；行列引用只取自最近一次读取的结果，改动后需要重新读取。'
-const KNOWN_NODES = '节点引用可以来自本任务的任何读取、创建或修改结果，无需重新遍历画布。'
 
 /** Under a task mode changes are made at once. Only generations, limits and voice consent may ask the user. */
 const IN_TASK_MODES: Readonly<Record<string, string>> = {
@@ -19,10 +20,6 @@ const IN_TASK_MODES: Readonly<Record<string, string>> = {
   canvas_connect: '连接节点或断开连接并保存，立即生效。引用只取自本任务已返回的结果。',
   canvas_delete: '删除节点、编组或连接并保存，立即生效，用户可以撤销。引用只取自本任务已返回的结果。',
 }
-const KNOWN_REFERENCES: Readonly<Record<string, string>> = Object.fromEntries(
-  ['canvas_connect', 'canvas_group', 'canvas_delete'].map((name) => [name, `${IN_TASK_MODES[name]}${KNOWN_NODES}`]),
-)
-
 const WRITE_PROMPT =
   '修改已有图片、视频或音频节点的提示词并保存，保留模型设置和已有素材。只接受本任务已返回的节点引用；需要生成时继续调用canvas_generate，由系统按本次执行方式处理费用授权，不在聊天中要求确认。'
 const GUIDANCE: Readonly<Record<string, string>> = {
@@ -41,27 +38,14 @@ function descriptionOf(name: string, policy: RegistryPolicy): string | undefined
   if (name === 'canvas_edit_table' && policy.tableDrafts) return TASK_TABLE
   if (name === 'canvas_edit_table' && policy.atomicTableGuidance) return TABLE_OPERATIONS
   if (keepsOwn) return undefined
-  if (policy.knownGraphNodeReferences && KNOWN_REFERENCES[name]) return KNOWN_REFERENCES[name]
+  if (policy.knownGraphNodeReferences && isGraphTool(name)) return KNOWN_NODE_DESCRIPTIONS[name]
   if (policy.graphOverview && name === 'canvas_read_graph') return undefined
   if (policy.nodeSettings && name === 'canvas_write_prompt') return WRITE_PROMPT
   return policy.executionModes ? IN_TASK_MODES[name] : undefined
 }
 
 /** Of these no run has had any: they join when they exist. */
-const TO_COME = [
-  'canvas_generate',
-  'canvas_prepare_configuration',
-  'canvas_append_text',
-  'canvas_write_prompt',
-  'canvas_layout',
-  'canvas_replace_text',
-  'canvas_edit_table',
-  'canvas_group',
-  'canvas_connect',
-  'canvas_delete',
-  'canvas_set_node_settings',
-  'canvas_extract_frames',
-]
+const TO_COME = ['canvas_generate', 'canvas_prepare_configuration', 'canvas_extract_frames']
 
 export function assembleCanvasTools(revision: string, built: readonly CanvasTool[]): readonly CanvasTool[] {
   const policy = harnessRegistryPolicy(revision)

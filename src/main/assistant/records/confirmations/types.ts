@@ -1,5 +1,10 @@
 import type { MutationConfirmation } from '#shared/assistant/plans/mutation-confirmation.ts'
-import type { MutationPlan } from '../canvas-plans/write-plan.ts'
+import type { MainGraphPlan } from '#shared/assistant/plans/graph-plan.ts'
+import type { MainMutationPlan } from '#shared/assistant/plans/mutation-plan.ts'
+import type { MainTablePlan } from '#shared/assistant/plans/table-plan.ts'
+
+/** Only such changes may have to be confirmed. */
+export type ConfirmedPlan = MainMutationPlan | MainTablePlan | MainGraphPlan
 
 export type UserDecision = 'approve' | 'reject'
 
@@ -10,7 +15,7 @@ export interface TaskModeAuthorization {
 }
 
 export interface MutationConfirmationOperation {
-  readonly plan: MutationPlan
+  readonly plan: ConfirmedPlan
   readonly confirmation: MutationConfirmation
   readonly decision:
     | null
@@ -30,7 +35,7 @@ export type MutationConfirmationEvent =
   | {
       readonly type: 'offered'
       readonly callId: string
-      readonly plan: MutationPlan
+      readonly plan: ConfirmedPlan
       readonly confirmation: MutationConfirmation
       /** Exactly under execution modes. */
       readonly authorization?: TaskModeAuthorization

@@ -1,3 +1,4 @@
+import { applyMutationConfirmation } from '../confirmations/apply-confirmation.ts'
 import { applyGeneration } from '../generation/apply-generation.ts'
 import { applyGoalApplication, applyGoalInput } from '../goals/goal-inputs.ts'
 import { applyHarnessEvent } from '../journal/apply-event.ts'
@@ -35,6 +36,7 @@ export const HARNESS_REDUCERS: { readonly [Kind in HarnessRecordKind]?: RunReduc
   'harness-goal-input-recorded': applyGoalInput,
   'harness-goal-input-applied': applyGoalApplication,
   'harness-generation-recorded': applyGeneration,
+  'harness-mutation-confirmation-recorded': applyMutationConfirmation,
   'harness-media-evidence-recorded': applyMediaEvidence,
   'harness-media-history-recorded': applyBatch,
   'harness-media-source-recorded': applyMediaSource,

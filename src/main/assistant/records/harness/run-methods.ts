@@ -166,6 +166,16 @@ export interface GenerationMethods {
   ) => Promise<Snapshot<MainGenerationState> & { readonly duplicate: boolean }>
 }
 
+export interface AppendMutationConfirmation extends OnRun {
+  readonly expectedVersion: number
+  /** Canonical. */
+  readonly eventJson: string
+  readonly now: number
+}
+
 export interface MutationConfirmationMethods {
+  readonly appendHarnessMutationConfirmation: (
+    input: AppendMutationConfirmation,
+  ) => Promise<Written<Snapshot<MutationConfirmationState>>>
   readonly readHarnessMutationConfirmations: (input: OnRun) => Promise<Snapshot<MutationConfirmationState>>
 }

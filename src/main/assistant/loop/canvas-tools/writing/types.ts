@@ -1,12 +1,16 @@
 import type { GraphRowEvidence, ResolvedGraphTarget } from '#shared/assistant/plans/graph-objects.ts'
 import type { MutationReadback } from '#shared/assistant/plans/types.ts'
 import type { ToolSource } from '#shared/assistant/formats/tool-source.ts'
-import type { MutationPlan, WritePlan } from '../../records/canvas-plans/write-plan.ts'
-import type { MutationConfirmationOperation, UserDecision } from '../../records/confirmations/types.ts'
-import type { ExecutionReference } from '../../records/runs/types.ts'
-import type { HarnessToolInput, HarnessToolPreparation } from '../../records/tools/types.ts'
-import type { CanvasCommands } from './broker.ts'
-import type { TableReferences } from './reading/types.ts'
+import type { MutationPlan, WritePlan } from '../../../records/canvas-plans/write-plan.ts'
+import type {
+  ConfirmedPlan,
+  MutationConfirmationOperation,
+  UserDecision,
+} from '../../../records/confirmations/types.ts'
+import type { ExecutionReference } from '../../../records/runs/types.ts'
+import type { HarnessToolInput, HarnessToolPreparation } from '../../../records/tools/types.ts'
+import type { CanvasCommands } from '../broker.ts'
+import type { TableReferences } from '../reading/types.ts'
 
 /** Text and settings tools name a node id; the others what their references resolved to. */
 export type MutationTarget =
@@ -38,7 +42,7 @@ export interface MutationDomain {
 /** The user's consent to one tool's changes that remove or replace something. */
 export interface MutationConfirmationOwner {
   readonly retained: (callId: string) => Promise<MutationConfirmationOperation | undefined>
-  readonly offer: (plan: MutationPlan) => Promise<MutationConfirmationOperation>
+  readonly offer: (plan: ConfirmedPlan) => Promise<MutationConfirmationOperation>
   readonly preparation: (operation: MutationConfirmationOperation) => Promise<HarnessToolPreparation>
   /** False when the confirmation is none of this tool's. */
   readonly confirm: (input: {

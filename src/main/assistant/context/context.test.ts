@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { utf8Length } from '#primitives'
+import { defer } from '#shared/kit/waiting.ts'
 import { createCloudInputTokenBudgetDigest } from '#shared/models/cloud/assistant-context.ts'
 import {
   cleanAssistantContextEventEvidenceV2,
@@ -9,6 +10,11 @@ import {
 } from '../records/runs/context-usage.ts'
 import { composeCloudAgentPrompt } from './chat/cloud-prompt.ts'
 import { buildLocalSummary, localSummaryReserveTokens, utf8Excerpt } from './continuity-excerpt.ts'
+import {
+  createAssistantModelRunActivityV1,
+  withRetainedModelRunStorageV1,
+  type ActiveModelRuns,
+} from './run-activity.ts'
 import { estimateAssistantContextTokensV1 } from './token-estimate.ts'
 
 it.each<[unknown, number | undefined, number]>([
@@ -184,4 +190,28 @@ describe('the prompt of a cloud model', () => {
     })
     expect(composeCloudAgentPrompt({ userMessage: '你好' })).toMatchObject({ ok: true, truncated: false })
   })
+})
+
+it('one run of a thread works with a model at a time, in the folder that accepted it', async () => {
+  const calls: string[] = []
+  const owner = {
+    run: <Result>(operation: () => Promise<Result>) => operation(),
+    retain: () => owner,
+    release: () => void calls.push('release'),
+  }
+  const runtime = { captureRunStorageOwner: () => owner } as never
+  const scope = {} as never
+  const active: ActiveModelRuns = new Map()
+  const first = createAssistantModelRunActivityV1(runtime, scope)
+  const { promise, reject } = defer()
+  const work = first.run(active, 'thread', () => promise)
+  const second = createAssistantModelRunActivityV1(runtime, scope)
+  await expect(second.run(active, 'thread', async () => {})).rejects.toThrow('ALREADY_ACTIVE')
+  await expect(first.run(active, 'thread', async () => {})).rejects.toThrow('ALREADY_ACTIVE')
+  expect([calls.length, active.get('thread')]).toEqual([1, first])
+  expect(await withRetainedModelRunStorageV1(first, async () => 'steered')).toBe('steered')
+  reject(new Error('gone'))
+  await expect(work).rejects.toThrow('gone')
+  await first.settled
+  expect([calls.length, active.size]).toEqual([3, 0])
 })

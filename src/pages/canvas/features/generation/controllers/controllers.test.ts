@@ -296,6 +296,12 @@ describe('a video', () => {
     expect(node()).toMatchObject({ runStatus: 'done', generatedAsset: { id: 'result' } })
   })
 
+  it('whose submission got no answer does not offer to fetch it', async () => {
+    const { controller, fail } = await pressed('video', createVideoNodeController)
+    await fail({ retryMode: 'none' })
+    expect([controller.isRecoverOnly('n'), controller.mayHavePaid('n')]).toEqual([false, true])
+  })
+
   it('is resumed after a reload, asking again while the earlier wait still holds the node', async () => {
     const stored = {
       runStatus: 'running',

@@ -36,6 +36,11 @@ function mayHaveTask(failure: NodeExecutionFailure, run: FailedRun): boolean {
   return failure.retryMode !== undefined && !wasRefused
 }
 
+/** Neither a task nor a result has ever been heard of, so nothing could be fetched under the attempt's name. */
+function isLostSubmission(failure: NodeExecutionFailure, run: FailedRun): boolean {
+  return !run.recoverOnly && !run.taskId && !isManualAttempt(run.executionKey) && failure.retryMode !== undefined
+}
+
 /** Fetching again helps with a full disk or a damaged file only when the user is told of it. */
 function interruptedPatch(failure: NodeExecutionFailure, run: FailedRun): RunPatch {
   const patch = buildRunWaitOutcomePatch(run, run.inputChanged)
@@ -49,7 +54,10 @@ export function runFailurePatch(failure: NodeExecutionFailure, run: FailedRun): 
   // There is nothing to fetch: without its policy the attempt no longer counts as findable, and the next press starts anew.
   if (failure.errorCode === 'MEDIA_RESULT_RECOVERY_IDENTITY_UNKNOWN')
     return { ...buildRunWaitOutcomePatch({ ...run, taskId: undefined }, false), runResultPolicy: undefined }
-  if (mayHaveTask(failure, run)) return interruptedPatch(failure, run)
+  if (mayHaveTask(failure, run)) {
+    const patch = interruptedPatch(failure, run)
+    return isLostSubmission(failure, run) ? { ...patch, runResultPolicy: undefined } : patch
+  }
   return endedRunPatch(userSentence(failure, '生成没有完成，请稍后重试。'))
 }
 

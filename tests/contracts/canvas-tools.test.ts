@@ -68,6 +68,28 @@ describe('a new node', () => {
   })
 })
 
+describe('settings by their names', () => {
+  it('are found, and taken by the node that is created with them', async () => {
+    const canvas = await connectCanvas({}, [
+      catalogModel([{ id: 'hd', label: '高清' }], { id: 'painter', title: 'Oil Painter' }),
+      catalogModel([{ id: 'sd', label: '标清' }], { id: 'sketcher', title: 'Sketch-Pad' }),
+    ])
+    const configurationRef = resultOf('canvas_prepare_configuration', 'configurationRef') as unknown as JsonObject
+    const { told } = await callAll(canvas, [
+      ['canvas_prepare_configuration', { kind: 'image', model: 'pad', aspectRatio: '１６：９' }],
+      ['canvas_create_draft', { kind: 'image', content: 'A sea.', configurationRef }],
+      ['canvas_prepare_configuration', { kind: 'image', model: 'pen' }],
+    ])
+    expect(JSON.parse(told[0]!)).toMatchObject({
+      model: 'Sketch-Pad',
+      spec: '标清',
+      settings: { aspectRatio: '16:9' },
+    })
+    expect(savedNodes(canvas)).toMatchObject([{ data: { modelId: 'sketcher', specId: 'sd', aspectRatio: '16:9' } }])
+    expect(told[2]).toMatch(/^未找到匹配模型。可选模型：.*Sketch-Pad/)
+  })
+})
+
 describe('what stands on the canvas', () => {
   const sea = testNode('text', 'sea', { data: { title: 'Sea', text: 'A sea. '.repeat(30) } })
   const image = testNode('image', 'picture', { x: 900 })

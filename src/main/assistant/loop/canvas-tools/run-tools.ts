@@ -11,6 +11,7 @@ import { createHarnessToolSource, createToolRegistry, type HarnessToolSource } f
 import type { CanvasBroker } from './broker.ts'
 import type { RegisteredCanvasBroker } from './canvas-broker.ts'
 import { createHarnessCanvasAppDomain } from './canvas-app-domain.ts'
+import { createHarnessConfigurationTool } from './configuration-tool.ts'
 import { createHarnessCanvasDraftTool } from './create-draft-tool.ts'
 import { createReadingTools, type ReadingStorage } from './reading/reading-tools.ts'
 import type { HarnessReferences } from './references.ts'
@@ -99,14 +100,16 @@ export function createRunTools(needs: RunToolsNeeds, input: RunToolsInput): Buil
     verifyMutation: verifyRetainedMutationResult,
     clock,
   })
+  const readContext = withDefaults(domain, input, readDefaultConfiguration)
   const built: readonly CanvasTool[] = [
     ...reading.tools,
+    createHarnessConfigurationTool({ scope, registryRevision, sourceReader, readContext, references, clock }),
     createHarnessCanvasDraftTool({
       scope,
       registryRevision,
       sourceReader,
       domain,
-      readContext: withDefaults(domain, input, readDefaultConfiguration),
+      readContext,
       references,
       addReference,
     }),

@@ -11,6 +11,10 @@ export function comparablePath(path: string): string {
   return IS_WINDOWS ? resolve(path).toLowerCase() : resolve(path)
 }
 
+/** On Windows, to look at such a path is to offer the user's logon to the machine that it names. */
+export const isNetworkPath = (path: string, isWindows = IS_WINDOWS): boolean =>
+  isWindows && /^[\\/]{2}(?:[.?][\\/]+UNC[\\/]|(?![.?][\\/]))/i.test(path)
+
 export const samePath = (left: string, right: string): boolean => comparablePath(left) === comparablePath(right)
 
 export function isInsideOrSame(root: string, target: string): boolean {

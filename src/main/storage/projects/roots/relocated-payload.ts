@@ -4,7 +4,7 @@ import { fileURLToPath, pathToFileURL } from 'node:url'
 import { orNull } from '#shared/kit/records.ts'
 import type { WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
 import { asText } from '#shared/kit/values.ts'
-import { isInside, samePath } from '#main/platform/files/paths.ts'
+import { isInside, isNetworkPath, samePath } from '#main/platform/files/paths.ts'
 
 const MAX_VISITS = 300_000
 const MAX_DEPTH = 64
@@ -69,8 +69,8 @@ export function mapFileReferences(
   return copy(payload, '$', 0) as WorkflowPayload
 }
 
-const sizeOf = (reference: string) =>
-  orNull(() => statSync(/^file:/i.test(reference) ? fileURLToPath(reference) : reference).size)
+const pathOf = (reference: string) => (/^file:/i.test(reference) ? fileURLToPath(reference) : reference)
+const sizeOf = (reference: string) => orNull(() => statSync(pathOf(reference)).size)
 
 /**
  * A copied folder is another folder, so its old place is no alias; but each canvas names the root that it was saved
@@ -79,7 +79,9 @@ const sizeOf = (reference: string) =>
 function relocateCopied(reference: string, root: string, savedUnder: string): string {
   const moved = relocateReference(reference, root, [savedUnder])
   if (moved === reference) return reference
-  const [here, there] = [sizeOf(moved), sizeOf(reference)]
+  const here = sizeOf(moved)
+  // The canvas may come from a stranger, and name a machine of his.
+  const there = isNetworkPath(pathOf(reference)) ? null : sizeOf(reference)
   return here !== null && (there === null || there === here) ? moved : reference
 }
 

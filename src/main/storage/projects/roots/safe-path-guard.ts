@@ -1,6 +1,6 @@
 import { isAbsolute, relative, resolve, sep } from 'node:path'
 import { errorCode } from '#shared/kit/errors.ts'
-import { comparablePath, samePath } from '#main/platform/files/paths.ts'
+import { comparablePath, isNetworkPath, samePath } from '#main/platform/files/paths.ts'
 import { identityKeyForPath, type ProjectFolderIdentity, type VerifiedProjectRoot } from './folder-identity.ts'
 import { findRenamedProjectRoot, type FolderLookup, type RelocatedIdentity } from './renamed-root.ts'
 import { isFilled, loadRootRegistries, realForm } from './root-registries.ts'
@@ -148,8 +148,9 @@ export function createSafePathGuard(needs: SafePathGuardNeeds): SafePathGuard {
 
   function assertSafePath(path: unknown, label = 'path'): string {
     const resolved = resolve(filled(path, `${label} 无效`))
-    const realPath = realForm(resolved)
     const isOwn = ownFolders.some((folder) => isBelow(folder, resolved))
+    const isReachable = !isNetworkPath(resolved) || [...roots.approved].some((root) => isBelow(root, resolved))
+    const realPath = isOwn || isReachable ? realForm(resolved) : resolved
     if (isOwn || [...roots.approved].some((root) => isBelow(root, resolved) || isBelow(root, realPath))) return realPath
     throw new Error(`${label} 超出允许范围`)
   }

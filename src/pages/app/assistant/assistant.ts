@@ -2,7 +2,12 @@ import type { HistoryMediaAnswer, HistoryMediaRequest } from '#shared/bridge/ass
 import { createStore, type ReadableStore, type Store } from '#shared/kit/store.ts'
 import type { AssistantAttentionState } from '#pages/canvas/features/media/attention/attention.ts'
 import { userSentence } from '#pages/ui/user-sentence.ts'
-import { type Conversation, type ConversationState, createConversation } from './conversation/conversation.ts'
+import {
+  type Conversation,
+  type ConversationState,
+  createConversation,
+  settledThreads,
+} from './conversation/conversation.ts'
 import { createDrafts, type Drafts } from './conversation/drafts.ts'
 import type { AssistantPlace, AssistantPort } from './conversation/port.ts'
 import { createSending, type Sending } from './conversation/sending.ts'
@@ -16,7 +21,7 @@ export interface Assistant {
   readonly tasks: Tasks
   /** For the marks that the canvas puts on nodes in work. */
   readonly attention: ReadableStore<AssistantAttentionState>
-  /** A reply came while the panel was folded away. */
+  /** A reply or a question came, or a task ended, while the panel was folded away. */
   readonly hasNews: Store<boolean>
   readonly isWatched: Store<boolean>
   /** Brings the records of the shown canvas from the older central store into its own folder. */
@@ -43,6 +48,12 @@ function attentionOf(state: ConversationState): AssistantAttentionState {
   }
 }
 
+/** A task that holds until the user answers. */
+function waitsForUser({ runs, thread }: ConversationState): boolean {
+  const run = runs[thread?.activeRunId ?? '']
+  return !!run && (run.confirmation !== null || run.clarification !== null)
+}
+
 const newestReply = ({ thread }: ConversationState) =>
   thread?.messages.findLast(({ role }) => role === 'assistant')?.messageId
 
@@ -66,7 +77,9 @@ export function createAssistant({ port, storage }: AssistantNeeds): Assistant {
     const state = conversation.getSnapshot()
     const isSame = state.thread && state.thread.scope.threadId === last.thread?.scope.threadId
     const hasReply = isSame && newestReply(state) !== newestReply(last)
-    if (!isWatched.getSnapshot() && (hasReply || state.unread.size > last.unread.size)) hasNews.set(true)
+    const hasQuestion = waitsForUser(state) && !waitsForUser(last)
+    const hasSettled = state.place === last.place && settledThreads(last, state).length > 0
+    if (!isWatched.getSnapshot() && (hasReply || hasQuestion || hasSettled)) hasNews.set(true)
     last = state
     attention.set(attentionOf(state))
     if (state.phase === 'ready' && state.place !== offeredPlace) {
@@ -83,7 +96,7 @@ export function createAssistant({ port, storage }: AssistantNeeds): Assistant {
     conversation,
     drafts,
     sending,
-    tasks: createTasks(conversation),
+    tasks: createTasks(conversation, () => sending.modes.getSnapshot().assistantMode),
     attention,
     hasNews,
     isWatched,

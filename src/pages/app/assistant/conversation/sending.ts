@@ -1,5 +1,6 @@
 import type { ExecutionModeChoice, ExecutionModeOffer } from '#shared/assistant/runtime/execution-modes.ts'
 import { choiceForOffer, MODES } from '#shared/assistant/runtime/execution-modes.ts'
+import type { AssistantRuntimeMode } from '#shared/assistant/runtime/risk-policy.ts'
 import { MAX_MESSAGE_CODE_POINTS } from '#shared/assistant/runtime/thread-terms.ts'
 import { createStore, type ReadableStore } from '#shared/kit/store.ts'
 import { codePointLength } from '#shared/kit/values.ts'
@@ -13,6 +14,8 @@ import { TOO_LONG, unsentSentence } from './sentences.ts'
 export type ExecutionMode = (typeof MODES)[number]
 
 export interface ExecutionModes {
+  /** Whether a change of the canvas asks first. Only runs of the cloud service heed it. */
+  readonly assistantMode: AssistantRuntimeMode
   /** Null where new tasks have no choice of their spending. */
   readonly offer: ExecutionModeOffer | null
   readonly mode: ExecutionMode
@@ -21,6 +24,7 @@ export interface ExecutionModes {
 export interface Sending {
   readonly modes: ReadableStore<ExecutionModes>
   readonly setMode: (mode: ExecutionMode) => void
+  readonly setAssistantMode: (mode: AssistantRuntimeMode) => void
   readonly refreshModes: () => Promise<void>
   readonly draftKey: () => string
   readonly type: (text: string) => void
@@ -61,7 +65,11 @@ function restored(unsent: MessageDraft, typed: MessageDraft): MessageDraft {
 
 export function createSending(needs: SendingNeeds): Sending {
   const { conversation, drafts, port, newId = () => crypto.randomUUID(), now = Date.now } = needs
-  const modes = createStore<ExecutionModes>({ offer: null, mode: 'generation-confirm' })
+  const modes = createStore<ExecutionModes>({
+    assistantMode: 'low-risk-auto',
+    offer: null,
+    mode: 'generation-confirm',
+  })
 
   function draftKey(): string {
     const { canvasScopeDigest, thread, threadId } = conversation.getSnapshot()
@@ -117,6 +125,7 @@ export function createSending(needs: SendingNeeds): Sending {
       body,
       attachmentRefs,
       safeCanvasSummary: place.summarize(),
+      assistantModeId: modes.getSnapshot().assistantMode,
       ...(referenceAssets.length > 0 && { referenceAssets }),
       ...choice(),
     }
@@ -157,6 +166,7 @@ export function createSending(needs: SendingNeeds): Sending {
   return Object.freeze<Sending>({
     modes,
     setMode: (mode) => modes.set({ ...modes.getSnapshot(), mode }),
+    setAssistantMode: (assistantMode) => modes.set({ ...modes.getSnapshot(), assistantMode }),
     refreshModes,
     draftKey,
     type: (text) => drafts.change(draftKey(), { text }),

@@ -1,5 +1,6 @@
 import type { RuntimeCommands } from '#shared/bridge/assistant-runtime.ts'
 import type { GenerationEdit } from '#shared/assistant/formats/generation-edit.ts'
+import type { AssistantRuntimeMode } from '#shared/assistant/runtime/risk-policy.ts'
 import type { UndoAction } from '#shared/assistant/undo/types.ts'
 import type { CanvasScope } from '#shared/kit/runtime-scopes.ts'
 import { type Answer, type Conversation, settledThreads } from './conversation.ts'
@@ -34,9 +35,12 @@ export interface Tasks {
 
 const isUndo = (action: { readonly schema?: string }): action is UndoAction => !!action.schema?.endsWith('-undo-v1')
 
-export function createTasks(conversation: Conversation): Tasks {
+export function createTasks(conversation: Conversation, getAssistantMode: () => AssistantRuntimeMode): Tasks {
   const { command, getSnapshot, patch, runScope, threadScope } = conversation
-  const context = () => ({ safeCanvasSummary: getSnapshot().place!.summarize() })
+  const context = () => ({
+    safeCanvasSummary: getSnapshot().place!.summarize(),
+    assistantModeId: getAssistantMode(),
+  })
 
   async function answerOf<Type extends keyof RuntimeCommands>(
     type: Type,

@@ -1,7 +1,7 @@
 import { ArrowUp, Plus, Square, X } from 'lucide-react'
 import { type ClipboardEvent, type KeyboardEvent, useState, useSyncExternalStore } from 'react'
 import { MAX_MESSAGE_CODE_POINTS } from '#shared/assistant/runtime/thread-terms.ts'
-import { codePointLength } from '#shared/kit/values.ts'
+import { codePointLength, isFiniteNumber } from '#shared/kit/values.ts'
 import { Button, IconButton } from '#pages/ui/button.tsx'
 import { useStore } from '#pages/ui/use-store.ts'
 import type { Attachment } from '../conversation/attachments.ts'
@@ -26,6 +26,7 @@ export function Composer({ importFiles }: { readonly importFiles: (files: readon
   const phase = useMember('phase')
   const place = useMember('place')
   const thread = useMember('thread')
+  const canvas = useMember('canvas')
   const { attachments, text } = useDraft()
   const [pickerAt, setPickerAt] = useState<Element | null>(null)
   const activeRunId = thread?.activeRunId
@@ -94,6 +95,7 @@ export function Composer({ importFiles }: { readonly importFiles: (files: readon
           onClick={(event) => setPickerAt(event.currentTarget)}
         />
         <ExecutionModeButton disabled={!isReady} />
+        {canvas?.routesNewTasks === false && <CloudControls />}
         <i />
         {length > 0 && (
           <small role="status" data-over={length > MAX_MESSAGE_CODE_POINTS || undefined}>
@@ -116,6 +118,35 @@ export function Composer({ importFiles }: { readonly importFiles: (files: readon
       </footer>
       {pickerAt && <AttachmentPicker trigger={pickerAt} importFiles={importFiles} onClose={() => setPickerAt(null)} />}
     </div>
+  )
+}
+
+/** The application's own agent loop heeds no such mode and reports no use of its context. */
+function CloudControls() {
+  const { sending } = useSurface().assistant
+  const { assistantMode } = useStore(sending.modes)
+  const runs = useMember('runs')
+  const thread = useMember('thread')
+  const { percent, usedTokens } = runs[thread?.runIds.at(-1) ?? '']?.contextUsage ?? {}
+  const asks = assistantMode === 'ask-each-step'
+  return (
+    <>
+      <Button
+        size="small"
+        variant="quiet"
+        className="chat-mode"
+        aria-pressed={asks}
+        title="每次修改画布前先问我"
+        onClick={() => sending.setAssistantMode(asks ? 'low-risk-auto' : 'ask-each-step')}
+      >
+        逐步确认
+      </Button>
+      {isFiniteNumber(percent) && (
+        <small title={isFiniteNumber(usedTokens) ? `已用 ${usedTokens.toLocaleString('zh-CN')} 个词元` : undefined}>
+          上下文 {Math.round(percent)}%
+        </small>
+      )}
+    </>
   )
 }
 

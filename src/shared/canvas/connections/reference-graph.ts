@@ -1,7 +1,12 @@
 import { unique } from '#shared/kit/values.ts'
 import { connectionId, LINK_TYPE, V2_INPUT_HANDLE_ID, V2_OUTPUT_HANDLE_ID } from '../constants.ts'
 import { draftNodeKind, isMediaKind } from '../nodes/node-types.ts'
-import { createReferenceItem, referenceKindOfNode, type ReferenceItem } from '../resources/reference-items.ts'
+import {
+  createReferenceItem,
+  nameLinkedRows,
+  referenceKindOfNode,
+  type ReferenceItem,
+} from '../resources/reference-items.ts'
 import type { CanvasDraftEdge, CanvasDraftGroup, CanvasDraftNode, MediaKind } from '../types.ts'
 
 /** What the reference rules read of a draft. */
@@ -78,7 +83,8 @@ export function indexGraph({ nodes, edges, groups = [] }: DraftGraph): GraphInde
       for (const id of membersOf(source) ?? []) {
         const node = nodesById.get(id)
         if (!node || id === target || items.has(id)) continue
-        items.set(id, createReferenceItem(node, referenceKindOfNode(node), id === source ? undefined : source))
+        const item = createReferenceItem(node, referenceKindOfNode(node), id === source ? undefined : source)
+        items.set(id, nameLinkedRows(item, node, links))
       }
     }
     return [...items.values()]

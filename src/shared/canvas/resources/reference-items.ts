@@ -5,6 +5,7 @@ import { assetDisplayUrl, displayUrl, fileNameOfPath, materialDisplayUrl } from 
 import { parseAspectRatio, sizeRatio } from '../nodes/aspect-ratio.ts'
 import { CONTENT_KIND_LABELS } from '../nodes/display-names.ts'
 import { isGenerationNode, isMediaKind, isPictureNode } from '../nodes/node-types.ts'
+import { linkedRowsLabel, linkedTableText } from '../table/linked-rows.ts'
 import { tableAsText } from '../table/table-text.ts'
 import type {
   CanvasDraftEdge,
@@ -136,6 +137,18 @@ export function createReferenceItem(node: CanvasDraftNode, kind: ReferenceKind, 
     textPreview: summarizeText(textOf(node), '', TEXT_PREVIEW_LENGTH) || undefined,
     title: labelReferenceSource(node, kind),
   })
+}
+
+/** A table of which `links` bring only some rows goes by those rows. */
+export function nameLinkedRows(
+  item: ReferenceItem,
+  node: CanvasDraftNode,
+  links: readonly CanvasDraftEdge[],
+): ReferenceItem {
+  const rows = node.type === NODE_TYPES.table && linkedRowsLabel(links, node.id, node.data)
+  if (!rows) return item
+  const textPreview = summarizeText(linkedTableText(links, node.id, node.data), '', TEXT_PREVIEW_LENGTH) || undefined
+  return withoutAbsent<ReferenceItem>({ ...item, title: `${rows} · ${item.title}`, textPreview })
 }
 
 /** The groups that can feed a node as a whole. */

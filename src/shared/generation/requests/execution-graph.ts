@@ -3,6 +3,7 @@ import { mediaNodeDisplayTitle } from '#shared/canvas/nodes/display-names.ts'
 import { presetAppliedPrompt } from '#shared/canvas/nodes/generation-presets.ts'
 import { isGenerationNode } from '#shared/canvas/nodes/node-types.ts'
 import { nodeReferenceAnnotation } from '#shared/canvas/resources/reference-items.ts'
+import { linkedTableText } from '#shared/canvas/table/linked-rows.ts'
 import { tableAsText, tableDisplayTitle } from '#shared/canvas/table/table-text.ts'
 import type { CanvasDraft, CanvasDraftNode, ContentKind, MediaAsset } from '#shared/canvas/types.ts'
 import { withoutAbsent } from '#shared/kit/values.ts'
@@ -126,8 +127,20 @@ function executionEdges({ edges, groups = [] }: CanvasGraph, nodeIds: ReadonlySe
   return [...edgeByEnds.values()]
 }
 
+/** A table tells the node that is run only the rows that are linked into it. */
+function toSourceOf(runNode: ExecutionNode, { edges }: CanvasGraph) {
+  const links = edges.filter(({ target }) => target === runNode.id)
+  return (node: CanvasDraftNode): ExecutionNode => {
+    const source = toExecutionNode(node)
+    if (node.type !== NODE_TYPES.table) return source
+    const text = linkedTableText(links, node.id, node.data)
+    return { ...source, input: text, output: text }
+  }
+}
+
 export function buildExecutionGraph(runNode: ExecutionNode, graph: CanvasGraph): ExecutionGraph {
-  const allNodes = [runNode, ...graph.nodes.filter(({ id }) => id !== runNode.id).map(toExecutionNode)]
+  const sources = graph.nodes.filter(({ id }) => id !== runNode.id).map(toSourceOf(runNode, graph))
+  const allNodes = [runNode, ...sources]
   return { allNodes, allEdges: executionEdges(graph, new Set(allNodes.map(({ id }) => id))) }
 }
 

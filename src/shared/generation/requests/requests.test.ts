@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { createDefaultTextNode } from '#shared/canvas/nodes/default-nodes.ts'
+import { testEdge, testNode } from '#shared/canvas/testing.ts'
 import type { CanvasDraftGroup } from '#shared/canvas/types.ts'
 import { normalizeCloudModelSpecs } from '#shared/models/cloud/model-specs.ts'
 import { buildAudioRunPayload } from './audio-payload.ts'
@@ -46,6 +47,37 @@ describe('the request of a node', () => {
       '- @「主角」对应图1，用户说明「走向」',
       '- @「图2」对应图2，用户说明「的门口」',
     ])
+  })
+
+  it.each([
+    ['the rows that are linked, in the order of the table', ['row-11', 'row-9'], '镜号 | 画面 9 | 画面 9 11 | 画面 11'],
+    ['nothing of a row that is gone', ['row-99'], undefined],
+    [
+      'the beginning of a table that is linked through its group',
+      [],
+      expect.stringMatching(/^镜号 \| 画面 1 .* 8 \| 画面 8$/),
+    ],
+  ])('takes %s', (_name, rowIds, text) => {
+    const node = imageNode()
+    const rows = Array.from({ length: 12 }, (_, index) => ({
+      id: `row-${index + 1}`,
+      cells: { shot: `${index + 1}`, scene: `画面 ${index + 1}` },
+    }))
+    const columns = [
+      { id: 'shot', title: '镜号', width: 104 },
+      { id: 'scene', title: '画面', width: 260 },
+    ]
+    const table = testNode('table', 'table', { data: { columns, rows, rowOutputHandlesEnabled: true } })
+    const groups = [{ id: 'group', nodeIds: ['table'] } as unknown as CanvasDraftGroup]
+    const rowLinks = rowIds.map((id) => testEdge('table', 'node', `v2-table-row-output:${id}`))
+    const graph = { nodes: [table, node], groups, edges: rowLinks.length > 0 ? rowLinks : [link('group', 'node')] }
+
+    const request = buildNodeExecutionRequest(buildImageRunInput({ node, graph, imageModelOptions: MODELS }))
+    expect(/文本内容「(.*)」/.exec(request.node.input)?.[1]).toEqual(text)
+    const signed = JSON.parse(buildRunInputSignature(node, graph.nodes, graph.edges, groups)) as {
+      references: { text: string }[]
+    }
+    expect(signed.references.map((reference) => reference.text.replace(/\s+/g, ' '))).toEqual(text ? [text] : [])
   })
 
   it('explains a mention by what was picked for it: a group, or one of two materials with the same name', () => {

@@ -66,6 +66,20 @@ describe('creating', () => {
     expect(canvas.notices).toEqual(['没有能接收这份素材的节点类型。', '当前素材无法接入这个类型，请选择兼容的节点。'])
   })
 
+  it.each([
+    ['text', 'image'],
+    ['audio', 'image'],
+    ['video', 'video'],
+  ] as const)('makes a picture or a video from a row of a table, after a %s too', (lastKind, kind) => {
+    const table = testNode('table', 'shots', { data: { rowOutputHandlesEnabled: true } })
+    const preferences = { getSnapshot: () => ({ lastKind, selections: {} }), remember() {} }
+    const canvas = setUp({ nodes: [table] }, { preferences })
+    const sourcePortId = `v2-table-row-output:${table.data.rows[0]!.id}`
+    expect(canvas.createFromConnection({ ...fromOutput('shots'), sourcePortId })).toBe(true)
+    expect(canvas.newest().data.kind).toBe(kind)
+    expect(canvas.session.flushDraft().edges).toMatchObject([{ sourceHandle: sourcePortId }])
+  })
+
   it('numbers nodes, keeps them apart and leaves room for the toolbar under the top edge', () => {
     const canvas = setUp()
     canvas.session.setViewportMetrics({ width: 1000, height: 600, deviceScaleFactor: 1 })

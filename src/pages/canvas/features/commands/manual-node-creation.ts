@@ -11,7 +11,7 @@ import { actionError, CANCELED, canceledWith, SUCCESS, type ActionResult } from 
 import type { NodePreferences } from '../../core/node-preferences.ts'
 import type { PendingConnection } from '../../core/pointer-menu-store.ts'
 import { isBlankNode } from './blank-node.ts'
-import { CREATABLE_KINDS, givenNameOf, type CreatableKind } from './manual-node-record.ts'
+import { givenNameOf, type CreatableKind } from './manual-node-record.ts'
 import { planCreateAndConnect, planNodeKindSwitch, type NodePlan } from './node-plans.ts'
 
 export interface ManualNodeCreationNeeds {
@@ -143,13 +143,18 @@ export function createManualNodeCreation(needs: ManualNodeCreationNeeds): Manual
     return created
   }
 
-  const createFromConnection: ManualNodeCreation['createFromConnection'] = (release) => {
-    if (!prepare(release)) return false
-    const ownKind = resolveNodeKind(scene().nodesById.get(release.sourceNodeId))
-    const wanted = unique([ownKind, preferences.getSnapshot().lastKind, 'image', 'video', 'audio', 'text'])
-    const kinds = wanted.filter((kind) => isOneOf(kind, CREATABLE_KINDS))
-    return createFirstOf(kinds, release.releaseWorld, release, TEXTS.noKindAccepts)
+  function kindsFor({ sourceNodeId, sourceRole }: PendingConnection): ManualNodeKind[] {
+    const { lastKind } = preferences.getSnapshot()
+    const ownKind = resolveNodeKind(scene().nodesById.get(sourceNodeId))
+    // A row of a table describes a shot, whatever the user has been writing before.
+    if (ownKind === 'table' && sourceRole === 'source')
+      return unique([lastKind === 'video' ? lastKind : 'image', 'image', 'video'])
+    const wanted = unique([ownKind, lastKind, 'image', 'video', 'audio', 'text'])
+    return wanted.filter((kind) => isOneOf(kind, SWITCHABLE_KINDS))
   }
+
+  const createFromConnection: ManualNodeCreation['createFromConnection'] = (release) =>
+    prepare(release) && createFirstOf(kindsFor(release), release.releaseWorld, release, TEXTS.noKindAccepts)
 
   function typeChoices(nodeId: string): KindChoice[] {
     const node = scene().nodesById.get(nodeId)

@@ -16,7 +16,7 @@ import {
 import type { ProviderCanvasCommand, ProviderCanvasResponse } from '#shared/assistant/formats/provider-canvas.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
 import type { ExecutionModeOffer } from '#shared/assistant/runtime/execution-modes.ts'
-import type { CanvasScope } from '#shared/kit/runtime-scopes.ts'
+import type { CanvasScope, RunScope } from '#shared/kit/runtime-scopes.ts'
 import {
   cleanProjectionEvent,
   type HistoryMediaAnswer,
@@ -47,6 +47,10 @@ export const ASSISTANT_CHANNELS = Object.freeze({
   ),
   answerCanvasNavigationSave: request<[response: NavigationSaveResponse], Acknowledgement>(
     'desktop:canvas-navigation-save-response-v1',
+  ),
+  /** Whether a run of the shown canvas goes on when the user leaves it. */
+  canContinueInBackground: request<[run: RunScope], { readonly allowed: boolean }>(
+    'desktop:assistant-background-continuation-v1',
   ),
   onAssistantMainCanvasRequest: pushedEvent('desktop:assistant-main-canvas-request-v1', cleanMainCanvasRequest),
   answerAssistantMainCanvasRequest: request<[response: MainCanvasResponse], Acknowledgement>(

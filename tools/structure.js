@@ -48,7 +48,7 @@ const ORDER = {
   ],
   'main/generation': ['records', 'delivery', 'runs', 'video-frames', 'manual'],
   'main/assistant': ['records', 'store', 'context', 'tasks', 'loop', 'cloud-agent', 'control'],
-  pages: [['ui', 'bridge'], 'canvas', 'assistant', 'app', 'documents'],
+  pages: [['ui', 'bridge'], 'canvas', 'assistant', 'app', 'canvas-executor', 'documents'],
   'pages/canvas': ['document', 'engine', 'core', 'features'],
   'pages/assistant': ['gateway', 'engine', 'facade'],
 }

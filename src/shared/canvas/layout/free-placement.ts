@@ -1,9 +1,18 @@
 import { codedError } from '#shared/kit/errors.ts'
 import { NODE_GAP } from '../constants.ts'
-import type { Frame, Point } from '../types.ts'
+import type { Frame, Point, Size } from '../types.ts'
 import { bottomOf, framesIntersect, moveFrame, rightOf, unionFrames } from './frames.ts'
 
 const MAX_BLOCKERS = 32
+const SMALLEST_STEP = { column: 360, row: 220 }
+/** Columns from the anchor's, in the order in which they are tried, each with its number of rows. */
+const SLOT_COLUMNS = [
+  [0, 10],
+  [1, 6],
+  [-1, 6],
+  [2, 6],
+  [-2, 6],
+] as const
 const NO_OFFSET: Point = Object.freeze({ x: 0, y: 0 })
 
 /** The corners at which `frame` lies right of, left of, below and above `other`. */
@@ -54,4 +63,18 @@ export function findFreeFrame(frame: Frame, obstacles: readonly Frame[]): Frame 
     waiting.sort((a, b) => compare(b, a))
   }
   return frame
+}
+
+/** A place for a new node on a coarse grid, first below the anchor, then in the columns beside it. */
+export function findFreeSlotBelow(size: Size, anchor: Point, occupied: readonly Frame[]): Point {
+  const rowStep = Math.max(SMALLEST_STEP.row, size.height + NODE_GAP)
+  const columnStep = Math.max(SMALLEST_STEP.column, size.width + NODE_GAP)
+  for (const [column, rows] of SLOT_COLUMNS) {
+    for (let row = 0; row < rows; row += 1) {
+      const slot = { x: Math.round(anchor.x + column * columnStep), y: Math.round(anchor.y + row * rowStep) }
+      const frame = { ...slot, width: size.width, height: size.height }
+      if (!occupied.some((other) => framesIntersect(other, frame))) return slot
+    }
+  }
+  return { x: anchor.x, y: anchor.y + rowStep * occupied.length }
 }

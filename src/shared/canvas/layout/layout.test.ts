@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { testDraft, testEdge, testGroup, testNode, testScene } from '../testing.ts'
 import type { Frame } from '../types.ts'
 import { framesIntersect, rightOf } from './frames.ts'
-import { findFreeFrame, findFreePlacementOffset } from './free-placement.ts'
+import { findFreeFrame, findFreePlacementOffset, findFreeSlotBelow } from './free-placement.ts'
 import { visibleNodeFrame } from './node-frames.ts'
 import { planNodeRemoval } from './removal-plan.ts'
 import { layoutScene, placeNewDraftNode } from './scene-layout.ts'
@@ -95,6 +95,15 @@ test.each([
 ])('free placement: %s', (_, others, offset) => {
   expect(findFreePlacementOffset([square(0, 0)], others)).toEqual(offset)
   expect(findFreeFrame(square(0, 0), others)).toMatchObject(offset)
+})
+
+test('a new node goes below the anchor, then beside it, then below everything', () => {
+  const wall = (x: number) => ({ x, y: -50, width: 50, height: 5000 })
+  const place = (...occupied: Frame[]) => findFreeSlotBelow({ width: 100, height: 100 }, { x: 0.4, y: 0 }, occupied)
+  expect(place()).toEqual({ x: 0, y: 0 })
+  expect(place(square(0, 0))).toEqual({ x: 0, y: 220 })
+  expect(place(wall(0))).toEqual({ x: 360, y: 0 })
+  expect(place(...[-720, -360, 0, 360, 720].map(wall))).toEqual({ x: 0.4, y: 1100 })
 })
 
 test('a grid centres each member in its cell and reports only those that move', () => {

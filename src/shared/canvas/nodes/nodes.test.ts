@@ -1,11 +1,13 @@
 import { describe, expect, it } from 'vitest'
 import { normalizeDraftNode } from '../draft/draft-nodes.ts'
+import { NODE_TYPES } from '../constants.ts'
 import type { CanvasDraftNode, MediaAsset } from '../types.ts'
 import { deriveConnectedAspectRatio } from './connected-aspect-ratio.ts'
 import { createDefaultAudioNode, createDefaultImageNode, createDefaultVideoNode } from './default-nodes.ts'
 import { truncateDisplayFileName } from './display-names.ts'
 import { applyGenerationPreset, fillPresetVariablesFromTable } from './generation-presets.ts'
 import { appendArtifactRun, installGenerationResult, type GenerationRunResult } from './generation-result.ts'
+import { isCanvasNodeSummary, summarizeCanvasNodes } from './node-summary.ts'
 
 const centre = { x: 0, y: 0 }
 const image = createDefaultImageNode('image', centre, [])
@@ -102,4 +104,29 @@ it('fills a preset from a row, by role before title', () => {
   const values = fillPresetVariablesFromTable('character-four-view', columns, { a: '甲', b: '乙 {costume}' })
   expect(applyGenerationPreset('character-four-view', values).prompt).toContain('：乙 {costume}。')
   expect(applyGenerationPreset('character-four-view', {}).missingVariables).toEqual(['name'])
+})
+
+describe('the summary of a canvas', () => {
+  it('counts by what a node shows, in the order in which each kind is met', () => {
+    const material = (kind: unknown) => ({ id: 'm', type: NODE_TYPES.material, data: { kind } })
+    const nodes = [image, material('pdf'), image, material('image'), material('document'), { id: 'x', type: 'later' }]
+    const summary = summarizeCanvasNodes(nodes)
+    const types = [
+      { label: '图片', count: 3 },
+      { label: '素材', count: 1 },
+      { label: '文档', count: 1 },
+      { label: '其他', count: 1 },
+    ]
+    expect(summary).toEqual({ total: 6, types })
+    expect(isCanvasNodeSummary(summary)).toBe(true)
+  })
+
+  it.each([
+    ['another total', 3, [{ label: '图片', count: 2 }]],
+    ['a label of nobody', 1, [{ label: '模型', count: 1 }]],
+    ['a repeated label', 2, Array.from({ length: 2 }, () => ({ label: '图片', count: 1 }))],
+    ['a kind without nodes', 0, [{ label: '图片', count: 0 }]],
+  ])('is refused with %s', (_, total, types) => {
+    expect(isCanvasNodeSummary({ total, types })).toBe(false)
+  })
 })

@@ -106,6 +106,15 @@ export function centredPosition(centre: Point, { width, height }: Size): Point {
   return { x: Math.round(centre.x - width / 2), y: Math.round(centre.y - height / 2) }
 }
 
+/** The size in which a new node of this kind appears; a material already knows its preview's. */
+export function defaultNodeFrameSize({ type, data }: Pick<CanvasDraftNode, 'type' | 'data'>): Size {
+  const kind = nodeKindOfType(type) ?? 'image'
+  const { previewWidth, previewHeight } = asRecord(data)
+  const fallback = SIZE_POLICIES[kind].default
+  if (kind !== 'material') return fallback
+  return { width: positive(previewWidth) ?? fallback.width, height: positive(previewHeight) ?? fallback.height }
+}
+
 export function measureDraftNodeFrame(node: CanvasDraftNode, measured: Partial<Size> = {}): Frame {
   const kind = nodeKindOfType(node.type) ?? 'material'
   const position = normalizeDraftPosition(node.position)

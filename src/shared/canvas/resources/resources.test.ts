@@ -11,6 +11,8 @@ import {
 import { createMediaResource, mergeMediaResources } from './media-resources.ts'
 import { reconcileReferencePromptSeeds } from './prompt-seeds.ts'
 import { listGroupReferenceCards } from './reference-items.ts'
+import { BARE_ITEM, type CanvasResourceItem } from './resource-item.ts'
+import { materializeArtifactDocumentNode, materializeArtifactMaterialNode } from './resource-nodes.ts'
 import { buildCanvasResourceList } from './resource-list.ts'
 
 const node = (id: string, kind: NodeKind, data: object = {}) => ({ id, type: NODE_TYPES[kind], data })
@@ -134,3 +136,24 @@ it.each([
   ['', classifyTableWriteMode, 'append'],
   ['覆盖并更新', classifyTableWriteMode, 'replace-confirmed'],
 ] as const)('classifies "%s"', (word, classify, id) => expect(classify(word)).toBe(id))
+
+it('makes the nodes that show a resource', () => {
+  const item = { ...BARE_ITEM, title: '旧照片', summary: '摘要', output: '' } as unknown as CanvasResourceItem
+  const file = {
+    id: 'f',
+    type: 'image',
+    title: 'f',
+    path: '/art/f.png',
+    width: 200,
+    height: 100,
+    sizeBytes: 2048,
+  } as const
+  const centre = { x: 0, y: 0 }
+  const picture = materializeArtifactMaterialNode(item, file, 'image', centre, { time: 7, index: 0 })
+  const lost = materializeArtifactMaterialNode(item, { ...file, path: '' }, 'image', centre, { time: 7, index: 1 })
+  const document = materializeArtifactDocumentNode(item, { ...file, path: '/art/a.md' }, centre, { time: 7, index: 2 })
+  expect(picture).toMatchObject({ position: { x: -240, y: -120 }, data: { fileName: '旧照片', fileSize: '2 KB' } })
+  expect([picture, lost].map(({ data }) => data.sourceMissing)).toEqual([false, true])
+  expect(document.data).toMatchObject({ preview: '摘要', readable: false, extension: 'md', importedAt: 7 })
+  expect(normalizeCanvasDraft({ nodes: [picture, document] }).nodes[1]?.data).toEqual(document.data)
+})

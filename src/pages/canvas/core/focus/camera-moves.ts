@@ -45,6 +45,8 @@ export interface CameraMoves {
   /** Shows every node and group, at no more than their natural size. */
   readonly fitScene: () => boolean
   readonly zoomTo: (zoom: number) => boolean
+  /** At once, by a distance in the world. */
+  readonly panBy: (distance: Point) => void
 }
 
 export function createCameraMoves({
@@ -113,5 +115,10 @@ export function createCameraMoves({
     focusSelectedNodes: (nodeIds) => focusSelectedNodesAfterFrames({ ...getStage(), nodeIds }),
     fitScene,
     zoomTo: (zoom) => moveTo(zoomAround(scene().viewport, clampZoom(zoom), freeCentreOnScreen())),
+    panBy({ x, y }) {
+      const { viewport } = scene()
+      const camera = { ...viewport, x: viewport.x - x * viewport.zoom, y: viewport.y - y * viewport.zoom }
+      if (x !== 0 || y !== 0) getController()?.navigateViewportTo(camera, 0, { owner: 'user' })
+    },
   })
 }

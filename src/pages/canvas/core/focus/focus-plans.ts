@@ -1,7 +1,14 @@
 import { bottomOf, isSize, isUsableFrame, rightOf, unionFrames } from '#shared/canvas/layout/frames.ts'
+import { measureDraftNodeFrame } from '#shared/canvas/nodes/size-policies.ts'
 import type { SceneViewport } from '#shared/canvas/scene/types.ts'
-import { boundsOfFrame, clampZoom, fitViewportToBounds, frameToScreen } from '#shared/canvas/scene/viewport.ts'
-import type { Frame, Point } from '#shared/canvas/types.ts'
+import {
+  availableRectangle,
+  boundsOfFrame,
+  clampZoom,
+  fitViewportToBounds,
+  frameToScreen,
+} from '#shared/canvas/scene/viewport.ts'
+import type { CanvasDraftNode, Frame, Point } from '#shared/canvas/types.ts'
 import { clamp } from '#shared/kit/values.ts'
 import { TITLE_CLEARANCE_WORLD } from '../../engine/constants.ts'
 import { encloses } from '../../engine/frame/boxes.ts'
@@ -95,4 +102,24 @@ export function planTargetsFocusViewport(request: TargetsFocusRequest): FocusPla
     return ALREADY_VISIBLE
   const options = { insets, padding: FOCUS_PADDING, maxZoom: viewport.zoom }
   return Object.freeze({ status: 'target', viewport: fitViewportToBounds(boundsOfFrame(union), viewport, options) })
+}
+
+const NODES_FIT = { padding: 96, minZoom: 0.42, maxZoom: 1 }
+const SMALLEST_ROOM = { width: 320, height: 260 }
+
+/** The view of a few nodes: one is focused, several are shown together, never enlarged. */
+export function fitViewportToNodes(
+  nodes: readonly CanvasDraftNode[],
+  viewport: SceneViewport,
+  insets: Sides,
+): SceneViewport {
+  const union = unionFrames(nodes.map((node) => measureDraftNodeFrame(node)))
+  if (!union) return viewport
+  if (nodes.length === 1) {
+    const plan = planNodeFocusViewport({ viewport, insets, targetFrame: union })
+    return plan.status === 'target' ? plan.viewport : viewport
+  }
+  const room = availableRectangle(viewport, insets)
+  if (room.width < SMALLEST_ROOM.width || room.height < SMALLEST_ROOM.height) return viewport
+  return fitViewportToBounds(boundsOfFrame(union), viewport, { ...NODES_FIT, insets })
 }

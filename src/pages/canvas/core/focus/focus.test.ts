@@ -3,7 +3,12 @@ import { frameToScreen } from '#shared/canvas/scene/viewport.ts'
 import { testNode, testSession } from '#shared/canvas/testing.ts'
 import { boxedElement, testViewport } from '../../testing.ts'
 import { createAssistantFocusCueController, type FocusCueNeeds } from './focus-cue-controller.ts'
-import { planNodeFocusViewport, planTargetsFocusViewport, type NodeFocusRequest } from './focus-plans.ts'
+import {
+  fitViewportToNodes,
+  planNodeFocusViewport,
+  planTargetsFocusViewport,
+  type NodeFocusRequest,
+} from './focus-plans.ts'
 import { scheduleNodeFocusAfterLayout } from './node-focus.ts'
 import { placePanelBesideAnchor } from './placement.ts'
 import { measureVisibleCanvasRegion } from './visible-region.ts'
@@ -137,4 +142,13 @@ describe('a focus cue of the assistant', () => {
       second,
     ])
   })
+})
+
+it('shows several nodes together, never enlarged, and keeps the view when there is no room', () => {
+  const nodes = [testNode('text', 'a'), testNode('text', 'b', { x: 3000 })]
+  const shown = fitViewportToNodes(nodes, viewport, insets)
+  expect(shown.zoom).toBe(0.42)
+  expect(fitViewportToNodes([nodes[0]!, nodes[0]!], viewport, insets).zoom).toBe(1)
+  expect(fitViewportToNodes(nodes, viewport, { ...insets, left: 700 })).toBe(viewport)
+  expect(fitViewportToNodes([], viewport, insets)).toBe(viewport)
 })

@@ -1,15 +1,13 @@
-import { GRID_SIZE, NODE_TYPES } from '#shared/canvas/constants.ts'
-import { displayUrl, fileNameOfPath, formatFileSize, mimeTypeOfPath } from '#shared/canvas/draft/media-paths.ts'
+import { GRID_SIZE } from '#shared/canvas/constants.ts'
 import { createDefaultTextNode, createTableNode } from '#shared/canvas/nodes/default-nodes.ts'
 import { buildVersionSelectionPatch } from '#shared/canvas/nodes/generation-result.ts'
 import { isMediaKind, isTableNode, productionNodeKind } from '#shared/canvas/nodes/node-types.ts'
-import { defaultNodeFrames, fitMaterialPreview } from '#shared/canvas/nodes/size-policies.ts'
 import { mergeMediaResources } from '#shared/canvas/resources/media-resources.ts'
 import type { CanvasResourceItem } from '#shared/canvas/resources/resource-item.ts'
+import { materialNodeOf } from '#shared/canvas/resources/resource-nodes.ts'
 import type { CanvasSceneSession } from '#shared/canvas/scene/session/scene-session.ts'
 import { screenToWorld } from '#shared/canvas/scene/viewport.ts'
-import type { CanvasDraftNode, MediaAsset, MediaKind, MediaResource, Point } from '#shared/canvas/types.ts'
-import { withoutAbsent } from '#shared/kit/values.ts'
+import type { CanvasDraftNode, MediaResource, Point } from '#shared/canvas/types.ts'
 
 export interface ResourceActionNeeds {
   readonly session: CanvasSceneSession
@@ -29,32 +27,6 @@ export interface ResourcePanelActions {
 }
 
 const INSERTION_POINT = { x: 0.42, y: 0.5 }
-
-export function materialNodeOf(asset: MediaAsset, kind: MediaKind, id: string, position: Point): CanvasDraftNode {
-  const { audio } = defaultNodeFrames
-  const preview =
-    kind === 'audio'
-      ? { previewWidth: audio.width, previewHeight: audio.height }
-      : fitMaterialPreview(asset.width, asset.height)
-  const data = withoutAbsent({
-    ...preview,
-    durationMs: asset.durationMs,
-    fileName: fileNameOfPath(asset.path) || asset.title,
-    filePath: asset.path,
-    fileSize: formatFileSize(asset.sizeBytes),
-    kind,
-    mimeType: asset.mimeType ?? mimeTypeOfPath(asset.path) ?? '',
-    objectUrl: displayUrl(asset.path),
-    thumbnailPath: asset.thumbnailPath,
-  })
-  return {
-    id,
-    type: NODE_TYPES.material,
-    data,
-    position,
-    style: { width: preview.previewWidth, height: preview.previewHeight },
-  }
-}
 
 /** A table, a material for a medium's file, or a text for anything else that has words, a document among them. */
 function nodeOfItem(item: CanvasResourceItem, position: Point, idSuffix: string): CanvasDraftNode | null {

@@ -3,9 +3,9 @@ import type { DraftGraph } from '#shared/canvas/connections/reference-graph.ts'
 import { framesIntersect } from '#shared/canvas/layout/frames.ts'
 import { defaultNodeFrames } from '#shared/canvas/nodes/size-policies.ts'
 import { isMediaKind } from '#shared/canvas/nodes/node-types.ts'
+import { materialNodeOf } from '#shared/canvas/resources/resource-nodes.ts'
 import type { CanvasDraftEdge, CanvasDraftNode, Frame } from '#shared/canvas/types.ts'
 import { unique } from '#shared/kit/values.ts'
-import { materialNodeOf } from '#pages/canvas/features/commands/resource-actions.ts'
 import { selectionKey, type ReferenceSelection } from '../reference-views.ts'
 
 const IMPORT_GAP = { x: 120, y: 64 }

@@ -1,10 +1,17 @@
 import { act } from 'react'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { button, click, press, render } from '#pages/ui/testing.tsx'
+import { testNode } from '#shared/canvas/testing.ts'
+import { createStore } from '#shared/kit/store.ts'
+import { WorkspaceContext } from '../../core/workspace-context.ts'
+import type { WorkspaceCore } from '../../core/workspace-core.ts'
+import { testEditing } from '../editing/testing.ts'
 import { anchorAt } from '../menus/popup-anchor.ts'
 import { boxedElement } from '../../testing.ts'
 import type { BatchResult } from './commands/downloads.ts'
 import { useToolbarRequests } from './frame/use-toolbar-requests.ts'
+import type { NodeToolbarModel } from './node/node-toolbar-model.ts'
+import { NodeToolbarPopup } from './node/node-toolbar-popups.tsx'
 import { VideoFrameMenu } from './node/video-frame-menu.tsx'
 import { GroupArrangeMenu, GroupColorMenu } from './selection/group-menus.tsx'
 
@@ -58,6 +65,32 @@ it('offers only to stop a running extraction, and keeps the keyboard when that e
   rerender(<VideoFrameMenu {...props} busy={false} />)
   press('ArrowUp')
   expect(document.activeElement).toBe(button('接回上次结果'))
+})
+
+it.each([
+  ['table-display', 'shots', '大', 'textSize'],
+  ['text-size', 'script', '大', 'textLayout'],
+] as const)('changes what %s shows, also after another node has moved on', async (actionId, nodeId, choice, field) => {
+  const nodes = [
+    testNode('table', 'shots'),
+    testNode('text', 'script', { y: 900 }),
+    testNode('image', 'other', { y: 1800 }),
+  ]
+  const editing = testEditing({ nodes })
+  editing.session.selectNode(nodeId)
+  const idle = { controller: createStore({ pending: [] }), isAvailable: () => false }
+  const toolbars = { node: { getCurrentSceneRevision: editing.revision } }
+  const workspace = { ...editing.core, editing, toolbars, frameCapture: idle } as unknown as WorkspaceCore
+  const model = { nodeId, tableEditorSession: editing.table.commandStore.getSnapshot() } as unknown as NodeToolbarModel
+  render(
+    <WorkspaceContext value={workspace}>
+      <NodeToolbarPopup actionId={actionId} model={model} anchor={menuProps().anchor} />
+    </WorkspaceContext>,
+  )
+  editing.session.patchNodeContent('other', { runStatus: 'done' })
+  const before = editing.nodeOf(nodeId).content[field]
+  await click(button(choice))
+  expect(editing.nodeOf(nodeId).content[field]).not.toEqual(before)
 })
 
 it('runs one action at a time, and drops the result that was meant for the selection before', async () => {

@@ -1,10 +1,11 @@
-import { useState } from 'react'
 import { DEFAULT_TEXT_LAYOUT } from '#shared/canvas/draft/text-layout.ts'
 import { CANCELED } from '#pages/canvas/core/action-result.ts'
 import type { EditResult } from '../../editing/edit-result.ts'
 import { TableToolbarMenu, type TableMenuSection } from '../../editing/popups/table-toolbar-menu.tsx'
 import { TextTableMenu, type TextMenuSection } from '../../editing/popups/text-table-menu.tsx'
 import type { ToolbarAnchor } from '../../menus/popup-anchor.ts'
+import type { TableEditorCommand } from '../../table/model/table-commands.ts'
+import type { TextLayoutPatch } from '../../text/text-node-controller.ts'
 import { useVideoFrameCapture } from '../../tools/frames/use-video-frame-capture.ts'
 import { useWorkspace } from '../../use-workspace.ts'
 import { CandidatePopup } from '../candidates/candidate-popup.tsx'
@@ -15,8 +16,6 @@ import { VideoFrameMenu } from './video-frame-menu.tsx'
 interface PopupProps {
   readonly model: NodeToolbarModel
   readonly anchor: ToolbarAnchor
-  /** When the popup opened: the table session's for a table popup, else the scene's. */
-  readonly revision: number
 }
 
 const TEXT_SECTIONS: Partial<Record<NodeToolbarActionId, TextMenuSection>> = {
@@ -45,20 +44,22 @@ export function NodeToolbarPopup({ actionId, ...props }: PopupProps & { readonly
   return frameCapture && <VideoFrameMenu {...frameCapture} anchor={props.anchor} />
 }
 
-/** Each request of a popup starts from the revision that the one before it left. */
-function useEditingRevision(atOpening: number) {
-  const [revision, setRevision] = useState(atOpening)
-  function follow(result: EditResult): EditResult {
-    if (result.status === 'success' && result.revision !== undefined) setRevision(result.revision)
-    return result
-  }
-  return { revision, follow }
-}
+// A popup shows its node as it is now, so each request names the revision of now: the scene also moves on when another
+// node's generation gets ahead.
 
 function TextPopup(props: PopupProps & { readonly section: TextMenuSection }) {
   const { editing, toolbars } = useWorkspace()
   const { nodeId, textTableMode, textLayout, textTableModeSwitchDisabledReason } = props.model
-  const { revision, follow } = useEditingRevision(props.revision)
+  const getRevision = toolbars.node.getCurrentSceneRevision
+
+  function applyLayout(patch: TextLayoutPatch): EditResult {
+    const revision = getRevision()
+    const result = editing.text.applyLayout(nodeId, revision, patch)
+    // The request itself writes what has been typed, and refuses because the scene has moved on.
+    if (result.status !== 'canceled' || getRevision() === revision) return result
+    return editing.text.applyLayout(nodeId, getRevision(), patch)
+  }
+
   return (
     <TextTableMenu
       {...props.anchor}
@@ -68,10 +69,10 @@ function TextPopup(props: PopupProps & { readonly section: TextMenuSection }) {
       modeDisabledReason={textTableModeSwitchDisabledReason}
       textLayout={textLayout ?? DEFAULT_TEXT_LAYOUT}
       onModeSelect={async (mode) => {
-        const result = await toolbars.node.runAction(nodeId, `${mode}-mode`, revision)
+        const result = await toolbars.node.runAction(nodeId, `${mode}-mode`, getRevision())
         return result.status === 'image-preview' ? CANCELED : result
       }}
-      onTextLayoutPatch={(patch) => follow(editing.text.applyLayout(nodeId, revision, patch))}
+      onTextLayoutPatch={applyLayout}
     />
   )
 }
@@ -79,16 +80,21 @@ function TextPopup(props: PopupProps & { readonly section: TextMenuSection }) {
 function TablePopup(props: PopupProps & { readonly section: TableMenuSection }) {
   const { commandStore } = useWorkspace().editing.table
   const { nodeId, tableEditorSession: session } = props.model
-  const { revision, follow } = useEditingRevision(props.revision)
   if (!session) return null
   const { generation } = session
+
+  async function onCommand(command: TableEditorCommand): Promise<EditResult> {
+    const revision = commandStore.refresh()?.revision
+    return revision === undefined ? CANCELED : commandStore.dispatch({ nodeId, generation, revision, command })
+  }
+
   return (
     <TableToolbarMenu
       {...props.anchor}
       nodeId={nodeId}
       section={props.section}
       state={session.state}
-      onCommand={(command) => commandStore.dispatch({ nodeId, generation, revision, command }).then(follow)}
+      onCommand={onCommand}
     />
   )
 }

@@ -20,7 +20,6 @@ const COMPACT_BELOW_WIDTH = 520
 interface OpenPopup {
   readonly actionId: NodeToolbarActionId
   readonly trigger: HTMLElement
-  readonly revision: number
   /** Of the table's session: a popup does not outlive the session that it opened on. */
   readonly generation?: number
 }
@@ -69,10 +68,9 @@ function ShownToolbar(props: {
   if (popup && (outlivedSession || !actions.some(({ id }) => id === popup.actionId))) setPopup(null)
 
   function openPopup(actionId: NodeToolbarActionId, trigger: HTMLElement): void {
-    const revision = toolbars.node.getCurrentSceneRevision()
-    if (!TABLE_SECTIONS[actionId]) return setPopup({ actionId, trigger, revision })
+    if (!TABLE_SECTIONS[actionId]) return setPopup({ actionId, trigger })
     const session = commandStore.refresh()
-    if (session) setPopup({ actionId, trigger, revision: session.revision, generation: session.generation })
+    if (session) setPopup({ actionId, trigger, generation: session.generation })
   }
 
   async function openImageExtensions() {
@@ -125,7 +123,6 @@ function ShownToolbar(props: {
         <NodeToolbarPopup
           key={popup.actionId}
           actionId={popup.actionId}
-          revision={popup.revision}
           model={model}
           anchor={anchorAt(popup.trigger, () => setPopup(null))}
         />

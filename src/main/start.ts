@@ -72,7 +72,7 @@ function registerGroups(): void {
     personalCanvases: personal.managedCanvasLifecycle,
     onRemoteResult: webAccess.admitResult,
   })
-  const assistant = registerAssistant({ ...common, cloud, storage })
+  const assistant = registerAssistant({ ...common, cloud, storage, generation, priceCatalog })
 }
 
 await shell.run(registerGroups)

@@ -96,5 +96,5 @@ export async function connectRuntime(
     (await store.threadStore.readMessages({ scope: thread, limit: 9 })).items.map(
       ({ role, body }) => `${role}: ${body}`,
     )
-  return { service, store, settings, handles, captureRunStorageOwner, startProcess, messages, session }
+  return { service, store, settings, cloud, handles, captureRunStorageOwner, startProcess, messages, session }
 }

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { registerAssistant } from '#main/assistant/register.ts'
+import { createGenerationPriceCatalog } from '#main/generation/manual/prices/price-catalog.ts'
 import { createTestBridge } from '#main/application/shell/testing/test-bridge.ts'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
 import { ASSISTANT_CHANNELS, ASSISTANT_OWN_CHANNELS } from '#shared/bridge/assistant.ts'
@@ -39,6 +40,8 @@ async function connectAssistant() {
     const assistant = registerAssistant({
       registrar,
       cloud,
+      generation: {} as never,
+      priceCatalog: createGenerationPriceCatalog(),
       host: { application: { folder: () => userData } } as never,
       settings: {
         readSettingsFromDisk: () =>

@@ -187,7 +187,7 @@ describe('a change of the canvas', () => {
       'updated',
     ])
     expect(run.executionTruthRefs).toHaveLength(9)
-    expect(canvas.heard.filter((operation) => operation === 'mutate')).toHaveLength(9)
+    expect(canvas.heard.filter((operation) => operation === 'mutate-commit')).toHaveLength(9)
     const saved = canvas.saves.at(-1)!
     expect(saved.nodes).toMatchObject([
       { id: 'sea', data: { text: 'A lake, a lake.' } },

@@ -2,16 +2,11 @@ import { createHash } from 'node:crypto'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import sharp from 'sharp'
-import { describe, expect, it, onTestFinished } from 'vitest'
-import { images } from '#desktop/images.ts'
+import { describe, expect, it } from 'vitest'
 import { startStorage, succeeded } from '#main/storage/grants/testing.ts'
 import { createGenerationPriceCatalog } from '#main/generation/manual/prices/price-catalog.ts'
 import { createManualGenerationV2Runtime } from '#main/generation/manual/manual-generation.ts'
-import { registerGenerationDelivery } from '#main/generation/delivery/register.ts'
 import { journalFilePath } from '#main/storage/grants/work/staging-paths.ts'
-import { createImageDownload } from '#main/media/decoding/downloads/image-download.ts'
-import { createImageDecoder } from '#main/media/decoding/images/decode-image.ts'
-import { headerSize } from '#main/media/decoding/images/image-header.ts'
 import { jsonOf, putFile, testCanvas } from '#main/storage/projects/testing.ts'
 import type { Fault } from '#service/control/faults.ts'
 import { errorFields, type RunIdentity, RunRefusal } from '#service/generation-runs/refusals.ts'
@@ -26,6 +21,7 @@ import { HTTP, type ServiceErrorCode } from '#shared/models/protocols/run-v2/err
 import { RUN_ROOT } from '#shared/models/protocols/run-v2/replies.ts'
 import { asList, asRecord } from '#shared/kit/values.ts'
 import { connectSignedIn } from './connection.ts'
+import { deliverTo, pictureDecoding } from './deliveries.ts'
 
 const CREATE = { method: 'POST', path: RUN_ROOT }
 const POLL = { method: 'GET', path: `${RUN_ROOT}/tasks/*` }
@@ -33,9 +29,6 @@ const LOOKUP = `${RUN_ROOT}/by-client-id/*`
 const UPLOAD = { method: 'POST', path: '/runtime/assets/upload' }
 const PICTURE = { modelId: 'tessary-image-cloud', specId: '1k', aspectRatio: '1:1', prompt: '雪山下的湖' }
 const MINUTE_MS = 60_000
-
-const unused = () => Promise.reject(new Error('not needed here'))
-const ofFirstPath = async () => ({ ok: false, error: 'first path' }) as const
 
 /** The main process over a real project and the local service, driven as a page drives it. */
 async function connectPage() {
@@ -47,32 +40,18 @@ async function connectPage() {
   const project = startStorage()
   const { page, storage } = project
   let { root } = project
-  const decodeImage = createImageDecoder({ images, decodeWebp: unused })
-  const delivery = registerGenerationDelivery({
-    ...project,
-    assertTrustedFeedbackFrame: () => undefined,
-    pageById: () => undefined,
-    runDesktopNodeExecution: unused,
-    previewDesktopNodePrice: ofFirstPath,
-    quoteDesktopNodeExecution: ofFirstPath,
-    createManualRuntime: (execution) =>
-      createManualGenerationV2Runtime({
-        ...execution,
-        cloud,
-        storage,
-        readSettings: () => ({ cloud: session(), model }),
-        priceCatalog: createGenerationPriceCatalog(),
-        decoding: {
-          headerSize,
-          decodeImage,
-          downloadImageAsset: createImageDownload(decodeImage),
-          downloadMediaAsset: unused,
-        },
-        clock: now,
-        waitForPoll: () => new Promise((resolve) => setTimeout(resolve, 25)),
-      }),
-  })
-  onTestFinished(delivery.dispose)
+  deliverTo(project, (execution) =>
+    createManualGenerationV2Runtime({
+      ...execution,
+      cloud,
+      storage,
+      readSettings: () => ({ cloud: session(), model }),
+      priceCatalog: createGenerationPriceCatalog(),
+      decoding: pictureDecoding(),
+      clock: now,
+      waitForPoll: () => new Promise((resolve) => setTimeout(resolve, 25)),
+    }),
+  )
   const sources: ReturnType<typeof generationNode>[] = []
   let rootGrantId = await project.open('a')
 

@@ -1,15 +1,16 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { writeFileSync } from 'node:fs'
 import { onTestFinished } from 'vitest'
-import { sha256 } from '#primitives'
 import { registerHarnessCanvasApp } from '#main/assistant/loop/canvas-tools/canvas-app.ts'
 import type { RunToolsInput } from '#main/assistant/loop/canvas-tools/types.ts'
+import { createGenerationApp } from '#main/assistant/loop/generation/generation-app.ts'
+import type { HarnessTaskRuntimeOptions } from '#main/assistant/loop/runtime/task-runtime.ts'
+import { NORMAL_MAIN_ENTRY } from '#main/assistant/records/registry/revisions.ts'
 import { createVerifiedExecutions } from '#main/assistant/control/actions/verified-executions.ts'
 import type { OwnedRuntimeRouter } from '#main/assistant/store/router-types.ts'
-import { createTestBridge } from '#main/application/shell/testing/test-bridge.ts'
-import { temporaryFolder } from '#main/platform/files/testing.ts'
+import { createGenerationPriceCatalog } from '#main/generation/manual/prices/price-catalog.ts'
 import { prettyJson } from '#main/platform/files/scoped-files.ts'
-import { storageSnapshot } from '#main/storage/grants/identity/snapshot.ts'
+import { startStorage } from '#main/storage/grants/testing.ts'
+import { testCanvas } from '#main/storage/projects/testing.ts'
 import { createCanvasOperations } from '#pages/assistant/gateway/requests/canvas-operations.ts'
 import { createMainCanvasRequestHandler } from '#pages/assistant/gateway/requests/request-handler.ts'
 import { testCanvasHost } from '#pages/assistant/gateway/testing.ts'
@@ -17,39 +18,29 @@ import { ASSISTANT_CHANNELS } from '#shared/bridge/assistant.ts'
 import type { CanvasDraft } from '#shared/canvas/types.ts'
 import type { PageCatalogModel } from '#shared/generation/catalog/page-catalog.ts'
 import type { ThreadScope } from '#shared/kit/runtime-scopes.ts'
+import type { DesktopSettings } from '#shared/settings/desktop-settings.ts'
 import { connectRuntime } from './assistant-tasks.ts'
+import { deliverTo, pictureDecoding } from './deliveries.ts'
 
-const FILE = 'film.kelpflow.json'
-
-/** A canvas in a folder, and the page that shows it and carries out what the main process asks. */
-export function showCanvas(draft: Partial<CanvasDraft> = {}, imageModels: readonly PageCatalogModel[] = []) {
-  const rootPath = temporaryFolder()
-  const [primaryPath, markerPath] = [join(rootPath, FILE), join(rootPath, 'meta', 'project.json')]
-  const page = testCanvasHost(draft, imageModels)
-  const { canvasId, workflowScopeKey } = page.scope
-  let primaryDigest = ''
+/** A canvas of a project, and the page that shows it and carries out what the main process asks. */
+export async function showCanvas(draft: Partial<CanvasDraft> = {}, imageModels: readonly PageCatalogModel[] = []) {
+  const project = startStorage()
+  const { root, page: tab, storage, identityKey } = project
+  const workflowScopeKey = `${root}::a`
+  const page = testCanvasHost(draft, imageModels, { canvasId: 'a', workflowScopeKey, projectIdentityKey: identityKey })
   const saves: CanvasDraft[] = []
   async function save(): Promise<boolean> {
     const v2Canvas = page.session.readDraft()
     saves.push(v2Canvas)
-    const payload = {
-      version: 1,
-      workflow: { id: canvasId, fileName: FILE },
-      draft: { nodes: [], edges: [], v2Canvas },
-    }
-    const text = prettyJson(payload)
-    primaryDigest = sha256(text)
-    writeFileSync(primaryPath, text)
+    writeFileSync(project.canvasPath('a'), prettyJson(testCanvas('a', { v2Canvas })))
+    storage.refreshAfterSave(tab.event(), root)
     return true
   }
-  mkdirSync(join(rootPath, 'meta'))
-  writeFileSync(markerPath, '{}')
-  void save()
+  await project.open('a')
+  await save()
 
-  const bridge = createTestBridge()
-  const tab = bridge.page
   const handler = createMainCanvasRequestHandler({
-    isCurrent: (scope) => scope.canvasId === canvasId && scope.workflowScopeKey === workflowScopeKey,
+    isCurrent: (scope) => scope.canvasId === page.scope.canvasId,
     claim: (claim) => tab.request(ASSISTANT_CHANNELS.claimAssistantMainCanvasRequest, claim),
     settleBeforeWrite: async () => {},
     operations: createCanvasOperations({
@@ -75,46 +66,49 @@ export function showCanvas(draft: Partial<CanvasDraft> = {}, imageModels: readon
       return true
     },
   })
-
-  const context = { storageKind: 'project', rootPath, canvasId, workflowFileName: FILE } as const
-  const record = () => ({
-    ...context,
-    locatorKey: `project:${rootPath}:${FILE}`,
-    markerPath,
-    primaryPath,
-    primaryDigest,
-  })
-  const storage = {
-    resolveCurrentAssistantOwnedContext: () => context,
-    resolveStorageIdentity: record,
-    storageSnapshot,
-    authority: { isBeingWritten: () => false },
-  }
   const thread: ThreadScope = { ...page.scope, threadId: 't' }
-  return { ...page, ...bridge, tab, thread, storage, saves, heard }
+  return { ...page, project, registrar: project.registrar, tab, thread, storage, saves, heard }
 }
 
-/** The loop at work on a shown canvas. */
-export async function connectCanvas(...canvas: Parameters<typeof showCanvas>) {
-  const shown = showCanvas(...canvas)
-  const runtime = await connectRuntime(undefined, shown.thread)
+/** The loop at work on a shown canvas. `model` are the user's models where something is generated. */
+export async function connectCanvas(
+  draft?: Partial<CanvasDraft>,
+  imageModels?: readonly PageCatalogModel[],
+  { model, ...terms }: Partial<HarnessTaskRuntimeOptions> & { readonly model?: DesktopSettings['model'] } = {},
+) {
+  const shown = await showCanvas(draft, imageModels)
+  const runtime = await connectRuntime({ ...NORMAL_MAIN_ENTRY, ...terms }, shown.thread)
   const executions = createVerifiedExecutions()
-  const { store, settings } = runtime
+  const { store, settings, cloud } = runtime
+  const { storage } = shown
+  const runtimeStore = {
+    ...store,
+    hasSenderBinding: () => true,
+    captureRunStorageOwner: runtime.captureRunStorageOwner,
+  } as unknown as OwnedRuntimeRouter
+  const readSettings = () => ({ ...settings.readSettingsFromDisk(), ...(model && { model }) })
   const app = registerHarnessCanvasApp({
     registrar: shown.registrar,
-    runtimeStore: {
-      ...store,
-      hasSenderBinding: () => true,
-      captureRunStorageOwner: runtime.captureRunStorageOwner,
-    } as unknown as OwnedRuntimeRouter,
-    storage: shown.storage as never,
-    readSettings: settings.readSettingsFromDisk,
+    runtimeStore,
+    storage,
+    readSettings,
     noteVerified: executions.note,
+    generation: createGenerationApp({
+      runtimeStore,
+      storage,
+      cloud,
+      readSettings,
+      delivery: deliverTo(shown.project),
+      decoding: pictureDecoding(),
+      priceCatalog: createGenerationPriceCatalog(),
+      clock: Date.now,
+      waitForPoll: () => new Promise((resolve) => setTimeout(resolve, 25)),
+    }),
   })
   onTestFinished(app.dispose)
   app.attachVisible(shown.tab.event(), shown.scope, 1)
-  const { start } = runtime.startProcess((run: RunToolsInput) => app.createRunTools(run))
-  return { ...runtime, ...shown, start }
+  const { start, runtime: tasks } = runtime.startProcess((run: RunToolsInput) => app.createRunTools(run))
+  return { ...runtime, ...shown, start, tasks }
 }
 
 export type ConnectedCanvas = Awaited<ReturnType<typeof connectCanvas>>

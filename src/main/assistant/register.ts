@@ -10,6 +10,7 @@ import { createVerifiedExecutions } from './control/actions/verified-executions.
 import { createAssistantRuntimeMigrationV1 } from './control/import/legacy-import.ts'
 import { registerAssistantRuntimeMainV1 } from './control/main-runtime.ts'
 import { type CanvasAppNeeds, registerHarnessCanvasApp } from './loop/canvas-tools/canvas-app.ts'
+import { createGenerationApp, type GenerationAppNeeds } from './loop/generation/generation-app.ts'
 import { readGenerationRecoveryProjection } from './loop/generation/recovery-projection.ts'
 import { registerHarnessHistoryPreviewIpc } from './loop/media/preview-requests.ts'
 import { createHarnessCloudModelSelection, modelHttpOf } from './loop/model/model-selection.ts'
@@ -18,18 +19,20 @@ import { HARNESS_STORE_PARTS } from './loop/store-parts.ts'
 import { NORMAL_MAIN_ENTRY } from './records/registry/revisions.ts'
 import { createAssistantOwnedRuntimeRouterV1 } from './store/router/router.ts'
 
-export interface AssistantNeeds {
+export interface AssistantNeeds extends Pick<GenerationAppNeeds, 'priceCatalog'> {
   readonly host: Pick<DesktopHost, 'application'>
   readonly registrar: Registrar
   readonly settings: Pick<SettingsStore, 'readSettingsFromDisk'>
   readonly cloud: Pick<Cloud, 'allowLoopback' | 'readHttpQuery' | 'renewExpiredSession'>
+  readonly generation: GenerationAppNeeds['delivery'] & Pick<GenerationAppNeeds, 'decoding'>
   readonly storage: CanvasAppNeeds['storage'] &
+    GenerationAppNeeds['storage'] &
     Pick<CanvasStorageRuntime, 'resolveAssistantOwnedContext' | 'withGrantedExecutionRoot'>
 }
 
 /** The assistant: its memory beside each canvas, the loop that carries out its tasks, and the pages' way to both. */
 export function registerAssistant(needs: AssistantNeeds) {
-  const { host, registrar, settings, cloud, storage } = needs
+  const { host, registrar, settings, cloud, storage, generation } = needs
   const executions = createVerifiedExecutions()
   const legacyRoot = join(host.application.folder('userData'), ASSISTANT_RUNTIME_FOLDER)
   const router = createAssistantOwnedRuntimeRouterV1({
@@ -42,6 +45,14 @@ export function registerAssistant(needs: AssistantNeeds) {
     registrar,
     runtimeStore: router,
     storage,
+    generation: createGenerationApp({
+      ...needs,
+      runtimeStore: router,
+      delivery: generation,
+      decoding: generation.decoding,
+      readSettings: settings.readSettingsFromDisk,
+      clock: Date.now,
+    }),
     readSettings: settings.readSettingsFromDisk,
     noteVerified: executions.note,
   })

@@ -50,5 +50,5 @@ export function registerGeneration(needs: GenerationNeeds) {
   })
   delivery.results.bindPersonalCanvases(needs.personalCanvases)
   registerVideoFrames({ ...needs, captureVideoFrames: createFrameCapture(needs) })
-  return delivery
+  return Object.freeze({ ...delivery, decoding })
 }

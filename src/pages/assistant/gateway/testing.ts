@@ -1,4 +1,4 @@
-import { expectedScope } from '#shared/assistant/scopes/canvas-scope.ts'
+import { type CanvasPlace, expectedScope } from '#shared/assistant/scopes/canvas-scope.ts'
 import { testSession } from '#shared/canvas/testing.ts'
 import type { CanvasDraft } from '#shared/canvas/types.ts'
 import type { PageCatalogModel } from '#shared/generation/catalog/page-catalog.ts'
@@ -9,29 +9,32 @@ import type { AssistantCanvasHost } from './types.ts'
 
 // Fixtures for tests and benchmarks.
 
-const PRIVATE_KEY = '/projects/film::canvas-1'
+const FILM = { canvasId: 'canvas-1', workflowScopeKey: '/projects/film::canvas-1', projectIdentityKey: 'film' }
 
 /** A shown canvas of a project, as the assistant reaches it. */
-export function testCanvasHost(draft: Partial<CanvasDraft>, imageModelOptions: readonly PageCatalogModel[] = []) {
+export function testCanvasHost(
+  draft: Partial<CanvasDraft>,
+  imageModelOptions: readonly PageCatalogModel[] = [],
+  place: Omit<CanvasPlace, 'storageKind'> = FILM,
+) {
   const page = testSession(draft)
   const { session } = page
-  const place = { storageKind: 'project', canvasId: 'canvas-1', workflowScopeKey: PRIVATE_KEY } as const
-  const scope = expectedScope({ ...place, projectIdentityKey: 'film' })
+  const { workflowScopeKey } = place
+  const scope = expectedScope({ ...place, storageKind: 'project' })
   const flushCurrentDraft = () => []
   const gateway = createCanvasRuntimeGateway({
     bridge: session,
     flushCurrentDraft,
     runtimeKey: 'runtime',
-    workflowScopeKey: PRIVATE_KEY,
-    delivery: createGenerationDeliveryRunner({ bridge: session, flushCurrentDraft, workflowScopeKey: PRIVATE_KEY }),
+    workflowScopeKey,
+    delivery: createGenerationDeliveryRunner({ bridge: session, flushCurrentDraft, workflowScopeKey }),
   })
   const host: AssistantCanvasHost = {
     getDraft: session.readDraft,
     pendingTargetClarificationRef: { current: null },
     getAssistantCanvasScope: () => scope,
     getAssistantContextSource: gateway.captureContextSource,
-    commitAuthorizedSceneDraft: (request) =>
-      gateway.commitAuthorizedTransition({ ...request, workflowScopeKey: PRIVATE_KEY }),
+    commitAuthorizedSceneDraft: (request) => gateway.commitAuthorizedTransition({ ...request, workflowScopeKey }),
     canvasSize: { width: 1000, height: 800 },
     focusInsets: { top: 0, right: 0, bottom: 0, left: 0 },
     getViewport: () => session.readDraft().viewport,

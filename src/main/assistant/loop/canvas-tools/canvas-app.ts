@@ -6,6 +6,7 @@ import type { CanvasStorageRuntime } from '#main/storage/grants/runtime.ts'
 import type { ExecutionReference } from '../../records/runs/types.ts'
 import type { OwnedRuntimeRouter } from '../../store/router-types.ts'
 import { createHarnessGenerationDefaults } from '../generation/default-configuration.ts'
+import type { GenerationApp } from '../generation/generation-app.ts'
 import { createRunAccount } from '../generation/run-account.ts'
 import { registerHarnessCanvasBroker } from './canvas-broker.ts'
 import { createConfigurationReferences } from './configuration-references.ts'
@@ -18,6 +19,7 @@ export interface CanvasAppNeeds {
   readonly registrar: Registrar
   readonly runtimeStore: OwnedRuntimeRouter
   readonly storage: ReadbackStorage & ReadingStorage & Pick<CanvasStorageRuntime, 'authority'>
+  readonly generation: GenerationApp
   readonly readSettings: () => Pick<DesktopSettings, 'model' | 'cloud'>
   /** Lets the run store take a reference that was just proven. */
   readonly noteVerified: (reference: ExecutionReference) => void
@@ -27,7 +29,7 @@ export interface CanvasAppNeeds {
 export function registerHarnessCanvasApp(
   needs: CanvasAppNeeds,
 ): Pick<MainCanvasApp, 'createRunTools' | 'attachVisible' | 'dispose'> {
-  const { registrar, runtimeStore, storage, readSettings, noteVerified } = needs
+  const { registrar, runtimeStore, storage, generation, readSettings, noteVerified } = needs
   const runs = new Map<string, BuiltRunTools>()
   const broker = registerHarnessCanvasBroker({
     registrar,
@@ -52,6 +54,7 @@ export function registerHarnessCanvasApp(
           runtimeStore,
           broker,
           storage,
+          generation,
           clock: Date.now,
           references,
           readDefaultConfiguration: defaults.read,

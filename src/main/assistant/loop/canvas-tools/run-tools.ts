@@ -1,5 +1,4 @@
 import { canonicalJson } from '#shared/kit/canonical-json.ts'
-import { codedError } from '#shared/kit/errors.ts'
 import { verifyRetainedMutationResult } from '../../records/canvas-plans/retained-change.ts'
 import { replayHarnessJournal } from '../../records/journal/replay.ts'
 import { harnessRegistryPolicy } from '../../records/registry/revisions.ts'
@@ -7,6 +6,8 @@ import type { ExecutionReference } from '../../records/runs/types.ts'
 import type { HarnessToolOutcome } from '../../records/tools/types.ts'
 import type { OwnedRuntimeRouter, RunStorageOwner } from '../../store/router-types.ts'
 import type { ReadDefaultConfiguration } from '../generation/default-configuration.ts'
+import type { GenerationApp } from '../generation/generation-app.ts'
+import { resolveTranscript } from '../generation/transcripts.ts'
 import { createHarnessToolSource, createToolRegistry, type HarnessToolSource } from '../kernel/tool-source.ts'
 import type { CanvasBroker } from './broker.ts'
 import type { RegisteredCanvasBroker } from './canvas-broker.ts'
@@ -27,21 +28,10 @@ export interface RunToolsNeeds {
   readonly references: HarnessReferences
   readonly readDefaultConfiguration: ReadDefaultConfiguration
   readonly storage: ReadingStorage
+  readonly generation: GenerationApp
   readonly clock: () => number
   /** Lets the run store take a reference that was just proven. */
   readonly noteVerified: (reference: ExecutionReference) => void
-}
-
-/** Of a run that cannot generate. */
-const NO_GENERATIONS: Pick<
-  RunTools,
-  'amendMaterialLimit' | 'amendGeneration' | 'refreshGenerationQuote' | 'authorizeImageRecovery' | 'finishImageRecovery'
-> = {
-  amendMaterialLimit: async () => false,
-  amendGeneration: () => Promise.reject(codedError('HARNESS_GENERATION_EDIT_CONFLICT')),
-  refreshGenerationQuote: () => Promise.reject(codedError('HARNESS_GENERATION_QUOTE_REFRESH_CONFLICT')),
-  authorizeImageRecovery: async () => {},
-  finishImageRecovery: async () => {},
 }
 
 export interface BuiltRunTools extends RunTools {
@@ -98,6 +88,7 @@ export function createRunTools(needs: RunToolsNeeds, input: RunToolsInput): Buil
     sourceReader,
     readOverview: domain.readOverview,
     verifyMutation: verifyRetainedMutationResult,
+    resolveOutput: (state, nodeRef) => resolveTranscript({ runtimeStore, scope, state, sourceReader, nodeRef }),
     clock,
   })
   const readContext = withDefaults(domain, input, readDefaultConfiguration)
@@ -123,7 +114,15 @@ export function createRunTools(needs: RunToolsNeeds, input: RunToolsInput): Buil
       addReference,
     }),
   ]
-  const tools = assembleCanvasTools(registryRevision, built)
+  const generation = needs.generation.createTool({
+    scope,
+    broker,
+    canvasDomain: domain,
+    sourceReader,
+    resolveNode: reading.resolvers.resolveNode,
+    addReference,
+  })
+  const tools = assembleCanvasTools(registryRevision, [...built, generation])
 
   /** The journal holds it, the model asked for it, and what it changed was proven. */
   async function isOwnOutcome(callId: string, outcome: HarnessToolOutcome): Promise<boolean> {
@@ -162,6 +161,10 @@ export function createRunTools(needs: RunToolsNeeds, input: RunToolsInput): Buil
         for (const { reconcile } of tools) outcomes.push(...((await reconcile?.(signal, recovery)) ?? []))
         return outcomes
       }),
-    ...NO_GENERATIONS,
+    amendMaterialLimit: (amendment) => owner.run(() => generation.amendSpending(amendment)),
+    amendGeneration: (amendment) => owner.run(() => generation.amendGeneration(amendment)),
+    refreshGenerationQuote: (id) => owner.run(() => generation.refreshGenerationQuote(id)),
+    authorizeImageRecovery: (recovery) => owner.run(() => generation.authorizeImageRecovery(recovery)),
+    finishImageRecovery: (recovery) => owner.run(() => generation.finishImageRecovery(recovery)),
   })
 }

@@ -45,7 +45,7 @@ function descriptionOf(name: string, policy: RegistryPolicy): string | undefined
 }
 
 /** Of these no run has had any: they join when they exist. */
-const TO_COME = ['canvas_generate', 'canvas_extract_frames']
+const TO_COME = ['canvas_extract_frames']
 
 export function assembleCanvasTools(revision: string, built: readonly CanvasTool[]): readonly CanvasTool[] {
   const policy = harnessRegistryPolicy(revision)

@@ -79,7 +79,8 @@ export function createTaskEntries(needs: EntriesNeeds): TaskEntries {
   }
 
   function releaseWhenIdle(entry: HarnessTaskEntry): void {
-    const end = () => release(entry)
+    // A recovery that has begun meanwhile keeps the entry, and releases it when it has ended.
+    const end = () => (entry.reconciling ? undefined : release(entry))
     void entry.driver.waitForIdle({ scope: entry.scope }).then(end, end)
   }
 

@@ -1,0 +1,157 @@
+import { existsSync } from 'node:fs'
+import { describe, expect, it } from 'vitest'
+import type { JsonObject } from '#shared/kit/canonical-json.ts'
+import { testDraft } from '#shared/canvas/testing.ts'
+import { listPageCatalogModels } from '#shared/generation/catalog/page-catalog.ts'
+import { generationNode, modelConfigOf } from '#shared/generation/requests/testing.ts'
+import { asRecord } from '#shared/kit/values.ts'
+import { RUN_ROOT } from '#shared/models/protocols/run-v2/replies.ts'
+import { DEFAULT_LIMITS } from '#shared/settings/task-spending.ts'
+import type { HarnessTaskRuntimeOptions } from '#main/assistant/loop/runtime/task-runtime.ts'
+import { replayHarnessJournal } from '#main/assistant/records/journal/replay.ts'
+import { until } from '../support/until.ts'
+import { connectSignedIn } from './connection.ts'
+import { connectCanvas } from './shown-canvas.ts'
+
+const CREATE = { method: 'POST', path: RUN_ROOT }
+const POLL = { method: 'GET', path: `${RUN_ROOT}/tasks/*` }
+const PICTURE = { modelId: 'tessary-image-cloud', specId: '1k', aspectRatio: '1:1', prompt: '雪山下的湖' }
+
+/** The models that the local service offers, as a user has them who took them all. */
+async function readModels() {
+  const { cloud, session } = await connectSignedIn()
+  const { models } = await cloud.getCloudModelCatalog(session(), { generationRunProtocol: 'generation-run-v2' })
+  return modelConfigOf(models)
+}
+
+/** A task whose model has the one picture of the canvas generated, and then ends. */
+async function askForPicture(terms: Partial<HarnessTaskRuntimeOptions> = {}, isAutomatic = false) {
+  const model = await readModels()
+  const draft = testDraft({ nodes: [generationNode('lake', 'image', PICTURE)] })
+  const canvas = await connectCanvas(draft, listPageCatalogModels(model, 'image'), { ...terms, model })
+  const { service, start, store, thread, tasks, saves } = canvas
+  const nodeRef = { $result: 'canvas_find_nodes', path: 'nodes.0.nodeRef' } as unknown as JsonObject
+  service.script([
+    { calls: [{ name: 'canvas_find_nodes', arguments: {} }] },
+    { calls: [{ name: 'canvas_generate', arguments: { nodeRef } }] },
+    { answer: 'Done.' },
+  ])
+  const offer = isAutomatic ? await tasks.readExecutionModes!() : null
+  const { runId } = await start(
+    'Paint it',
+    offer
+      ? {
+          executionMode: {
+            mode: 'automatic',
+            offerId: offer.offerId,
+            materialLimits: asRecord(offer).materialLimits,
+          } as never,
+        }
+      : {},
+  )
+  const scope = { ...thread, runId }
+  const readRun = async () => (await store.runStore.getRun({ scope }))!
+  const readGenerations = async () => (await store.runStore.readHarnessGenerations!({ scope })).state
+  /** Until the task asks or has ended. */
+  const settled = () =>
+    until('the task', async () => {
+      const { status, terminal } = await readRun()
+      return (terminal ? !tasks.ownsRun!({ scope }) : status === 'waiting-confirmation') && status
+    })
+  return {
+    ...canvas,
+    scope,
+    readRun,
+    readGenerations,
+    settled,
+    offered: async () => Object.values((await readGenerations()).operations).at(-1)!.confirmation,
+    decide: (confirmationId: string, decision: 'approve' | 'reject') =>
+      tasks.confirmAction!({ scope, confirmationId, decision } as never),
+    /** What the model was told of the generation. */
+    async told() {
+      const { toolCalls } = replayHarnessJournal((await store.runStore.readHarnessJournal({ scope })).state, runId)
+      return Object.values(toolCalls)[1]?.result?.content
+    },
+    node: () => asRecord(saves.at(-1)!.nodes[0]!.data),
+    creates: () => service.requests(CREATE).length,
+  }
+}
+
+describe('a picture that the assistant generates', () => {
+  it('is paid for once the user has taken its price, and stands on the saved canvas', async () => {
+    const { settled, offered, decide, told, readRun, node, creates } = await askForPicture()
+    expect(await settled()).toBe('waiting-confirmation')
+    const { confirmationId, summary } = await offered()
+    expect(summary).toBe('生成素材 · 云绘 · 通用 · 1K；3 积分')
+    expect(creates()).toBe(0)
+    await decide(confirmationId, 'approve')
+    expect(await settled()).toBe('succeeded')
+    expect(await told()).toMatch(/"state":"generated"/)
+    expect((await readRun()).executionTruthRefs).toMatchObject([{ owner: 'generation-task', state: 'verified' }])
+    const { runStatus, generatedAsset } = node()
+    expect(runStatus).toBe('done')
+    expect(existsSync(String(asRecord(generatedAsset).path))).toBe(true)
+    expect(creates()).toBe(1)
+  })
+
+  it('is not begun when the user declines, and the model hears it', async () => {
+    const { settled, offered, decide, told, creates, node } = await askForPicture()
+    await settled()
+    await decide((await offered()).confirmationId, 'reject')
+    expect(await settled()).toBe('succeeded')
+    expect(await told()).toBe('用户没有同意本次生成，没有提交生成任务。')
+    expect(creates()).toBe(0)
+    expect(node().runStatus).toBeUndefined()
+  })
+
+  it('needs no question in a task that may spend by itself', async () => {
+    const { settled, told } = await askForPicture({}, true)
+    expect(await settled()).toBe('succeeded')
+    expect(await told()).toMatch(/"state":"generated"/)
+  })
+
+  it('frees its node when the service fails, and the model hears that too', async () => {
+    const { service, settled, offered, decide, told, node } = await askForPicture()
+    await settled()
+    service.addFault({ kind: 'fail-task' })
+    await decide((await offered()).confirmationId, 'approve')
+    await settled()
+    expect(await told()).toMatch(/"state":"failed"/)
+    expect(node()).not.toHaveProperty('runAsyncTaskId')
+  })
+
+  it('is ordered once although the answer to the order was lost', async () => {
+    const { service, settled, offered, decide, told, creates } = await askForPicture()
+    await settled()
+    service.addFault({ kind: 'close-after', ...CREATE })
+    await decide((await offered()).confirmationId, 'approve')
+    await settled()
+    expect(await told()).toMatch(/"state":"generated"/)
+    expect(creates()).toBe(1)
+  })
+
+  it('is fetched by a recovery when its result could not be read', async () => {
+    const { service, settled, offered, decide, creates, tasks, scope, readRun, node } = await askForPicture()
+    await settled()
+    service.addFault({ kind: 'status', status: 500, times: 'always', ...POLL })
+    await decide((await offered()).confirmationId, 'approve')
+    expect(await settled()).toBe('recovery-required')
+    service.clearFaults()
+    await tasks.recoverRun!({ scope, trigger: 'user-resume' } as never)
+    expect(node().runStatus).toBe('done')
+    expect((await readRun()).executionTruthRefs).toHaveLength(1)
+    expect(creates()).toBe(1)
+  })
+
+  it('waits for the user when it would pass the limit of the task', async () => {
+    const readTaskSpending = () => ({ ...DEFAULT_LIMITS, image: '2' })
+    const { settled, tasks, scope, readGenerations, offered, decide, told } = await askForPicture({ readTaskSpending })
+    expect(await settled()).toBe('waiting-confirmation')
+    const [pauseId] = Object.keys((await readGenerations()).spendingPauses!)
+    await tasks.amendMaterialLimit!({ scope, pauseId: pauseId!, limitPoints: '5' } as never)
+    await until('the price', async () => (await offered()).confirmationId)
+    await decide((await offered()).confirmationId, 'approve')
+    expect(await settled()).toBe('succeeded')
+    expect(await told()).toMatch(/"state":"generated"/)
+  })
+})

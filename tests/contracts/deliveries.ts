@@ -1,0 +1,34 @@
+import { onTestFinished } from 'vitest'
+import { images } from '#desktop/images.ts'
+import { type GenerationDeliveryNeeds, registerGenerationDelivery } from '#main/generation/delivery/register.ts'
+import { createImageDownload } from '#main/media/decoding/downloads/image-download.ts'
+import { createImageDecoder } from '#main/media/decoding/images/decode-image.ts'
+import { headerSize } from '#main/media/decoding/images/image-header.ts'
+import type { startStorage } from '#main/storage/grants/testing.ts'
+
+const unused = () => Promise.reject(new Error('not needed here'))
+const ofFirstPath = async () => ({ ok: false, error: 'first path' }) as const
+
+/** Reads pictures as the application does; other media need a browser. */
+export function pictureDecoding() {
+  const decodeImage = createImageDecoder({ images, decodeWebp: unused })
+  return { headerSize, decodeImage, downloadImageAsset: createImageDownload(decodeImage), downloadMediaAsset: unused }
+}
+
+/** Where the results of a project's generations go. Models of the first run path are not answered. */
+export function deliverTo(
+  project: ReturnType<typeof startStorage>,
+  createManualRuntime?: GenerationDeliveryNeeds['createManualRuntime'],
+) {
+  const delivery = registerGenerationDelivery({
+    ...project,
+    assertTrustedFeedbackFrame: () => undefined,
+    pageById: () => undefined,
+    runDesktopNodeExecution: unused,
+    previewDesktopNodePrice: ofFirstPath,
+    quoteDesktopNodeExecution: ofFirstPath,
+    createManualRuntime,
+  })
+  onTestFinished(delivery.dispose)
+  return delivery
+}

@@ -28,6 +28,8 @@ export interface NoticeNeeds {
 export function createProjectionNotices({ router, threadStore }: NoticeNeeds) {
   const subscriptions = new Map<number, Subscription>()
   const revisions = new Map<string, number>()
+  /** What was told several times in one go is sent once. */
+  const waiting = new Map<string, Notice>()
 
   function publish(canvasScope: CanvasScope, storedRevision: number, notices: readonly Notice[]): void {
     const canvasScopeDigest = scopeDigest(canvasScope)
@@ -49,6 +51,12 @@ export function createProjectionNotices({ router, threadStore }: NoticeNeeds) {
     }
   }
 
+  function sendWaiting(): void {
+    const notices = [...waiting.values()]
+    waiting.clear()
+    for (const notice of notices) publish(canvasScopeOf(notice.scope), 0, [notice])
+  }
+
   return Object.freeze({
     /** Notices of one canvas, which is opened once for all of them. */
     async emit(canvasScope: CanvasScope, notices: readonly Notice[]): Promise<void> {
@@ -57,7 +65,10 @@ export function createProjectionNotices({ router, threadStore }: NoticeNeeds) {
       publish(canvasScope, projectionRevision, notices)
     },
     /** Without opening the canvas: while a run works, its notices must cost nothing. */
-    invalidate: (notice: Notice): void => publish(canvasScopeOf(notice.scope), 0, [notice]),
+    invalidate(notice: Notice): void {
+      if (waiting.size === 0) queueMicrotask(sendWaiting)
+      waiting.set(`${scopeDigest(notice.scope)}:${notice.runId}:${notice.reason}`, notice)
+    },
     lastRevision: (canvasScope: CanvasScope): number => revisions.get(scopeDigest(canvasScope)) ?? 0,
     /** False for a page that has not opened the canvas. */
     subscribe({ sender: page }: PageEvent, canvasScope: CanvasScope): boolean {
@@ -70,6 +81,7 @@ export function createProjectionNotices({ router, threadStore }: NoticeNeeds) {
     dispose(): void {
       subscriptions.clear()
       revisions.clear()
+      waiting.clear()
     },
   })
 }

@@ -47,12 +47,15 @@ export async function streamTurn(
   const replyOf = collectReply(request, turn)
   const thoughtOf = collectThoughts(request, turn)
   const watch = createModelProgressWatch({ signal, check: (checking) => readStatus(localTurnId, checking) })
-  const writer = createPacedWriter<StreamRecord>(
-    (records) => state.write({ type: 'stream-events', localTurnId, records }),
-    WRITE_REST_MS,
-  )
-
   const received = [...turn.hashes]
+  let unwritten: TurnEvent[] = []
+  /** Whoever hears of an event finds it in the run. */
+  const writer = createPacedWriter<StreamRecord>(async (records) => {
+    const events = unwritten
+    unwritten = []
+    await state.write({ type: 'stream-events', localTurnId, records })
+    for (const event of events) notify?.(Object.freeze({ localTurnId, event }))
+  }, WRITE_REST_MS)
 
   function take(event: TurnEvent): Promise<void> | void {
     watch.touch()
@@ -60,8 +63,8 @@ export async function streamTurn(
     if (received[record.sequence - 1] === record.sha256) return
     if (record.sequence !== received.length + 1) failPort('EVENT_ORDER')
     received.push(record.sha256)
+    unwritten.push(event)
     writer.add({ ...record, ...replyOf(event), ...thoughtOf(event) })
-    notify?.(Object.freeze({ localTurnId, event }))
     // What follows from the end is read from the session.
     if (record.terminal) return writer.flush()
   }

@@ -6,6 +6,20 @@ export interface Snapshot<State> {
   readonly snapshotJson: string
 }
 
+export const isSnapshot = (value: object): value is Snapshot<unknown> =>
+  Object.getOwnPropertyDescriptor(value, 'snapshotJson')?.get !== undefined
+
+/** The same snapshot when nothing in it changes; otherwise its text is that of the new state. */
+export function mapSnapshot(snapshot: Snapshot<unknown>, map: (member: unknown) => unknown): Snapshot<unknown> {
+  const { state, ...facts } = Object.fromEntries(
+    Object.entries(Object.getOwnPropertyDescriptors(snapshot)).filter(([, { get }]) => !get),
+  )
+  const members = Object.entries(facts).map(([name, { value }]) => [name, value, map(value)] as const)
+  const next = map(state!.value)
+  const isSame = next === state!.value && members.every(([, before, after]) => before === after)
+  return isSame ? snapshot : snapshotOf(next, Object.fromEntries(members.map(([name, , after]) => [name, after])))
+}
+
 /** `facts` stand beside the state in the answer. */
 export function snapshotOf<State, const Facts extends object = object>(
   state: State,

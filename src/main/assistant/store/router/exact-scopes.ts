@@ -8,6 +8,7 @@ import {
   threadScope,
 } from '#shared/kit/runtime-scopes.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
+import { isSnapshot, mapSnapshot } from '../../records/harness/snapshot.ts'
 import { canvasScopeOf } from '../thread-of-run.ts'
 
 // A record whose keys are exactly those of a scope is one, however deep it lies; with one key more it is data.
@@ -61,7 +62,7 @@ function translate(scope: object, kind: ExactScopeKind, targetOf: TargetOf): obj
 
 /**
  * The value with every scope moved to the canvas that `targetOf` names for it; null keeps the scope. What was frozen and
- * has not changed stays the same object.
+ * has not changed stays the same object; copies are frozen.
  */
 export function mapExactScopes<Value>(value: Value, targetOf: TargetOf): Value {
   const mapped = new Map<unknown, unknown>()
@@ -74,6 +75,7 @@ export function mapExactScopes<Value>(value: Value, targetOf: TargetOf): Value {
       isChanged ||= result !== member
       ;(copy as Record<string, unknown>)[key] = result
     }
+    Object.freeze(copy)
     if (!isChanged) mapped.set(source, source)
     return mapped.get(source)
   }
@@ -88,6 +90,7 @@ export function mapExactScopes<Value>(value: Value, targetOf: TargetOf): Value {
       return scope
     }
     if (Array.isArray(next)) return mapMembers(next, [])
+    if (isSnapshot(next)) return mapSnapshot(next, map)
     return isPlainObject(next) ? mapMembers(next, {}) : next
   }
 

@@ -1,5 +1,4 @@
 import { dirname, join, resolve } from 'node:path'
-import { deepFreeze } from '#shared/kit/canonical-json.ts'
 import { isPlainObject } from '#shared/kit/records.ts'
 import { type CanvasScope, scopeDigest, type ThreadScope, threadScope } from '#shared/kit/runtime-scopes.ts'
 import { unique } from '#shared/kit/values.ts'
@@ -126,7 +125,8 @@ export function createAssistantOwnedRuntimeRouterV1(needs: RouterNeeds): OwnedRu
       binding,
       folder,
       toStored: (value) => (isTranslated ? mapExactScopes(value, stored) : value),
-      toRequested: (value) => deepFreeze(isTranslated ? mapExactScopes(value, requested) : value),
+      // What a store answers is frozen through and through, and too large to look at each time.
+      toRequested: (value) => (isTranslated ? mapExactScopes(value, requested) : value),
     }
   }
 

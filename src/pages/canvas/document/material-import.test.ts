@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it, vi } from 'vitest'
-import { importMaterialFiles, type MaterialImportBridge } from './material-import.ts'
+import { createMaterialGrid, importMaterialFiles, type MaterialImportBridge } from './material-import.ts'
 
 const bridge: MaterialImportBridge = {
   registerDroppedMaterialSource: async () => ({ ok: true, capabilityId: 'capability', fileName: '', sizeBytes: 1 }),
@@ -25,6 +25,12 @@ it('lays media out in threes; a failed file keeps its cell and a document takes 
     { position: { x: 1066, y: 20 } },
     { position: { x: 10, y: 338 } },
   ])
+})
+
+it('starts each row below the tallest file of the one above', () => {
+  const place = createMaterialGrid({ x: 0, y: 0 })
+  const heights = [270, 850, 270, 270, 100, 100, 270]
+  expect(heights.map((height, index) => place(index, { width: 480, height }).y)).toEqual([0, 0, 0, 898, 898, 898, 1216])
 })
 
 it('fails every file while the canvas has no folder', async () => {

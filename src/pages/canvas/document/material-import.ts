@@ -44,8 +44,8 @@ export async function saveDroppedMaterialFile(
   bridge: MaterialImportBridge = desktop(),
 ): Promise<StoredMaterial> {
   const failure = (error: string) => ({ filePath: '', error })
-  const projectFolderPath = rootFolderPath.trim()
-  if (!projectFolderPath || !bridge.importMaterialFile || !bridge.registerDroppedMaterialSource) {
+  // The folder's name may itself end in a blank.
+  if (!rootFolderPath.trim() || !bridge.importMaterialFile || !bridge.registerDroppedMaterialSource) {
     return failure('当前画布的素材导入尚未就绪。')
   }
   try {
@@ -54,7 +54,7 @@ export async function saveDroppedMaterialFile(
     const { ok, filePath, error } = await bridge.importMaterialFile({
       assetType: kind,
       fileName: file.name,
-      projectFolderPath,
+      projectFolderPath: rootFolderPath,
       sourceCapabilityId: source.capabilityId,
     })
     return ok && filePath ? { filePath } : failure(error || '素材未能保存到当前画布。')
@@ -63,11 +63,15 @@ export async function saveDroppedMaterialFile(
   }
 }
 
-function gridPosition(origin: Point, index: number, { width, height }: Size): Point {
+/** Gives the files their places in turn. A row starts below the tallest node of the one above. */
+export function createMaterialGrid(origin: Point) {
   const cell = defaultNodeFrames.material
-  return {
-    x: Math.round(origin.x + (index % GRID_COLUMNS) * (Math.max(cell.width, width) + NODE_GAP)),
-    y: Math.round(origin.y + Math.floor(index / GRID_COLUMNS) * (Math.max(cell.height, height) + NODE_GAP)),
+  let [top, bottom] = [origin.y, origin.y]
+  return (index: number, { width, height }: Size): Point => {
+    const column = index % GRID_COLUMNS
+    if (column === 0 && index > 0) top = bottom + NODE_GAP
+    bottom = Math.max(bottom, top + Math.max(cell.height, height))
+    return { x: Math.round(origin.x + column * (Math.max(cell.width, width) + NODE_GAP)), y: Math.round(top) }
   }
 }
 
@@ -97,6 +101,7 @@ export async function importMaterialFiles(
 ): Promise<MaterialImport> {
   const startedAt = Date.now()
   const nodes: DraftNodeOf<'material'>[] = []
+  const placeInGrid = createMaterialGrid(origin)
   const importFailures: MaterialImport['importFailures'][number][] = []
   const media = [...files].flatMap((file) => {
     const kind = mediaKindOfFile(file)
@@ -108,6 +113,7 @@ export async function importMaterialFiles(
       probeMediaPreviewSize(kind, url),
       saveDroppedMaterialFile(file, kind, rootFolderPath, bridge),
     ]).finally(() => URL.revokeObjectURL(url))
+    const position = placeInGrid(index, preview)
     if (!filePath) {
       importFailures.push({ fileName: file.name, message: error || IMPORT_FAILED })
       continue
@@ -116,7 +122,7 @@ export async function importMaterialFiles(
       id: `v2-material-${startedAt}-${index}`,
       type: NODE_TYPES.material,
       data: materialData(file, kind, filePath, preview),
-      position: gridPosition(origin, index, preview),
+      position,
       style: { height: preview.height, width: preview.width },
     })
   }

@@ -2,12 +2,15 @@ import type { CanvasDraftNode, Point } from '#shared/canvas/types.ts'
 import { createStore, type ReadableStore } from '#shared/kit/store.ts'
 import { uploadSentence, type UploadOutcome } from './import-upload-files.ts'
 
+/** The world point from which the files are to lie; null for wherever there is room for all of them. */
+export type UploadOrigin = Point | null
+
 export interface FileUploadNeeds {
   readonly canImport: () => boolean
   /** Shows the system's file picker; false when there is none. */
   readonly showPicker: () => boolean
   readonly onStart: () => void
-  readonly storeFiles: (files: readonly File[], origin: Point) => Promise<UploadOutcome>
+  readonly storeFiles: (files: readonly File[], origin: UploadOrigin) => Promise<UploadOutcome>
   readonly insertNodes: (nodes: readonly CanvasDraftNode[]) => boolean
   readonly onImported: (nodeIds: readonly string[]) => void
 }
@@ -24,11 +27,11 @@ type TakeNodes = (nodeIds: readonly string[]) => void
 /** One import at a time. */
 export interface FileUpload extends ReadableStore<UploadState> {
   readonly canUpload: () => boolean
-  /** Opens the picker for files that are to lie from this world point on. */
-  readonly open: (origin: Point) => boolean
+  /** Opens the system's file picker. */
+  readonly open: (origin: UploadOrigin) => boolean
   /** The picker's answer; no files when it was cancelled. */
   readonly onPicked: (files: readonly File[]) => void
-  readonly importFiles: (files: readonly File[], origin: Point, onInserted?: TakeNodes) => boolean
+  readonly importFiles: (files: readonly File[], origin: UploadOrigin, onInserted?: TakeNodes) => boolean
   readonly dismissMessage: () => void
 }
 
@@ -41,10 +44,10 @@ function failureReport({ nodes, importFailures }: UploadOutcome): string {
 export function createFileUpload(needs: FileUploadNeeds): FileUpload {
   const { getSnapshot, subscribe, set } = createStore<UploadState>({ busyCount: 0, message: '' })
   const canUpload = () => getSnapshot().busyCount === 0 && needs.canImport()
-  let pickedOrigin: Point | null = null
+  let picking: { readonly origin: UploadOrigin } | null = null
 
   /** Answers what is to be told. An outcome that arrives after the canvas was left changes nothing. */
-  async function run(files: readonly File[], origin: Point, onInserted?: TakeNodes): Promise<string> {
+  async function run(files: readonly File[], origin: UploadOrigin, onInserted?: TakeNodes): Promise<string> {
     try {
       needs.onStart()
       const outcome = await needs.storeFiles(files, origin)
@@ -61,7 +64,7 @@ export function createFileUpload(needs: FileUploadNeeds): FileUpload {
     }
   }
 
-  function importFiles(files: readonly File[], origin: Point, onInserted?: TakeNodes): boolean {
+  function importFiles(files: readonly File[], origin: UploadOrigin, onInserted?: TakeNodes): boolean {
     if (files.length === 0 || !canUpload()) return false
     set({ busyCount: files.length, message: '' })
     void run(files, origin, onInserted).then((message) => set({ busyCount: 0, message }))
@@ -75,12 +78,12 @@ export function createFileUpload(needs: FileUploadNeeds): FileUpload {
     importFiles,
     open(origin) {
       if (!canUpload()) return false
-      pickedOrigin = origin
+      picking = { origin }
       return needs.showPicker()
     },
     onPicked(files) {
-      if (pickedOrigin) importFiles(files, pickedOrigin)
-      pickedOrigin = null
+      if (picking) importFiles(files, picking.origin)
+      picking = null
     },
     dismissMessage: () => set({ ...getSnapshot(), message: '' }),
   })

@@ -1,5 +1,11 @@
 import { expect, it, vi } from 'vitest'
+import { framesIntersect } from '#shared/canvas/layout/frames.ts'
+import { visibleNodeFrame } from '#shared/canvas/layout/node-frames.ts'
+import { testNode } from '#shared/canvas/testing.ts'
 import type { CanvasDraftNode, DocumentNodeData } from '#shared/canvas/types.ts'
+import type { WorkspaceHost } from '../../core/workspace-host.ts'
+import { testEditing } from '../editing/testing.ts'
+import { createCanvasUpload } from './canvas-upload.ts'
 import { createFileUpload } from './file-upload.ts'
 import { importCanvasUploadFiles, type UploadBridge } from './import-upload-files.ts'
 
@@ -22,7 +28,7 @@ async function upload(names: readonly string[], { folder = '/root', leaves = fal
     canImport: () => shown,
     showPicker: () => true,
     onStart() {},
-    storeFiles: (files, origin) => importCanvasUploadFiles(files, origin, folder, bridge),
+    storeFiles: (files, origin) => importCanvasUploadFiles(files, origin!, folder, bridge),
     insertNodes: (added) => nodes.push(...added) > 0,
     onImported() {},
   })
@@ -43,6 +49,16 @@ it('lays documents out in two columns and cuts a long text', async () => {
   ])
   const { text, preview, characterCount, textTruncated } = nodes[0]!.data as DocumentNodeData
   expect([text.length, preview.length, characterCount, textTruncated]).toEqual([160_000, 1000, 200_000, true])
+})
+
+it('finds room for all files of an upload whose place the user did not choose', async () => {
+  const { core, session } = testEditing({ nodes: [testNode('text', 'old'), testNode('table', 'wide', { y: 500 })] })
+  const host = { ...core.host, canvas: { rootPath: '/root ' } } as WorkspaceHost
+  const uploader = createCanvasUpload({ ...core, host, isCurrent: () => true }, bridge)
+  const ids = await uploader.importInFreeSpace(['a.txt', 'b.mp3', 'c.mp3', 'd.txt'].map((name) => new File([], name)))
+  const frames = [...session.sceneStore.getSnapshot().nodesById.values()].map((node) => visibleNodeFrame(node))
+  expect([ids.length, frames.length]).toEqual([4, 6])
+  expect(frames.filter((frame) => frames.some((other) => other !== frame && framesIntersect(frame, other)))).toEqual([])
 })
 
 it.each<[string[], object, number, string]>([

@@ -64,7 +64,6 @@ async function start(base: string) {
     registrar,
     cloud,
     generation: {} as never,
-    guard: {} as never,
     priceCatalog: createGenerationPriceCatalog(),
     host: { application: { folder: () => join(base, 'user-data') } } as never,
     settings: { readSettingsFromDisk },

@@ -30,6 +30,21 @@ export function createKeyedLock(): KeyedLock {
   }
 }
 
+/** At most `limit` items at once, with the results in the order of the items. */
+export async function mapBounded<Item, Result>(
+  items: readonly Item[],
+  limit: number,
+  map: (item: Item) => Promise<Result>,
+): Promise<readonly Result[]> {
+  const results: Result[] = []
+  const remaining = items.entries()
+  async function work(): Promise<void> {
+    for (const [index, item] of remaining) results[index] = await map(item)
+  }
+  await Promise.all(Array.from({ length: limit }, work))
+  return results
+}
+
 export type Queue = <Result>(operation: () => Result | Promise<Result>) => Promise<Result>
 
 /** Runs each operation after the one before it has ended, however that ended. */

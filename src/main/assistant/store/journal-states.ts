@@ -1,4 +1,4 @@
-import { readdir } from 'node:fs/promises'
+import { access, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { codedError, errorCode } from '#shared/kit/errors.ts'
@@ -101,6 +101,16 @@ export function createJournalStates<State>(options: JournalStatesOptions<State>)
     return known
   }
 
+  async function isPresent(path: string): Promise<boolean> {
+    return access(path).then(
+      () => true,
+      (error) => {
+        if (errorCode(error) === 'ENOENT') return false
+        throw error
+      },
+    )
+  }
+
   async function namesIn(directory: string): Promise<readonly string[]> {
     try {
       return await readdir(directory)
@@ -111,8 +121,8 @@ export function createJournalStates<State>(options: JournalStatesOptions<State>)
   }
 
   async function cursor(key: string): Promise<JournalCursor | null> {
-    const names = await namesIn(join(ownedRoot, folder, key))
-    if (!names.includes('events-000001.jsonl')) return null
+    // Opening a journal makes it.
+    if (!(await isPresent(join(ownedRoot, folder, key, 'events-000001.jsonl')))) return null
     // A crash between a record and its manifest would otherwise shut the journal for good.
     const opened = await (settled.has(key) ? journal(key).open() : journal(key).recover())
     settled.add(key)

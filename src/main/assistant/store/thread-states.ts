@@ -1,5 +1,6 @@
 import { errorCode } from '#shared/kit/errors.ts'
 import { type CanvasScope, scopeDigest, type ThreadScope, threadScope } from '#shared/kit/runtime-scopes.ts'
+import { mapBounded } from '#shared/kit/waiting.ts'
 import { type JournalCursor, sameCursor } from '#main/platform/files/journal-records.ts'
 import { threadStoreError } from '../records/threads/fields.ts'
 import { openThreadFold } from '../records/threads/thread-fold.ts'
@@ -28,6 +29,8 @@ export interface ThreadStates {
   ) => Promise<DerivedThreadState>
   readonly list: (canvasScope: CanvasScope) => Promise<ThreadList>
 }
+
+const READERS = 8
 
 const compareAge = (a: AssistantThread, b: AssistantThread) =>
   b.updatedAt - a.updatedAt || (a.scope.threadId < b.scope.threadId ? -1 : 1)
@@ -68,7 +71,7 @@ export function createThreadStates(ownedRoot: string): ThreadStates {
       const owner = scopeDigest(canvasScope)
       const threads: AssistantThread[] = []
       const unreadable: string[] = []
-      for (const key of await journals.keys()) {
+      await mapBounded(await journals.keys(), READERS, async (key) => {
         try {
           const record = (await journals.load(key))?.record
           if (record && scopeDigest(canvasScopeOf(record.scope)) === owner) threads.push(record)
@@ -76,7 +79,7 @@ export function createThreadStates(ownedRoot: string): ThreadStates {
           // One damaged thread must not shut the others of its project.
           unreadable.push(errorCode(error) ?? 'thread-tail-invalid')
         }
-      }
+      })
       return { threads: threads.sort(compareAge), unreadable }
     },
   })

@@ -5,6 +5,7 @@ import { digest } from '#shared/kit/canonical-json.ts'
 import { codedError, errorCode } from '#shared/kit/errors.ts'
 import { type CanvasScope, canvasScope, type ThreadScope } from '#shared/kit/runtime-scopes.ts'
 import { compareTexts } from '#shared/kit/values.ts'
+import { mapBounded } from '#shared/kit/waiting.ts'
 import type { RuntimeStore } from '../types.ts'
 import { businessSnapshot } from './business-snapshot.ts'
 import {
@@ -65,17 +66,6 @@ const metadataTuple = (stat: BigIntStats): readonly string[] => [
   ...[stat.dev, stat.ino, stat.size, stat.nlink, stat.mtimeNs, stat.ctimeNs].map(String),
 ]
 
-/** At most so many at once, with the results in the order of the items. */
-async function mapBounded<Item, Result>(items: readonly Item[], map: (item: Item) => Promise<Result>) {
-  const results: Result[] = []
-  const remaining = items.entries()
-  async function work(): Promise<void> {
-    for (const [index, item] of remaining) results[index] = await map(item)
-  }
-  await Promise.all(Array.from({ length: CENTRAL_METADATA_CONCURRENCY }, work))
-  return results
-}
-
 type Charge = (records: number) => void
 /** Null for whatever cannot be summarised. */
 type Summary = readonly unknown[] | null
@@ -109,7 +99,9 @@ async function summariseMember(folder: string, name: string, isJournal: boolean,
   if (!stat?.isDirectory()) return null
   const names = await namesIn(path, MAX_CENTRAL_MEMBER_CHILDREN, charge, 0)
   if (!names) return null
-  const children = await mapBounded(names, (child) => summariseChild(path, child, isJournal))
+  const children = await mapBounded(names, CENTRAL_METADATA_CONCURRENCY, (child) =>
+    summariseChild(path, child, isJournal),
+  )
   const isFile = (wanted: string) => children.some((child) => child?.[0] === wanted && child[1] === 'file')
   if (children.includes(null) || (isJournal && !(isFile(FIRST_JOURNAL_FILE) && isFile('manifest.json')))) return null
   return [name, ...metadataTuple(stat), children]
@@ -126,7 +118,9 @@ async function summariseFolder(root: string, name: string, charge: Charge): Prom
   if (!stat.isDirectory()) return null
   const names = await namesIn(path, MAX_CENTRAL_DIRECTORY_MEMBERS, charge, 1)
   if (!names) return null
-  const members = await mapBounded(names, (member) => summariseMember(path, member, name !== 'migrations', charge))
+  const members = await mapBounded(names, CENTRAL_METADATA_CONCURRENCY, (member) =>
+    summariseMember(path, member, name !== 'migrations', charge),
+  )
   return members.includes(null) ? null : [name, ...metadataTuple(stat), ...members]
 }
 

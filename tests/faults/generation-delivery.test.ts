@@ -35,7 +35,8 @@ interface ShownCanvas {
 const canvasFileIn = (root: string) => readdirSync(root).find((name) => name.endsWith(WORKFLOW_FILE_SUFFIX))!
 
 async function projectCanvas(app: HeadlessApplication): Promise<ShownCanvas> {
-  const { identity } = await addProject(app)
+  // The blank at the end is part of the folder's name.
+  const { identity } = await addProject(app, '短片\u3000')
   const root = identity.rootPath
   const fileName = canvasFileIn(root)
   return {

@@ -37,6 +37,9 @@ describe('an import', () => {
     const { filePath } = succeeded(await importFile(' VIDEO ', 'clip.MOV', SEVERAL_PIECES, '../第 一场.mp4'))
     expect(filePath).toMatch(/videos.1-\d{8}-第-一场\.mov$/)
     expect(textOf(filePath) === SEVERAL_PIECES).toBe(true)
+    // The name is cut, but never through a character.
+    const longName = `${'长'.repeat(59)}🎬🎬.txt`
+    expect(succeeded(await importFile('document', longName, 'x')).filePath).toMatch(/-长{59}\.txt$/)
   })
 
   it.each([

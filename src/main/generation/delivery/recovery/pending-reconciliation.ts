@@ -1,6 +1,6 @@
 import { isAbsolute } from 'node:path'
 import { orNull } from '#shared/kit/records.ts'
-import { trimmedText, unique } from '#shared/kit/values.ts'
+import { unique } from '#shared/kit/values.ts'
 import { type DeliveryDiagnostics, digestPrefixOf } from '../diagnostics.ts'
 import { type GenerationPendingEntry, isPaidEntry } from '../../records/results/journal-types.ts'
 import { provePromotedGroupFiles, proveUnreferencedGroupFiles, removeProvedGroupFiles } from '../staging/file-proofs.ts'
@@ -56,7 +56,7 @@ export function reconcileWorkflowPending(needs: ReconciliationNeeds, rootPath: s
 /** No single root can fail the call. */
 export function reconcileApprovedRoots(needs: ReconciliationNeeds, rootPaths: readonly string[]) {
   let summary = NOTHING_PENDING
-  for (const rootPath of rootPaths.map(trimmedText).filter(isAbsolute)) {
+  for (const rootPath of rootPaths.filter((path) => isAbsolute(path))) {
     try {
       const entries = readPendingEntries({ projectFolderPath: rootPath })
       for (const fileName of unique(entries.map(({ workflowFileName }) => workflowFileName))) {

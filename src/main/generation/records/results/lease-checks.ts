@@ -1,6 +1,14 @@
 import { deepFreeze } from '#shared/kit/canonical-json.ts'
 import { HEX64_PATTERN, matches } from '#shared/kit/records.ts'
-import { asRecord, isFiniteNumber, isOneOf, isRecord, trimmedText, type UnknownRecord } from '#shared/kit/values.ts'
+import {
+  asRecord,
+  asText,
+  isFiniteNumber,
+  isOneOf,
+  isRecord,
+  trimmedText,
+  type UnknownRecord,
+} from '#shared/kit/values.ts'
 import type { GenerationLeaseContext, LeaseStorageFacts } from '#main/storage/grants/types.ts'
 import { assertMediaOrigin } from './asset-origin.ts'
 import { assertOnlyKeys, plainCopy } from './plain-data.ts'
@@ -83,7 +91,9 @@ export function assertTrustedContext(value: unknown): GenerationLeaseContext {
     throw new Error('Main storage context mixes project and personal identities.')
   }
   const context = { authorityEpochAtIssue, basePrimaryDigest, kind, workflowIdentity, ...policy }
-  return deepFreeze({ ...context, ...required, ...optional }) as GenerationLeaseContext
+  // A folder's name may end in a blank.
+  const rootPath = asText(value.rootPath)
+  return deepFreeze({ ...context, ...required, ...optional, rootPath }) as GenerationLeaseContext
 }
 
 export function sameWorkflowIdentity(left: unknown, right: unknown): boolean {

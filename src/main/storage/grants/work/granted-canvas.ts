@@ -1,5 +1,5 @@
 import { isAbsolute, relative, resolve } from 'node:path'
-import { asText, trimmedText, type UnknownRecord } from '#shared/kit/values.ts'
+import { asText, type UnknownRecord } from '#shared/kit/values.ts'
 import { samePath } from '#main/platform/files/paths.ts'
 import {
   acquireCanonicalObjects,
@@ -31,7 +31,7 @@ export function isStrictlyInside(root: string, path: string): boolean {
 export function createGrantedCanvas(authority: CanvasStorageAuthority) {
   function resolveGrantedCanvasContext(request: UnknownRecord, { sender }: SenderEvent, options?: ResolveOptions) {
     const context = authority.resolve(sender, request.rootGrantId, options)
-    const namedRoot = trimmedText(request.projectFolderPath)
+    const namedRoot = asText(request.projectFolderPath)
     if (namedRoot && !samePath(namedRoot, context.rootPath)) throw new Error('画布素材根与登记身份不匹配。')
     return context
   }

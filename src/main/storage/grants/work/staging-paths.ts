@@ -1,6 +1,6 @@
 import { isAbsolute, join } from 'node:path'
 import { codedError } from '#shared/kit/errors.ts'
-import { trimmedText } from '#shared/kit/values.ts'
+import { asText } from '#shared/kit/values.ts'
 import { storageIdentityOf } from '../identity/snapshot.ts'
 import type { StorageIdentity } from '../types.ts'
 import { assertOrdinaryAbsolutePath, ensureOrdinaryOwnedDirectory } from '#main/platform/files/owned-paths.ts'
@@ -23,7 +23,7 @@ export function readStorageIdentity(rootPath: string): StorageIdentity {
 }
 
 export function projectRoot({ projectFolderPath, expectedStorageIdentity }: StagingRequest): string {
-  const root = trimmedText(projectFolderPath)
+  const root = asText(projectFolderPath)
   if (!isAbsolute(root)) throw new Error('正式生成缺少主进程画布根授权。')
   if (expectedStorageIdentity && readStorageIdentity(root) !== expectedStorageIdentity) {
     throw codedError('GENERATION_FILE_ROOT_CHANGED')

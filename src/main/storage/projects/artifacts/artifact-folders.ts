@@ -1,7 +1,8 @@
 import { existsSync, mkdirSync, readdirSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
+import { cutText } from '#shared/canvas/draft/fields.ts'
 import { errorCode } from '#shared/kit/errors.ts'
-import { trimmedText } from '#shared/kit/values.ts'
+import { asText } from '#shared/kit/values.ts'
 import { ensureOrdinaryOwnedDirectory } from '#main/platform/files/owned-paths.ts'
 import { isSingleName, linkStatus, sameObject } from '#main/platform/files/paths.ts'
 import { type DirectoryEvidence, directoryEvidence, isSameDirectory } from '#main/platform/files/scoped-directories.ts'
@@ -15,10 +16,8 @@ export interface ArtifactRequest {
 }
 
 export function safeFilePart(value: string | null | undefined): string {
-  return (value || 'artifact')
-    .replace(/[\\/:*?"<>|]/g, '-')
-    .replace(/\s+/g, '-')
-    .slice(0, MAX_NAME_PART_LENGTH)
+  const name = (value || 'artifact').replace(/[\\/:*?"<>|]/g, '-').replace(/\s+/g, '-')
+  return cutText(name, MAX_NAME_PART_LENGTH)
 }
 
 export function artifactFolderForType(kind: string | null | undefined): string {
@@ -28,7 +27,7 @@ export function artifactFolderForType(kind: string | null | undefined): string {
 
 /** The kind's folder, created when missing; the empty text for a request without an absolute root. */
 export function projectArtifactDirectory(request: ArtifactRequest, kind?: string): string {
-  const root = trimmedText(request.projectFolderPath)
+  const root = asText(request.projectFolderPath)
   if (!isAbsolute(root)) return ''
   return ensureOrdinaryOwnedDirectory(root, [METADATA_FOLDER, 'artifacts', artifactFolderForType(kind)])
 }

@@ -5,7 +5,7 @@ import type { MediaKind } from '#shared/canvas/types.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { isMidjourneyGridImageItem } from '#shared/models/midjourney/image-semantics.ts'
 import type { GeneratedAsset } from '#shared/generation/requests/answers.ts'
-import { firstText, asRecord, trimmedText, unique, withoutAbsent } from '#shared/kit/values.ts'
+import { asRecord, asText, firstText, trimmedText, unique, withoutAbsent } from '#shared/kit/values.ts'
 import { cloudFailure } from '#main/account/cloud/failures.ts'
 import { readInTurns } from '#main/platform/files/large-bytes.ts'
 import { readImageSize } from '#main/media/decoding/images/image-header.ts'
@@ -98,7 +98,7 @@ async function writeFile(installation: Installation, type: MediaKind, { bytes, m
     return { path, ...staged }
   }
   const artifact = { kind: type, bytes, mimeType, modelName: item.model, extension }
-  const path = writeGeneratedArtifact({ projectFolderPath: trimmedText(request.projectFolderPath) }, artifact)
+  const path = writeGeneratedArtifact({ projectFolderPath: asText(request.projectFolderPath) }, artifact)
   return { path, contentSha256: sha256(bytes) }
 }
 

@@ -8,6 +8,7 @@ import { createDesktopSettingsStore } from './account/settings/settings-store.ts
 import { prepareLaunch } from './application/shell/launch/launch.ts'
 import { registerShell } from './application/shell/register.ts'
 import { createWebAccess } from './application/shell/window/web-access.ts'
+import { bindBackgroundCanvasApp } from './assistant/loop/background-canvas/background-app.ts'
 import { registerAssistant } from './assistant/register.ts'
 import { assistantData, readSettledAssistantScopes } from './assistant/store/folder/storage-ports.ts'
 import { createGenerationPriceCatalog } from './generation/manual/prices/price-catalog.ts'
@@ -62,6 +63,9 @@ function registerGroups(): void {
     isAssistantAtWork: (rootPath, workflowFileName) =>
       assistant.isAtWork(storage.inspectCanvasScope({ storageKind: 'project', rootPath, workflowFileName })),
     isPerformanceMode: launch.canvasPerformance !== null,
+    beforeProjectLoad: (event, rootPath, workflowFileName) =>
+      background.beforeLoad(event, { storageKind: 'project', rootPath, workflowFileName }),
+    beforeCanvasOpen: (event, canvasId) => background.beforeLoad(event, { storageKind: 'personal', canvasId }),
     reconcileGenerationRoot: (root) => generation.results.reconcileGenerationRoot(root),
   })
   const generation = registerGeneration({
@@ -73,6 +77,13 @@ function registerGroups(): void {
     onRemoteResult: webAccess.admitResult,
   })
   const assistant = registerAssistant({ ...common, cloud, storage, generation, priceCatalog })
+  const background = bindBackgroundCanvasApp({
+    ...common,
+    canvasApp: assistant.canvasApp,
+    runtimeStore: assistant.router,
+    storage,
+    allowsResource: webAccess.allows,
+  })
 }
 
 await shell.run(registerGroups)

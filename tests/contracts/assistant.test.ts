@@ -41,6 +41,7 @@ async function connectAssistant() {
       registrar,
       cloud,
       generation: {} as never,
+      guard: {} as never,
       priceCatalog: createGenerationPriceCatalog(),
       host: { application: { folder: () => userData } } as never,
       settings: {

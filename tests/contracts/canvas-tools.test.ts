@@ -222,6 +222,6 @@ describe('a change of the canvas', () => {
     expect(JSON.parse(text!)).toMatchObject({ state: 'not-found', replacementCount: 0 })
     expect(prompt).toBe('节点当前不可修改，可能正在生成、已变化、被锁定或尚未保存。尚未修改提示词。')
     expect(run.executionTruthRefs).toEqual([])
-    expect(canvas.heard).not.toContain('mutate')
+    expect(canvas.heard).not.toContain('mutate-commit')
   })
 })

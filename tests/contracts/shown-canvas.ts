@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs'
 import { onTestFinished } from 'vitest'
+import type { HostPage } from '#desktop/host.ts'
 import { registerHarnessCanvasApp } from '#main/assistant/loop/canvas-tools/canvas-app.ts'
 import type { RunToolsInput } from '#main/assistant/loop/canvas-tools/types.ts'
 import { createGenerationApp } from '#main/assistant/loop/generation/generation-app.ts'
@@ -8,6 +9,8 @@ import { NORMAL_MAIN_ENTRY } from '#main/assistant/records/registry/revisions.ts
 import { createVerifiedExecutions } from '#main/assistant/control/actions/verified-executions.ts'
 import type { OwnedRuntimeRouter } from '#main/assistant/store/router-types.ts'
 import { createGenerationPriceCatalog } from '#main/generation/manual/prices/price-catalog.ts'
+import type { CaptureVideoFrames } from '#main/generation/video-frames/capture-view.ts'
+import { registerVideoFrames } from '#main/generation/video-frames/register.ts'
 import { prettyJson } from '#main/platform/files/scoped-files.ts'
 import { startStorage } from '#main/storage/grants/testing.ts'
 import { testCanvas } from '#main/storage/projects/testing.ts'
@@ -16,8 +19,8 @@ import { createMainCanvasRequestHandler } from '#pages/assistant/gateway/request
 import { testCanvasHost } from '#pages/assistant/gateway/testing.ts'
 import { ASSISTANT_CHANNELS } from '#shared/bridge/assistant.ts'
 import type { CanvasDraft } from '#shared/canvas/types.ts'
-import type { PageCatalogModel } from '#shared/generation/catalog/page-catalog.ts'
-import type { ThreadScope } from '#shared/kit/runtime-scopes.ts'
+import { listPageCatalogModels, type PageCatalogModel } from '#shared/generation/catalog/page-catalog.ts'
+import { type CanvasScope, scopeDigest, type ThreadScope } from '#shared/kit/runtime-scopes.ts'
 import type { DesktopSettings } from '#shared/settings/desktop-settings.ts'
 import { connectRuntime } from './assistant-tasks.ts'
 import { deliverTo, pictureDecoding } from './deliveries.ts'
@@ -56,7 +59,13 @@ export async function showCanvas(draft: Partial<CanvasDraft> = {}, imageModels: 
   const { sender } = tab.event()
   const heard: string[] = []
   Object.assign(sender, {
-    send(_name: string, value: unknown) {
+    send(name: string, value: unknown) {
+      if (name === ASSISTANT_CHANNELS.onCanvasNavigationSave.name) {
+        const { requestId } = value as { readonly requestId: string }
+        const answer = async () => ({ requestId, saved: await save() })
+        void answer().then((saved) => tab.request(ASSISTANT_CHANNELS.answerCanvasNavigationSave, saved))
+      }
+      if (name !== ASSISTANT_CHANNELS.onAssistantMainCanvasRequest.name) return true
       const request = JSON.parse(JSON.stringify(value))
       heard.push(request.operation)
       void handler.handle(request).then((answer) => {
@@ -74,16 +83,34 @@ export async function showCanvas(draft: Partial<CanvasDraft> = {}, imageModels: 
 export async function connectCanvas(
   draft?: Partial<CanvasDraft>,
   imageModels?: readonly PageCatalogModel[],
-  { model, ...terms }: Partial<HarnessTaskRuntimeOptions> & { readonly model?: DesktopSettings['model'] } = {},
+  {
+    model,
+    captureVideoFrames = () => Promise.reject(new Error('no browser')),
+    ...terms
+  }: Partial<HarnessTaskRuntimeOptions> & {
+    readonly model?: DesktopSettings['model']
+    readonly captureVideoFrames?: CaptureVideoFrames
+  } = {},
 ) {
   const shown = await showCanvas(draft, imageModels)
+  if (model) {
+    Object.assign(shown.host, {
+      imageModelOptions: listPageCatalogModels(model, 'image'),
+      videoModelOptions: listPageCatalogModels(model, 'video'),
+      audioModelOptions: listPageCatalogModels(model, 'audio'),
+    })
+  }
   const runtime = await connectRuntime({ ...NORMAL_MAIN_ENTRY, ...terms }, shown.thread)
   const executions = createVerifiedExecutions()
   const { store, settings, cloud } = runtime
   const { storage } = shown
   const runtimeStore = {
     ...store,
-    hasSenderBinding: () => true,
+    bind: async () => ({ bindingRevision: 1 }),
+    hasSenderBinding: (page: HostPage, canvas: CanvasScope) => {
+      const current = storage.currentCanvasScope({ sender: page })
+      return current !== undefined && scopeDigest(current) === scopeDigest(canvas)
+    },
     captureRunStorageOwner: runtime.captureRunStorageOwner,
   } as unknown as OwnedRuntimeRouter
   const readSettings = () => ({ ...settings.readSettingsFromDisk(), ...(model && { model }) })
@@ -93,6 +120,8 @@ export async function connectCanvas(
     storage,
     readSettings,
     noteVerified: executions.note,
+    guard: shown.project.guard,
+    videoFrames: registerVideoFrames({ ...shown.project, captureVideoFrames }).runtime,
     generation: createGenerationApp({
       runtimeStore,
       storage,
@@ -108,7 +137,7 @@ export async function connectCanvas(
   onTestFinished(app.dispose)
   app.attachVisible(shown.tab.event(), shown.scope, 1)
   const { start, runtime: tasks } = runtime.startProcess((run: RunToolsInput) => app.createRunTools(run))
-  return { ...runtime, ...shown, start, tasks }
+  return { ...runtime, ...shown, start, tasks, app, runtimeStore }
 }
 
 export type ConnectedCanvas = Awaited<ReturnType<typeof connectCanvas>>

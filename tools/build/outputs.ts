@@ -24,6 +24,12 @@ export const BUILT_PAGES: readonly BuiltPage[] = [
       interface: 'src/pages/app/main.tsx',
     },
   },
+  {
+    markup: 'src/pages/canvas-executor/canvas-executor.html',
+    document: 'canvas-executor/canvas-executor.html',
+    policy: rendererCsp(true),
+    scripts: { 'canvas-executor': 'src/pages/canvas-executor/main.ts' },
+  },
 ]
 
 /** Each becomes one self-contained `standalone/NAME.js`, with `NAME.css` when it has styles. */

@@ -19,12 +19,14 @@ import { HARNESS_STORE_PARTS } from './loop/store-parts.ts'
 import { NORMAL_MAIN_ENTRY } from './records/registry/revisions.ts'
 import { createAssistantOwnedRuntimeRouterV1 } from './store/router/router.ts'
 
-export interface AssistantNeeds extends Pick<GenerationAppNeeds, 'priceCatalog'> {
+export interface AssistantNeeds extends Pick<GenerationAppNeeds, 'priceCatalog'>, Pick<CanvasAppNeeds, 'guard'> {
   readonly host: Pick<DesktopHost, 'application'>
   readonly registrar: Registrar
   readonly settings: Pick<SettingsStore, 'readSettingsFromDisk'>
   readonly cloud: Pick<Cloud, 'allowLoopback' | 'readHttpQuery' | 'renewExpiredSession'>
-  readonly generation: GenerationAppNeeds['delivery'] & Pick<GenerationAppNeeds, 'decoding'>
+  readonly generation: GenerationAppNeeds['delivery'] &
+    Pick<GenerationAppNeeds, 'decoding'> &
+    Pick<CanvasAppNeeds, 'videoFrames'>
   readonly storage: CanvasAppNeeds['storage'] &
     GenerationAppNeeds['storage'] &
     Pick<CanvasStorageRuntime, 'resolveAssistantOwnedContext' | 'withGrantedExecutionRoot'>
@@ -45,6 +47,8 @@ export function registerAssistant(needs: AssistantNeeds) {
     registrar,
     runtimeStore: router,
     storage,
+    guard: needs.guard,
+    videoFrames: generation.videoFrames,
     generation: createGenerationApp({
       ...needs,
       runtimeStore: router,
@@ -91,5 +95,5 @@ export function registerAssistant(needs: AssistantNeeds) {
     runtime.dispose()
     canvasApp.dispose()
   }
-  return { router, isAtWork: runtime.isAtWork, dispose }
+  return { router, canvasApp, isAtWork: runtime.isAtWork, dispose }
 }

@@ -49,6 +49,6 @@ export function registerGeneration(needs: GenerationNeeds) {
     quoteDesktopNodeExecution: cloudRuntime.quoteDesktopNodeExecution.bind(undefined, readSettingsFromDisk),
   })
   delivery.results.bindPersonalCanvases(needs.personalCanvases)
-  registerVideoFrames({ ...needs, captureVideoFrames: createFrameCapture(needs) })
-  return Object.freeze({ ...delivery, decoding })
+  const { runtime: videoFrames } = registerVideoFrames({ ...needs, captureVideoFrames: createFrameCapture(needs) })
+  return Object.freeze({ ...delivery, decoding, videoFrames })
 }

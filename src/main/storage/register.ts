@@ -14,6 +14,7 @@ import { createPosterDrawer } from './materials/poster-page.ts'
 import { registerMaterials } from './materials/register.ts'
 import type { PreflightNeeds } from './personal/evidence/preflight.ts'
 import { registerPersonalCanvases } from './personal/register.ts'
+import type { OpeningNeeds } from './personal/requests/opening.ts'
 import { BUILT_WORKER_PATH, createCanvasWorker } from './projects/canvases/canvas-worker.ts'
 import { type ProjectNeeds, registerProjects } from './projects/register.ts'
 import { lookupProjectFolderById } from './projects/roots/folder-lookup.ts'
@@ -40,7 +41,8 @@ export interface StorageNeeds
   extends
     StoragePlaces,
     Pick<StorageRequestNeeds, 'closeSave' | 'assistantData' | 'assistantRuntime'>,
-    Pick<ProjectNeeds, 'isAssistantAtWork'>,
+    Pick<ProjectNeeds, 'isAssistantAtWork' | 'beforeProjectLoad'>,
+    Pick<OpeningNeeds, 'beforeCanvasOpen'>,
     Pick<PreflightNeeds, 'readSettledAssistantScopes'> {
   readonly host: DesktopHost
   readonly installation: Installation

@@ -67,6 +67,12 @@ export function createApp(bridge: DesktopBridge, storage: Storage, initialSettin
     if (phase === 'signed-out') dialog.set(null)
   }
 
+  // A canvas on which a task goes on is handed over as the user leaves it.
+  bridge.onCanvasNavigationSave(({ requestId }) => {
+    void saveShownCanvas()
+      .catch(() => false)
+      .then((saved) => bridge.answerCanvasNavigationSave({ requestId, saved }))
+  })
   bridge.onCanvasGrantLost(() => void stage.getSnapshot().shown?.keepGrant().then(assistant.conversation.reconnect))
   reconnectWhenBehind(account, modelCatalog)
   account.subscribe(followAccount)

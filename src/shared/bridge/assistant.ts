@@ -48,6 +48,8 @@ export const ASSISTANT_CHANNELS = Object.freeze({
   answerCanvasNavigationSave: request<[response: NavigationSaveResponse], Acknowledgement>(
     'desktop:canvas-navigation-save-response-v1',
   ),
+  /** After the last save of a canvas whose page now shows none. */
+  leaveCanvas: request<[], void>('desktop:leave-canvas'),
   /** Whether a run of the shown canvas goes on when the user leaves it. */
   canContinueInBackground: request<[run: RunScope], { readonly allowed: boolean }>(
     'desktop:assistant-background-continuation-v1',

@@ -25,7 +25,7 @@ export interface Stage extends ReadableStore<StageState> {
 }
 
 export interface StageNeeds {
-  readonly bridge: GrantBridge & Pick<DesktopBridge, 'completeManagedCanvasSwitch'>
+  readonly bridge: GrantBridge & Pick<DesktopBridge, 'completeManagedCanvasSwitch' | 'leaveCanvas'>
   readonly toasts: Pick<Toasts, 'show'>
   readonly createCanvas: (handed: HandedCanvas) => ShownCanvas
   readonly onEntered: (canvas: ShownCanvas) => void
@@ -100,6 +100,8 @@ export function createStage({ bridge, toasts, createCanvas, onEntered }: StageNe
         if (getSnapshot().entering !== null) return false
         await saveShown()
         abandon()
+        // Work on the canvas goes on without it being seen; if not, it waits for the canvas.
+        void bridge.leaveCanvas().catch(() => {})
         return true
       }),
     abandon,

@@ -87,6 +87,14 @@ export function bindBackgroundCanvasApp(needs: BackgroundAppNeeds): BackgroundCa
     }
   })
 
+  /** The page shows no canvas any more: work on the last one goes on behind it. */
+  registrar.handle(ASSISTANT_CHANNELS.leaveCanvas, async (event) => {
+    const span = await navigation.prepare(event, null)
+    if (!span) return
+    storage.authority.revokeSender(event.sender)
+    await navigation.cancel(event, span)
+  })
+
   return Object.freeze<BackgroundCanvasApp>({
     async beforeLoad(event, locator) {
       if (!backgrounds.hasAny() && !(await canvasApp.hasBackgroundRuns())) return undefined

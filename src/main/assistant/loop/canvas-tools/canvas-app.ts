@@ -5,20 +5,27 @@ import type { Registrar } from '#main/platform/requests/trusted-ipc.ts'
 import type { CanvasStorageRuntime } from '#main/storage/grants/runtime.ts'
 import type { ExecutionReference } from '../../records/runs/types.ts'
 import type { OwnedRuntimeRouter } from '../../store/router-types.ts'
+import { createBackgroundRuns } from '../background-canvas/background-runs.ts'
+import {
+  createHarnessCanvasExecutionSurfaceOwner,
+  type SurfaceStorage,
+} from '../background-canvas/execution-surface.ts'
+import { createCanvasNavigationSave } from '../background-canvas/navigation-save.ts'
 import { createHarnessGenerationDefaults } from '../generation/default-configuration.ts'
 import type { GenerationApp } from '../generation/generation-app.ts'
 import { createRunAccount } from '../generation/run-account.ts'
 import { registerHarnessCanvasBroker } from './canvas-broker.ts'
 import { createConfigurationReferences } from './configuration-references.ts'
-import { type BuiltRunTools, createRunTools } from './run-tools.ts'
-import type { ReadingStorage } from './reading/reading-tools.ts'
-import { createHarnessCanvasFileOwner, type ReadbackStorage } from './saved-canvas.ts'
+import { type BuiltRunTools, createRunTools, type RunToolsNeeds } from './run-tools.ts'
+import { createHarnessCanvasFileOwner } from './saved-canvas.ts'
 import type { MainCanvasApp } from './types.ts'
 
 export interface CanvasAppNeeds {
   readonly registrar: Registrar
   readonly runtimeStore: OwnedRuntimeRouter
-  readonly storage: ReadbackStorage & ReadingStorage & Pick<CanvasStorageRuntime, 'authority'>
+  readonly storage: RunToolsNeeds['storage'] & SurfaceStorage & Pick<CanvasStorageRuntime, 'authority'>
+  readonly guard: RunToolsNeeds['guard']
+  readonly videoFrames: RunToolsNeeds['videoFrames']
   readonly generation: GenerationApp
   readonly readSettings: () => Pick<DesktopSettings, 'model' | 'cloud'>
   /** Lets the run store take a reference that was just proven. */
@@ -26,15 +33,18 @@ export interface CanvasAppNeeds {
 }
 
 /** Puts the canvas tools together: one broker for all pages, one set of tools for each run that somebody works on. */
-export function registerHarnessCanvasApp(
-  needs: CanvasAppNeeds,
-): Pick<MainCanvasApp, 'createRunTools' | 'attachVisible' | 'dispose'> {
-  const { registrar, runtimeStore, storage, generation, readSettings, noteVerified } = needs
+export function registerHarnessCanvasApp(needs: CanvasAppNeeds): MainCanvasApp {
+  const { registrar, runtimeStore, storage, guard, readSettings } = needs
   const runs = new Map<string, BuiltRunTools>()
+  const captureReadback = createHarnessCanvasFileOwner(storage)
+  const { projectRootAliases } = guard
+  const backgroundRuns = createBackgroundRuns(
+    createHarnessCanvasExecutionSurfaceOwner({ storage, captureReadback, projectRootAliases }),
+  )
   const broker = registerHarnessCanvasBroker({
     registrar,
     hasSenderBinding: runtimeStore.hasSenderBinding,
-    captureReadback: createHarnessCanvasFileOwner(storage),
+    captureReadback,
     isBeingWritten: (rootPath) => storage.authority.isBeingWritten(rootPath),
     toolSourceOf(scope) {
       const run = runs.get(scopeDigest(scope))
@@ -45,31 +55,50 @@ export function registerHarnessCanvasApp(
   const account = createRunAccount({ runStore: runtimeStore.runStore, readSettings })
   const defaults = createHarnessGenerationDefaults({ readSettings, account })
   const references = createConfigurationReferences()
+  const { actors } = broker
+  const saves = createCanvasNavigationSave({
+    registrar,
+    validateCurrent: (page, canvas) => void storage.resolveCurrentAssistantOwnedContext(page, canvas),
+  })
 
-  return Object.freeze({
+  return Object.freeze<MainCanvasApp>({
     async createRunTools(input) {
       const key = scopeDigest(input.scope)
       const run = createRunTools(
-        {
-          runtimeStore,
-          broker,
-          storage,
-          generation,
-          clock: Date.now,
-          references,
-          readDefaultConfiguration: defaults.read,
-          noteVerified,
-        },
+        { ...needs, broker, clock: Date.now, references, readDefaultConfiguration: defaults.read },
         input,
       )
       runs.set(key, run)
+      await backgroundRuns.add(input)
       const release = () => {
-        if (runs.get(key) === run) runs.delete(key)
+        if (runs.get(key) === run) {
+          runs.delete(key)
+          backgroundRuns.remove(input.scope)
+        }
         run.release()
       }
       return Object.freeze({ ...run, release })
     },
-    attachVisible: (page, canvas, bindingRevision) => broker.actors.attach(page, canvas, bindingRevision),
-    dispose: broker.dispose,
-  } satisfies Pick<MainCanvasApp, 'createRunTools' | 'attachVisible' | 'dispose'>)
+    readBackgroundRuns: backgroundRuns.readBackgroundRuns,
+    hasBackgroundRuns: backgroundRuns.hasBackgroundRuns,
+    prepareBackgroundSurface: backgroundRuns.prepareBackgroundSurface,
+    attachVisible(page, canvas, bindingRevision) {
+      actors.attach(page, canvas, bindingRevision)
+      backgroundRuns.shown(page, canvas)
+    },
+    attachBackground: (page, canvas, bindingRevision) => actors.attach(page, canvas, bindingRevision, 'background'),
+    retireSender: actors.retire,
+    revokeSenderId: actors.revoke,
+    bindBackgroundAcquirer: actors.bindBackgroundAcquirer,
+    withHandoff: broker.withHandoff,
+    requestNavigationSave(page, canvas) {
+      const save = saves.request(page, canvas)
+      const { read } = captureReadback(page, canvas)
+      return Object.freeze({ ...save, readOriginal: read })
+    },
+    dispose() {
+      saves.dispose()
+      broker.dispose()
+    },
+  })
 }

@@ -15,6 +15,9 @@ import { createHarnessCanvasAppDomain } from './canvas-app-domain.ts'
 import { createHarnessConfigurationTool } from './configuration-tool.ts'
 import { createHarnessCanvasDraftTool } from './create-draft-tool.ts'
 import { createReadingTools, type ReadingStorage } from './reading/reading-tools.ts'
+import { createHarnessFrameDomain, type VideoFrameAccess } from './frames/frame-domain.ts'
+import { resolveFrameReference } from './frames/frame-references.ts'
+import { createHarnessFrameTool } from './frames/frame-tool.ts'
 import type { HarnessReferences } from './references.ts'
 import { assembleCanvasTools } from './tool-set.ts'
 import type { CanvasAppDomain, CanvasTool, RunTools, RunToolsInput } from './types.ts'
@@ -27,7 +30,9 @@ export interface RunToolsNeeds {
   readonly broker: Pick<RegisteredCanvasBroker, keyof CanvasBroker | 'forget'>
   readonly references: HarnessReferences
   readonly readDefaultConfiguration: ReadDefaultConfiguration
-  readonly storage: ReadingStorage
+  readonly storage: ReadingStorage & VideoFrameAccess['storage']
+  readonly guard: VideoFrameAccess['guard']
+  readonly videoFrames: VideoFrameAccess['runtime']
   readonly generation: GenerationApp
   readonly clock: () => number
   /** Lets the run store take a reference that was just proven. */
@@ -70,7 +75,8 @@ function createSourceReader(
 }
 
 export function createRunTools(needs: RunToolsNeeds, input: RunToolsInput): BuiltRunTools {
-  const { runtimeStore, broker, storage, clock, references, readDefaultConfiguration, noteVerified } = needs
+  const { runtimeStore, broker, storage, clock, references, readDefaultConfiguration, noteVerified, videoFrames } =
+    needs
   const { scope, registryRevision } = input
   const { runStore } = runtimeStore
   const owner = runtimeStore.captureRunStorageOwner(scope)
@@ -88,7 +94,10 @@ export function createRunTools(needs: RunToolsNeeds, input: RunToolsInput): Buil
     sourceReader,
     readOverview: domain.readOverview,
     verifyMutation: verifyRetainedMutationResult,
-    resolveOutput: (state, nodeRef) => resolveTranscript({ runtimeStore, scope, state, sourceReader, nodeRef }),
+    async resolveOutput(state, nodeRef) {
+      const frame = await resolveFrameReference({ runStore, scope, state, sourceReader, nodeRef })
+      return frame ?? resolveTranscript({ runtimeStore, scope, state, sourceReader, nodeRef })
+    },
     clock,
   })
   const readContext = withDefaults(domain, input, readDefaultConfiguration)
@@ -111,6 +120,14 @@ export function createRunTools(needs: RunToolsNeeds, input: RunToolsInput): Buil
       sourceReader,
       domain: createHarnessMutationDomain({ scope, broker, queryDomain: reading.query }),
       resolvers: reading.resolvers,
+      addReference,
+    }),
+    createHarnessFrameTool({
+      scope,
+      runStore,
+      sourceReader,
+      resolveNode: reading.resolvers.resolveNode,
+      domain: createHarnessFrameDomain({ ...needs, runtime: videoFrames, scope, broker, query: reading.query }),
       addReference,
     }),
   ]

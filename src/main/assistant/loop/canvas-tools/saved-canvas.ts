@@ -1,5 +1,5 @@
 import { deepFreeze } from '#shared/kit/canonical-json.ts'
-import type { RunScope } from '#shared/kit/runtime-scopes.ts'
+import type { CanvasScope, RunScope } from '#shared/kit/runtime-scopes.ts'
 import type { MessageEvent } from '#desktop/host.ts'
 import type { WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
 import { sameIdentity } from '#main/platform/files/owned-paths.ts'
@@ -22,7 +22,10 @@ export type ReadbackStorage = Pick<
 >
 
 /** Ties a run to the file of the canvas that a page shows now. It only reads, and never leaves the main process. */
-export type CaptureReadback = (event: Pick<MessageEvent, 'sender'>, scope: RunScope) => CanvasReadback
+export type CaptureReadback = (
+  event: Pick<MessageEvent, 'sender'>,
+  scope: CanvasScope & Partial<RunScope>,
+) => CanvasReadback
 
 function fail(): never {
   throw new Error('HARNESS_CANVAS_ORIGINAL_FILE_UNAVAILABLE')

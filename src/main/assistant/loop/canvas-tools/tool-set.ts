@@ -44,13 +44,9 @@ function descriptionOf(name: string, policy: RegistryPolicy): string | undefined
   return policy.executionModes ? IN_TASK_MODES[name] : undefined
 }
 
-/** Of these no run has had any: they join when they exist. */
-const TO_COME = ['canvas_extract_frames']
-
 export function assembleCanvasTools(revision: string, built: readonly CanvasTool[]): readonly CanvasTool[] {
   const policy = harnessRegistryPolicy(revision)
-  const names = harnessToolNames(revision).filter((name) => !TO_COME.includes(name))
-  return names.map((name) => {
+  return harnessToolNames(revision).map((name) => {
     const tool = built.find((candidate) => candidate.name === name)
     if (!tool) throw codedError('HARNESS_CANVAS_TOOL_UNAVAILABLE')
     const text = descriptionOf(name, policy) ?? tool.description

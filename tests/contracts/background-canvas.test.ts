@@ -1,0 +1,133 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, it } from 'vitest'
+import { CANVAS_STORAGE_CHANNELS } from '#shared/bridge/canvas-storage.ts'
+import { until } from '../support/until.ts'
+import type { HiddenPageOptions, HostPage, HostWindow } from '#desktop/host.ts'
+import { bindBackgroundCanvasApp } from '#main/assistant/loop/background-canvas/background-app.ts'
+import type { TestPage } from '#main/application/shell/testing/test-bridge.ts'
+import { openBackgroundCanvas } from '#pages/canvas-executor/background-canvas.ts'
+import { createPageBridge } from '#pages/bridge/page-bridge.ts'
+import type { BackgroundBootstrap } from '#shared/bridge/background-canvas.ts'
+import type { DesktopBridge } from '#shared/bridge/index.ts'
+import { BRIDGE_OWN_CHANNELS } from '#shared/bridge/shell.ts'
+import type { PageTransport } from '#shared/bridge/transport.ts'
+import { testDraft, testNode } from '#shared/canvas/testing.ts'
+import { temporaryFolder } from '#main/platform/files/testing.ts'
+import { putFile } from '#main/storage/projects/testing.ts'
+import { defer } from '#shared/kit/waiting.ts'
+import { connectCanvas, type ConnectedCanvas } from './shown-canvas.ts'
+
+/** What a page's script gets of the host. */
+function transportOf(page: TestPage, launchArguments: readonly string[]): PageTransport {
+  const listeners = new Map<string, Set<(payload: unknown) => void>>()
+  Object.assign(page.event().sender, {
+    send(name: string, payload: unknown) {
+      for (const listener of listeners.get(name) ?? []) listener(JSON.parse(JSON.stringify(payload)))
+      return true
+    },
+  })
+  return {
+    request: (name, ...args) => page.request({ name } as never, ...args),
+    send: () => {},
+    callSync: (name, ...args) => page.callSync({ name } as never, ...args),
+    subscribe(name, listener) {
+      const known = listeners.get(name) ?? new Set()
+      listeners.set(name, known.add(listener))
+      return () => void known.delete(listener)
+    },
+    pathOfFile: () => '',
+    launchArguments,
+  }
+}
+
+/** Hidden windows whose page runs here. */
+function hiddenWindows({ project, settings, storage }: ConnectedCanvas) {
+  const { root, openPage, registrar, canvasPath } = project
+  registrar.handleSync(BRIDGE_OWN_CHANNELS.isTrustedDocument, () => true)
+  const opened: HostWindow[] = []
+
+  async function run(page: TestPage, launchArguments: readonly string[]) {
+    const { tessaryBackgroundCanvas: control, tessaryDesktop } = createPageBridge(transportOf(page, launchArguments))
+    const bridge: DesktopBridge = {
+      ...tessaryDesktop,
+      async saveProjectCanvas({ payloadPieces }) {
+        writeFileSync(canvasPath('a'), payloadPieces.join(''))
+        storage.refreshAfterSave(page.event(), root)
+        return true
+      },
+    }
+    const { bootstrap } = (await control!.bootstrap()) as { readonly bootstrap: BackgroundBootstrap }
+    await openBackgroundCanvas(bridge, bootstrap, settings.readSettingsFromDisk() as never)
+    await control!.ready()
+  }
+
+  function openHidden({ launchArguments = [] }: HiddenPageOptions): HostWindow {
+    const page = openPage()
+    const { sender } = page.event()
+    Object.assign(sender, { setResourcePolicy() {} })
+    const loaded = defer<void>()
+    const window = {
+      page: sender as HostPage,
+      loaded: loaded.promise,
+      isDestroyed: sender.isDestroyed,
+      destroy: page.destroy,
+      on: () => () => {},
+    } as unknown as HostWindow
+    opened.push(window)
+    queueMicrotask(() => {
+      loaded.resolve()
+      run(page, launchArguments).catch((error: unknown) => console.error(error))
+    })
+    return window
+  }
+  return { opened, openHidden }
+}
+
+it('lets a task go on while the user looks at another canvas, and hands it over when he comes back', async () => {
+  const sea = testNode('text', 'sea', { data: { title: 'Sea', text: 'A sea.' } })
+  const canvas = await connectCanvas(testDraft({ nodes: [sea] }))
+  const { app, project, runtimeStore, service, start, storage, tab } = canvas
+  const { opened, openHidden } = hiddenWindows(canvas)
+  const ended: (() => unknown)[] = []
+  const root = temporaryFolder()
+  putFile(join(root, 'standalone', 'bridge.js'), '')
+  const background = bindBackgroundCanvasApp({
+    host: {
+      application: { onShutdown: (work: () => unknown) => ended.push(work) } as never,
+      windows: { openHidden } as never,
+    },
+    installation: { root } as never,
+    registrar: project.registrar,
+    canvasApp: app,
+    runtimeStore,
+    storage,
+    getMainWindow: () => ({ page: tab.event().sender, isDestroyed: () => false }) as never,
+    allowsResource: () => true,
+  })
+  const turnTo = async (id: string) => {
+    const place = { storageKind: 'project', rootPath: project.root, workflowFileName: `${id}.kelpflow.json` } as const
+    const handoff = await background.beforeLoad(tab.event(), place)
+    const activationId = project.load(id)
+    handoff?.prepared(activationId)
+    const { switchId } = await project.activate(activationId)
+    await tab.request(CANVAS_STORAGE_CHANNELS.commit, { switchId })
+    return handoff !== undefined
+  }
+
+  const nodeRef = { $result: 'canvas_find_nodes', path: 'nodes.0.nodeRef' }
+  service.script([
+    { calls: [{ name: 'canvas_find_nodes', arguments: {} }] },
+    { calls: [{ name: 'canvas_append_text', arguments: { nodeRef, text: ' Blue.' } }], pauseMs: 1500 },
+    { answer: 'Done.' },
+  ])
+  const { completion } = await start('Go on')
+  await until('the search', () => canvas.heard.length > 0)
+  expect(await turnTo('b')).toBe(true)
+  expect(await completion).toMatchObject({ status: 'succeeded' })
+  expect(readFileSync(project.canvasPath('a'), 'utf8')).toContain('A sea. Blue.')
+  expect(opened.map((window) => window.isDestroyed())).toEqual([false])
+  expect(await turnTo('a')).toBe(true)
+  expect(opened.map((window) => window.isDestroyed())).toEqual([true])
+  for (const work of ended) await work()
+})

@@ -8,7 +8,11 @@ import { CANCELED, type ActionResult } from './action-result.ts'
 export interface WorkspaceSlots {
   readonly openTextEditor: (nodeId: string) => boolean
   readonly closeTextEditor: () => void
-  readonly openTableEditor: (nodeId: string, options?: { readonly fullscreen?: boolean }) => boolean
+  /** `at` is a world point: the cell there is the one to be edited. */
+  readonly openTableEditor: (
+    nodeId: string,
+    options?: { readonly fullscreen?: boolean; readonly at?: Point },
+  ) => boolean
   /** Where a row's port lies while the table's editor is scrolled. */
   readonly getPortAnchorOverride: PortAnchorOverride
   /** The user opens the editor of an image, video or audio node; any other node is left alone. */

@@ -87,7 +87,7 @@ function flowsOf(emphasized: readonly EdgeView[], viewport: SceneViewport): Edge
 
 export function createEdgeFrameBuilder(needs: EdgeFrameBuilderNeeds): EdgeFrameBuilder {
   const { getFrameOverride: resolveFrameOverride, getPortAnchorOverride } = needs
-  const routes = createEdgeRoutes(resolveFrameOverride)
+  const routes = createEdgeRoutes(resolveFrameOverride, getPortAnchorOverride)
   let window: ViewWindow | null = null
   let selection: SceneSelection | null = null
   const views = new Map<string, EdgeView>()

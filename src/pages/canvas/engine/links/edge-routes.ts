@@ -3,7 +3,7 @@ import type { RuntimeEdge, SceneSnapshot } from '#shared/canvas/scene/types.ts'
 import type { Point } from '#shared/canvas/types.ts'
 import type { SpatialBounds } from '../frame/boxes.ts'
 import { EdgeGeometry } from './edge-geometry.ts'
-import { buildSceneEdgeGeometry, type FrameOverride } from './scene-edge-geometry.ts'
+import { buildSceneEdgeGeometry, type AnchorOverrides } from './scene-edge-geometry.ts'
 
 export interface EdgeRoute extends SpatialBounds {
   readonly edge: RuntimeEdge
@@ -45,7 +45,7 @@ function sameRoute(a: EdgeRoute | undefined, b: EdgeRoute | undefined): boolean 
   return a.edge === b.edge && samePoint(first.start, second.start) && samePoint(first.end, second.end)
 }
 
-export function createEdgeRoutes(resolveFrameOverride?: FrameOverride): EdgeRoutes {
+export function createEdgeRoutes(...overrides: AnchorOverrides): EdgeRoutes {
   const tree = new RBush<EdgeRoute>()
   const routes = new Map<string, EdgeRoute>()
   const edgesByEndpoint: EdgesByEndpoint = new Map()
@@ -65,7 +65,7 @@ export function createEdgeRoutes(resolveFrameOverride?: FrameOverride): EdgeRout
   }
 
   function routeOf(snapshot: SceneSnapshot, edge: RuntimeEdge | undefined): EdgeRoute | undefined {
-    const geometry = edge && buildSceneEdgeGeometry(snapshot, edge, undefined, resolveFrameOverride)
+    const geometry = edge && buildSceneEdgeGeometry(snapshot, edge, undefined, ...overrides)
     if (!geometry) return undefined
     const { minX, minY, maxX, maxY } = geometry.bounds
     return { minX, minY, maxX, maxY, edge, geometry }

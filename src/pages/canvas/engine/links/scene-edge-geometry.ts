@@ -9,6 +9,9 @@ import { buildV3EdgeGeometry, EdgeGeometry } from './edge-geometry.ts'
 
 export type FrameOverride = (endpointId: string) => Frame | null | undefined
 
+/** Where endpoints and their ports are shown, when that is not where the scene has them. */
+export type AnchorOverrides = [resolveFrameOverride?: FrameOverride, getPortAnchorOverride?: PortAnchorOverride]
+
 /** The link that is being dragged out: from a port to the pointer, or to the port it has snapped to. */
 export interface ConnectionPreview {
   readonly identity: string
@@ -33,7 +36,7 @@ export function lineAnchorOf(
   endpointId: string,
   role: PortRole,
   portId: string,
-  resolveFrameOverride?: FrameOverride,
+  ...[resolveFrameOverride, getPortAnchorOverride]: AnchorOverrides
 ): Point | null {
   const node = snapshot.nodesById.get(endpointId)
   const sceneFrame = node ? visibleNodeFrame(node) : snapshot.groupsById.get(endpointId)?.frame
@@ -41,17 +44,18 @@ export function lineAnchorOf(
   const frame = resolveFrameOverride?.(endpointId) ?? sceneFrame
   // A node's own ports, such as the rows of a table, hold only where the node is shown as the scene has it.
   const hasOwnPort = node && portId !== canonicalPortId(role) && equalFrames(frame, sceneFrame)
-  return hasOwnPort ? measureEdgeEndpoint(node, role, portId).lineAnchor : sideAnchor(frame, role)
+  if (!hasOwnPort) return sideAnchor(frame, role)
+  return getPortAnchorOverride?.(endpointId, portId) ?? measureEdgeEndpoint(node, role, portId).lineAnchor
 }
 
 export function buildSceneEdgeGeometry(
   snapshot: SceneSnapshot,
   edge: RuntimeEdge,
   zoom = snapshot.viewport.zoom,
-  resolveFrameOverride?: FrameOverride,
+  ...overrides: AnchorOverrides
 ): EdgeGeometry | null {
-  const start = lineAnchorOf(snapshot, edge.fromNodeId, 'source', edge.fromPortId, resolveFrameOverride)
-  const end = lineAnchorOf(snapshot, edge.toNodeId, 'target', edge.toPortId, resolveFrameOverride)
+  const start = lineAnchorOf(snapshot, edge.fromNodeId, 'source', edge.fromPortId, ...overrides)
+  const end = lineAnchorOf(snapshot, edge.toNodeId, 'target', edge.toPortId, ...overrides)
   const { geometryRevision } = snapshot
   return start && end && buildV3EdgeGeometry({ identity: edge.id, geometryRevision, start, end, zoom })
 }

@@ -85,7 +85,7 @@ export function createNodeCreation(core: WorkspaceCore): NodeCreation {
     )
     if (target.kind === 'node') {
       camera.focusNode(target.id)
-      if (!slots.openTableEditor(target.id)) slots.openTextEditor(target.id)
+      if (!slots.openTableEditor(target.id, { at: point })) slots.openTextEditor(target.id)
     } else if (!slots.renameAt(point)) {
       if (target.kind !== 'blank') return false
       owner.createRemembered(point)

@@ -1,9 +1,11 @@
 import { describe, expect, it, vi } from 'vitest'
-import { MAX_TABLE_COLUMNS, TABLE_ROW_OUTPUT_PREFIX } from '#shared/canvas/constants.ts'
+import { measureTableBody } from '#shared/canvas/connections/table-ports.ts'
+import { MAX_TABLE_COLUMNS, TABLE_BODY_TOP, TABLE_ROW_OUTPUT_PREFIX } from '#shared/canvas/constants.ts'
 import { readTableContent } from '#shared/canvas/table/table-editing.ts'
 import { createBlankTableData } from '#shared/canvas/table/templates.ts'
 import type { TableNodeData } from '#shared/canvas/table/types.ts'
 import { testEdge, testNode } from '#shared/canvas/testing.ts'
+import { createEdgeRoutes } from '../../engine/links/edge-routes.ts'
 import { testEditing } from '../editing/testing.ts'
 import { computeTableVirtualWindow, MOUNTED_CELL_BUDGET, scrollToReveal } from './editor/virtual-window.ts'
 import { HEADER_ROW, parseClipboardGrid } from './model/table-cells.ts'
@@ -101,6 +103,30 @@ describe('tables on a canvas', () => {
     expect(shown.reportedDrafts.at(-1)!.nodes[0]!.data).toMatchObject({
       rows: readTableContent(shown.nodeOf('a'))!.rows,
     })
+  })
+
+  it('moves the link of a row with the scrolled editor, and back when that closes', () => {
+    const { open, table, scene, nodeOf } = canvas()
+    const routes = createEdgeRoutes(undefined, table.getPortAnchorOverride)
+    const link = [...scene().edgesById.keys()][0]!
+    const startOfLink = () => routes.sync(scene(), ['a'], false) && routes.get(link)!.geometry.bezier.start.y
+    routes.sync(scene(), [], true)
+    const atRest = startOfLink()
+    open('a')
+    const { width: frameWidth, height: frameHeight } = nodeOf('a').frame
+    const body = {
+      nodeId: 'a',
+      frameWidth,
+      frameHeight,
+      rowHeight: 64,
+      rowCount: 3,
+      rowIds: ['row-2', 'row-3', 'row-1'],
+    }
+    const seen = { viewportOffset: 64, viewportHeight: 128, visualScrollTop: 64, rowOutputHandlesEnabled: true }
+    table.reportVisibleRowWindow(measureTableBody({ ...body, ...seen }))
+    expect(startOfLink()).toBe(nodeOf('a').frame.y + TABLE_BODY_TOP + 64 + 32)
+    table.closeTableEditor()
+    expect(startOfLink()).toBe(atRest)
   })
 
   it('goes on editing through saves, as one undo step, and follows the node while it holds no edits', () => {

@@ -8,7 +8,9 @@ import type { Point } from '#shared/canvas/types.ts'
 import { createStore, type ReadableStore } from '#shared/kit/store.ts'
 import { releaseAll } from '#pages/ui/listeners.ts'
 import type { PortAnchorOverride } from '../../engine/ports.ts'
+import type { WorkspaceSlots } from '../../core/slots.ts'
 import type { WorkspaceCore } from '../../core/workspace-core.ts'
+import { cellOfCard } from './editor/virtual-window.ts'
 import { registerPassiveTableCommandOwner, registerTableEditorCommandOwner } from './model/table-command-owners.ts'
 import { createTableEditorCommandStore, type TableEditorCommandStore } from './model/table-command-store.ts'
 import { createTableEditor, type TableEditor } from './model/table-editor.ts'
@@ -27,7 +29,7 @@ export interface TableHostState {
 export interface TableEditorHost extends ReadableStore<TableHostState> {
   readonly controller: TableNodeController
   readonly commandStore: TableEditorCommandStore
-  readonly openTableEditor: (nodeId: string, options?: { readonly fullscreen?: boolean }) => boolean
+  readonly openTableEditor: WorkspaceSlots['openTableEditor']
   /** However the editor closes, its edits are written. */
   readonly closeTableEditor: (nodeId?: string) => void
   readonly createTableAt: (point: Point, template?: TableTemplateId) => string | null
@@ -68,6 +70,8 @@ export function createTableEditorHost(core: WorkspaceCore): TableEditorHost {
     editor.flush()
     state.set(CLOSED)
     core.setOpenEditor('table', '')
+    // The links of its rows go back to where the card shows them.
+    core.markDirty('drag', [editor.nodeId])
   }
 
   function watchNode(editor: TableEditor) {
@@ -80,7 +84,13 @@ export function createTableEditorHost(core: WorkspaceCore): TableEditorHost {
     })
   }
 
-  function open(nodeId: string): boolean {
+  function editCellAt(editor: TableEditor, point: Point): void {
+    const { x, y } = findNode(editor.nodeId)!.frame
+    const cell = cellOfCard(editor.getSnapshot().data, { x: point.x - x, y: point.y - y })
+    if (cell) editor.moveTo(cell, true)
+  }
+
+  function open(nodeId: string, at?: Point): boolean {
     draftFlush.flush()
     close()
     if (!isSelected(nodeId)) session.selectNode(nodeId)
@@ -90,6 +100,7 @@ export function createTableEditorHost(core: WorkspaceCore): TableEditorHost {
       draftFlush.noteTyping,
     )
     if (!editor) return false
+    if (at) editCellAt(editor, at)
     change({ activeTableNodeId: nodeId, editor })
     core.setOpenEditor('table', nodeId)
     releaseEditor = releaseAll(
@@ -100,8 +111,8 @@ export function createTableEditorHost(core: WorkspaceCore): TableEditorHost {
     return true
   }
 
-  const openTableEditor: TableEditorHost['openTableEditor'] = (nodeId, { fullscreen } = {}) => {
-    if (!mayEdit(nodeId) || (nodeId !== state.getSnapshot().activeTableNodeId && !open(nodeId))) return false
+  const openTableEditor: TableEditorHost['openTableEditor'] = (nodeId, { fullscreen, at } = {}) => {
+    if (!mayEdit(nodeId) || (nodeId !== state.getSnapshot().activeTableNodeId && !open(nodeId, at))) return false
     change({ fullscreenRequest: fullscreen ? { id: (fullscreenRequests += 1), nodeId } : null })
     return true
   }

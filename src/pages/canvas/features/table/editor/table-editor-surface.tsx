@@ -37,7 +37,7 @@ function useFullscreenRequest(editor: TableEditor): void {
 }
 
 export function TableEditorSurface({ editor }: { readonly editor: TableEditor }) {
-  const { editing, toolbarRefs } = useWorkspace()
+  const { camera, editing, toolbarRefs } = useWorkspace()
   const { nodeId } = editor
   const view = useStore(editor)
   const { data, activeCell, fullscreen, activePopover } = view
@@ -61,6 +61,13 @@ export function TableEditorSurface({ editor }: { readonly editor: TableEditor })
     editor.setPopover(null)
     void editor.run(command)
     requestGridFocus()
+  }
+
+  /** The buttons lie under the table's corner: the view follows it, so that they stay under the pointer. */
+  function onFooterCommand(command: TableEditorCommand): void {
+    onCommand(command)
+    const { width, height } = tableFrameSize(editor.getSnapshot().data)
+    camera.panBy({ x: width - frame.width, y: height - frame.height })
   }
 
   function toggleFullscreen(): void {
@@ -145,7 +152,7 @@ export function TableEditorSurface({ editor }: { readonly editor: TableEditor })
         <>
           <TableGrid {...grid} frame={frame} width={frame.width - 2 * TABLE_INSET} />
           <div className="canvas-v3-table-footer">
-            <StructureButtons commands={ADD_COMMANDS} state={state} onCommand={onCommand} />
+            <StructureButtons commands={ADD_COMMANDS} state={state} onCommand={onFooterCommand} />
             {fullscreenButton}
             {summary}
           </div>

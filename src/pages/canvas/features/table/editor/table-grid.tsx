@@ -8,7 +8,7 @@ import {
   useRef,
 } from 'react'
 import { TABLE_HEADER_HEIGHT, TABLE_INSET, TABLE_ROW_NUMBER_WIDTH } from '#shared/canvas/constants.ts'
-import { TABLE_FONT_SIZES, tableLayoutMetrics } from '#shared/canvas/table/metrics.ts'
+import { TABLE_FONT_SIZES } from '#shared/canvas/table/metrics.ts'
 import type { TableNodeData } from '#shared/canvas/table/types.ts'
 import type { Size } from '#shared/canvas/types.ts'
 import { useWheelToCanvas } from '#pages/canvas/core/overlay/world-hooks.ts'
@@ -16,12 +16,10 @@ import { columnLabel, HEADER_ROW, isSameCell, textAt, type TableCell } from '../
 import { CellInput, type CellInputProps } from './cell-input.tsx'
 import { ColumnResizer } from './column-resizer.tsx'
 import { useTableEditorViewport } from './use-table-viewport.ts'
-import { scrollToReveal, windowOf, type GridMetrics } from './virtual-window.ts'
+import { layOutGrid, scrollToReveal, windowOf } from './virtual-window.ts'
 
 const SCROLLBAR = 8
 const CELL_PADDING = 10
-/** Full screen has room for whole paragraphs: columns widen up to this factor to fill it. */
-const LARGEST_FULLSCREEN_STRETCH = 3
 
 export interface TableGridProps extends Omit<CellInputProps, 'place'> {
   readonly shellRef: RefObject<HTMLDivElement | null>
@@ -29,18 +27,6 @@ export interface TableGridProps extends Omit<CellInputProps, 'place'> {
   readonly frame: Size | null
   /** The width that the columns are to fill. */
   readonly width: number
-}
-
-function layOut(data: TableNodeData, width: number): GridMetrics {
-  const { columnWidths, rowHeight } = tableLayoutMetrics(data)
-  const natural = columnWidths.reduce((sum, each) => sum + each, 0)
-  const stretch = Math.min(LARGEST_FULLSCREEN_STRETCH, Math.max(1, (width - TABLE_ROW_NUMBER_WIDTH) / natural))
-  return {
-    columnWidths: columnWidths.map((each) => each * stretch),
-    headerHeight: TABLE_HEADER_HEIGHT,
-    rowCount: data.rows.length,
-    rowHeight,
-  }
 }
 
 function textStyle({ textSize, textAlign, textMode }: TableNodeData, rowHeight: number, detailMix: number) {
@@ -68,7 +54,7 @@ const indexes = (start: number, end: number) => Array.from({ length: end - start
 export function TableGrid({ shellRef, frame, width, ...input }: TableGridProps) {
   const { editor, view, inputRef } = input
   const { data, activeCell, editing, inputEpoch } = view
-  const metrics = useMemo(() => layOut(data, width), [data, width])
+  const metrics = useMemo(() => layOutGrid(data, width), [data, width])
   const viewport = useTableEditorViewport({ editor, shellRef, metrics, frame })
   const mounted = windowOf(metrics, viewport)
   const { columnWidths, rowHeight } = metrics

@@ -1,16 +1,27 @@
 // Which cells of a table are mounted, and how the grid scrolls. All in table pixels, without the row numbers.
 
-import { TABLE_COLUMN_WIDTH, TABLE_ROW_HEIGHTS } from '#shared/canvas/constants.ts'
+import {
+  TABLE_BODY_TOP,
+  TABLE_COLUMN_WIDTH,
+  TABLE_HEADER_HEIGHT,
+  TABLE_INSET,
+  TABLE_ROW_HEIGHTS,
+  TABLE_ROW_NUMBER_WIDTH,
+} from '#shared/canvas/constants.ts'
 import type { SceneViewport } from '#shared/canvas/scene/types.ts'
-import type { Frame, Size } from '#shared/canvas/types.ts'
+import { tableFrameSize, tableLayoutMetrics } from '#shared/canvas/table/metrics.ts'
+import type { TableNodeData } from '#shared/canvas/table/types.ts'
+import type { Frame, Point, Size } from '#shared/canvas/types.ts'
 import { atLeast, clamp } from '#shared/kit/values.ts'
 import { worldBoundsOf } from '#pages/canvas/engine/frame/boxes.ts'
 import { detailAtZoom } from '#pages/canvas/engine/painters/look.ts'
-import type { TableCell } from '../model/table-cells.ts'
+import { HEADER_ROW, type TableCell } from '../model/table-cells.ts'
 import type { CellRange } from '../model/table-edit-session.ts'
 
 export const MOUNTED_CELL_BUDGET = 1600
 const OVERSCAN = { rows: 3, columns: 1 }
+/** Full screen has room for whole paragraphs: columns widen up to this factor to fill it. */
+const LARGEST_FULLSCREEN_STRETCH = 3
 
 export interface GridMetrics {
   readonly rowCount: number
@@ -45,6 +56,29 @@ export interface TableVirtualWindow extends CellRange {
   readonly totalHeight: number
   readonly mountedCellCount: number
   readonly coverageTruncated: boolean
+}
+
+/** The columns fill `width`. */
+export function layOutGrid(data: TableNodeData, width: number): GridMetrics {
+  const { columnWidths, rowHeight } = tableLayoutMetrics(data)
+  const natural = columnWidths.reduce((sum, each) => sum + each, 0)
+  const stretch = Math.min(LARGEST_FULLSCREEN_STRETCH, Math.max(1, (width - TABLE_ROW_NUMBER_WIDTH) / natural))
+  return {
+    columnWidths: columnWidths.map((each) => each * stretch),
+    headerHeight: TABLE_HEADER_HEIGHT,
+    rowCount: data.rows.length,
+    rowHeight,
+  }
+}
+
+/** The cell that a closed table shows at a point of its frame. */
+export function cellOfCard(data: TableNodeData, { x, y }: Point): TableCell | undefined {
+  const { columnWidths, rowCount, rowHeight } = layOutGrid(data, tableFrameSize(data).width - 2 * TABLE_INSET)
+  const rowIndex = y < TABLE_BODY_TOP ? HEADER_ROW : Math.floor((y - TABLE_BODY_TOP) / rowHeight)
+  let right = TABLE_INSET + TABLE_ROW_NUMBER_WIDTH
+  if (x < right || y < TABLE_INSET || rowIndex >= rowCount) return undefined
+  const columnIndex = columnWidths.findIndex((width) => x < (right += width))
+  return columnIndex < 0 ? undefined : { rowIndex, columnIndex }
 }
 
 const NO_CELLS = { columnStart: 0, columnEnd: 0, rowStart: 0, rowEnd: 0, mountedCellCount: 0, coverageTruncated: false }

@@ -2,6 +2,7 @@ import { mkdtempSync, realpathSync, rmSync, watch } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { setTimeout as pause } from 'node:timers/promises'
 import { createSecrets } from '#desktop/secrets.ts'
 import { readDeployment } from '#main/account/cloud/deployment.ts'
@@ -16,7 +17,7 @@ import { remoteControl } from '#service/control/remote-control.ts'
 import { ACCOUNT_CHANNELS } from '#shared/bridge/account.ts'
 import { ASSISTANT_CHANNELS, ASSISTANT_OWN_CHANNELS } from '#shared/bridge/assistant.ts'
 import type { RuntimeAnswer, RuntimeCommand, RuntimeCommandType } from '#shared/bridge/assistant-runtime.ts'
-import { type Benchmark, type Figure, longestStall, medianTime } from '#shared/kit/benchmark.ts'
+import { type Benchmark, type Figure, medianTime } from '#shared/kit/benchmark.ts'
 import { type CanvasScope, scopeDigest, type ThreadScope } from '#shared/kit/runtime-scopes.ts'
 import type { DesktopSettings } from '#shared/settings/desktop-settings.ts'
 import { startServiceProcess } from '../../tools/setup/local-service.js'
@@ -64,6 +65,7 @@ async function start(base: string) {
     registrar,
     cloud,
     generation: {} as never,
+    guard: {} as never,
     priceCatalog: createGenerationPriceCatalog(),
     host: { application: { folder: () => join(base, 'user-data') } } as never,
     settings: { readSettingsFromDisk },
@@ -208,7 +210,7 @@ async function streaming(application: Application, base: string): Promise<readon
     while (performance.now() < end) {
       const notices = page.received(ASSISTANT_CHANNELS.onAssistantRuntimeProjection).length
       if (notices === noticed) {
-        await pause(5)
+        await pause(20)
         continue
       }
       noticed = notices
@@ -231,8 +233,11 @@ async function streaming(application: Application, base: string): Promise<readon
   const watcher = watch(join(ownedRoot, 'runs', digest), (_event, name) => {
     if (name === 'manifest.json') writes += 1
   })
-  let stall = 0
-  const value = await cpuOf(async () => (stall = await longestStall(follow)))
+  // A ticking timer of our own would cost more than what is measured.
+  const delay = monitorEventLoopDelay()
+  delay.enable()
+  const value = await cpuOf(follow)
+  delay.disable()
   watcher.close()
   const journal = createJournal({
     ownedRoot,
@@ -246,7 +251,7 @@ async function streaming(application: Application, base: string): Promise<readon
     { name: `${name}, against its bare appends`, value, baseline: await appendBare(journal, base, digest), limit: 4 },
     { name: `${name}: writes a second`, value: writes / seconds, baseline: 1, limit: 10, unit: '/s' },
     { name: `${name}: longest wait for the next words`, value: longestWait, baseline: 300, limit: 1 },
-    { name: `${name}: longest pause of the main process`, value: stall, baseline: 50, limit: 1 },
+    { name: `${name}: longest pause of the main process`, value: delay.max / 1_000_000, baseline: 50, limit: 1 },
   ]
 }
 

@@ -1,7 +1,10 @@
 import { describe, expect, it } from 'vitest'
 import { ASSISTANT_ROLES } from '#service/application/roles.ts'
 import { MODELS } from '#service/catalog/models.ts'
+import { poolWithCatalog } from '#pages/app/state/model-catalog.ts'
 import { ACCOUNT_CHANNELS as CHANNELS } from '#shared/bridge/account.ts'
+import { normalizeModelConfig } from '#shared/models/cloud/model-pool.ts'
+import { readDefaultPreference, setDefaultPreference } from '#shared/models/cloud/model-preferences.ts'
 import { resolveModelRouteSelection } from '#shared/models/cloud/model-route-selection.ts'
 import { connect, connectSignedIn } from './connection.ts'
 
@@ -29,6 +32,23 @@ describe('the model catalogue', () => {
     const plain = await cloud.getCloudModelCatalog(session())
     expect(Object.keys(plain)).toEqual(['ok', 'defaults', 'starterModels', 'models'])
     expect(plain.models[0]?.runtime).not.toHaveProperty('legacyDefaultSpecId')
+  })
+
+  it('gives every purpose of the assistant a model to start with, and leaves a chosen one alone', async () => {
+    const { cloud, session } = await connectSignedIn()
+    const catalog = await cloud.getCloudModelCatalog(session(), EVERY_PROTOCOL)
+    const pool = poolWithCatalog(normalizeModelConfig({}).pool, catalog)
+    for (const purpose of ['image', 'video', 'audio', 'audio.transcribe', 'audio.voice-clone'] as const) {
+      expect(readDefaultPreference(pool.preferences, purpose)).toMatchObject({
+        status: 'configured',
+        sourcePurpose: purpose,
+      })
+    }
+    const chosen = { modelItemId: pool.items.findLast(({ capability }) => capability === 'image')!.id }
+    const changed = { ...pool, preferences: setDefaultPreference(pool.preferences, 'image', chosen) }
+    expect(readDefaultPreference(poolWithCatalog(changed, catalog).preferences, 'image')).toMatchObject({
+      selection: chosen,
+    })
   })
 
   it.each([

@@ -6,6 +6,7 @@ import {
   type ModelPool,
   type ModelPoolItem,
 } from '#shared/models/cloud/model-pool-types.ts'
+import { withUsualDefaults } from '#shared/models/cloud/model-preference-capabilities.ts'
 import { reconcileNodeModelVisibility } from '#shared/models/cloud/node-model-visibility.ts'
 import { createStore, type ReadableStore } from '#shared/kit/store.ts'
 import type { SettingsAccess } from '#pages/canvas/core/workspace-host.ts'
@@ -66,9 +67,11 @@ export function poolWithCatalog(pool: ModelPool, catalog: CloudModelCatalog): Mo
     const wanted = [pool.defaults[capability], poolItemIdOf(String(catalog.defaults[capability]))]
     return [capability, wanted.find((id) => id !== undefined && offered.includes(id)) ?? offered[0]]
   })
+  const { preferences, nodeModelVisibilityPolicy } = reconcileNodeModelVisibility(pool, items)
   return {
     ...pool,
-    ...reconcileNodeModelVisibility(pool, items),
+    nodeModelVisibilityPolicy,
+    preferences: withUsualDefaults(preferences, { poolItems: items, catalogModels: catalog.models }),
     items,
     defaults: Object.fromEntries(defaults),
     cloudSelectionInitialized: true,

@@ -2,7 +2,15 @@ import { OPERATIONS } from '../inputs/input-profile.ts'
 import { matches } from '#shared/kit/records.ts'
 import { asList, asRecord, isOneOf, isRecord, unique, withoutAbsent, type UnknownRecord } from '#shared/kit/values.ts'
 import type { CloudModelBinding } from './model-binding.ts'
-import { kindOfPurpose, PURPOSES, type GenerationKind, type ModelSelection } from './model-preferences.ts'
+import {
+  kindOfPurpose,
+  PURPOSES,
+  setDefaultPreference,
+  type GenerationKind,
+  type GenerationPurpose,
+  type ModelSelection,
+  type StoredModelPreferences,
+} from './model-preferences.ts'
 
 // Whether the catalogue says that a remembered selection can serve a purpose. This authorizes nothing.
 
@@ -135,4 +143,41 @@ function operationsOfTaskTypes(model: UnknownRecord, spec: UnknownRecord): strin
   const ownTypes = asList(spec.taskTypes)
   const taskTypes = ownTypes.length > 0 ? ownTypes : asList(asRecord(model.runtime).allowedTaskTypes)
   return taskTypes.filter((type) => typeof type === 'string').map((type) => type.replace(/^content-node\./, ''))
+}
+
+/** Without a default for these the assistant could make no node of their kind. */
+const NEEDED_PURPOSES: readonly GenerationPurpose[] = [
+  'image',
+  'video',
+  'audio',
+  'audio.transcribe',
+  'audio.voice-clone',
+]
+
+/** Each model's specs as its generations name them. */
+function selectionsOf(model: UnknownRecord, poolItems: SelectionQuestion['poolItems']): ModelSelection[] {
+  const { inputProfiles, protocol } = asRecord(model.generationRun)
+  const item = poolItems.find(({ cloud }) => cloud?.modelId === model.id)
+  if (!item || protocol !== 'generation-run-v2') return []
+  return asList(inputProfiles).map((profile) => {
+    const { selection, specId } = asRecord(profile)
+    const { lineId } = asRecord(selection)
+    return withoutAbsent({ modelItemId: item.id, specId, lineId }) as ModelSelection
+  })
+}
+
+/** A purpose for which nobody chose gets the first model and spec that can do it. What is stored stays. */
+export function withUsualDefaults(
+  preferences: StoredModelPreferences,
+  { catalogModels, poolItems }: Pick<SelectionQuestion, 'poolItems' | 'catalogModels'>,
+): StoredModelPreferences {
+  if (preferences.version !== 1) return preferences
+  const offered = asList(catalogModels).flatMap((model) => selectionsOf(asRecord(model), poolItems))
+  return NEEDED_PURPOSES.reduce<StoredModelPreferences>((current, purpose) => {
+    if (current.version !== 1 || current.assistantGenerationDefaults[purpose]) return current
+    const usual = offered.find((selection) => {
+      return evaluateModelPreferenceSelection({ purpose, selection, poolItems, catalogModels }).status === 'compatible'
+    })
+    return usual ? setDefaultPreference(current, purpose, usual) : current
+  }, preferences)
 }

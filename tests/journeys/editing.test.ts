@@ -2,7 +2,7 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { encloses } from '#pages/canvas/engine/frame/boxes.ts'
-import { drawStill } from '#service/media/picture.ts'
+import { drawStill, writePicture } from '#service/media/picture.ts'
 import { writeWav } from '#service/media/sound.ts'
 import { writeVideo } from '#service/media/video.ts'
 import { framesIntersect } from '#shared/canvas/layout/frames.ts'
@@ -188,13 +188,16 @@ it('keeps what is written in a text and a table, each as one undo step', async (
 
 it('plays a video and a sound without a break while the canvas is panned away and back', async () => {
   const app = await startApplication({ motion: true })
-  const still = await drawStill({ width: 640, height: 360, prompt: '海边', seed: 'editing' })
+  const motif = { width: 640, height: 360, prompt: '海边', seed: 'editing' }
+  const [still, poster] = await Promise.all([drawStill(motif), writePicture(motif, 'png')])
+  const thumbnailPath = userFile(app, '封面.png', poster)
   await openCanvasOf(app, (project) => {
     function material(kind: 'video' | 'audio', fileName: string, bytes: Uint8Array, y: number) {
       const filePath = join(project, fileName)
       writeFileSync(filePath, bytes)
       const previewHeight = kind === 'video' ? 270 : 156
-      return testNode('material', kind, { y, data: { kind, fileName, filePath, previewHeight } })
+      const data = { kind, fileName, filePath, previewHeight, ...(kind === 'video' && { thumbnailPath }) }
+      return testNode('material', kind, { y, data })
     }
     return [
       material('video', '片段.mp4', writeVideo({ still, seconds: 60, withSound: false, seed: 'clip' }), 0),
@@ -203,8 +206,8 @@ it('plays a video and a sound without a break while the canvas is panned away an
   })
   const { page } = app
   await page.getByRole('button', { name: '播放音频' }).click()
-  await page.mouse.click(...(await onScreen(app, 100, 60)))
-  await page.getByRole('button', { name: '播放视频', exact: true }).click()
+  // The mark in the middle of its poster.
+  await page.mouse.click(...(await onScreen(app, 240, 135)))
   await panAwayAndBackWhilePlaying(app, 'editing-playing')
   await page.getByRole('button', { name: '播放速度 1 倍，点击切换' }).click()
   await page.getByRole('button', { name: '播放速度 1.5 倍，点击切换' }).waitFor()

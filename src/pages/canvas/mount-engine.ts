@@ -41,6 +41,8 @@ export function mountEngine(
     onRemoveReferenceEdges: (edgeIds) => removeReferenceEdges({ edgeIds, bridge: session }),
     onNodePrimaryAction(nodeId) {
       engine?.materialNodeLayer.retryNodeTexture(nodeId)
+      const point = workspace.getController()?.getCurrentPointerWorld()
+      if (point) workspace.media.pressPlayMark(nodeId, point)
       slots.onNodePrimaryAction(nodeId)
     },
     onPresentedGenerationFrame: workspace.presentationReports.onPresentedGenerationFrame,

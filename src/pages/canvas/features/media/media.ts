@@ -1,6 +1,7 @@
 import { currentAsset } from '#shared/canvas/presentation/generation-presentations.ts'
 import type { MediaPresentation, MediaPresentationCallbacks } from '#shared/canvas/presentation/media-presentations.ts'
 import { patchVideoDimensions } from '#shared/canvas/scene/video-dimensions.ts'
+import type { Point } from '#shared/canvas/types.ts'
 import { createStore, type ReadableStore } from '#shared/kit/store.ts'
 import { MEDIA_RESIDENCY_IDLE_MS } from '../../engine/constants.ts'
 import { createSceneSignatureStore, type SceneSignatureStore } from '../../engine/frame/scene-signature-store.ts'
@@ -8,6 +9,7 @@ import {
   createAudioWaveformPreviewStore,
   type AudioWaveformPreviewStore,
 } from '../../engine/painters/audio/waveform-preview-store.ts'
+import { playBadgeRadius } from '../../engine/painters/cards/glyphs.ts'
 import type { PresentedFrames } from '../../engine/ports.ts'
 import { PLAYBACK_TIMEOUT_MS, settlePendingVideo } from '../generation/controllers/playback-check.ts'
 import type { VideoNodeController } from '../generation/controllers/video-controller.ts'
@@ -19,6 +21,7 @@ import {
 } from './hosts/host-selection.ts'
 import { createPresentationList, type PresentationList } from './hosts/presentation-list.ts'
 import { createResidencyGrants, type ResidencyGrants } from './hosts/residency-grants.ts'
+import { createPlayerCommands } from './players/player-commands.ts'
 import { createAudioGlows, type AudioGlows } from './players/audio-glow.ts'
 import { createMediaSessionStore, type MediaSessionStore } from './sessions/media-session-store.ts'
 
@@ -35,9 +38,13 @@ export interface WorkspaceMedia {
   readonly audioWaveformPreviewStore: AudioWaveformPreviewStore
   /** Holds back the coming and going of elements until the camera rests. */
   readonly idleLease: SceneSignatureStore
+  /** Plays the video whose card shows the play mark at this world point. */
+  readonly pressPlayMark: (nodeId: string, point: Point) => void
 }
 
-function followHosts(core: WorkspaceCore, media: Omit<WorkspaceMedia, 'hosts'>): WorkspaceMedia['hosts'] {
+type MediaParts = Omit<WorkspaceMedia, 'hosts' | 'pressPlayMark'>
+
+function followHosts(core: WorkspaceCore, media: MediaParts): WorkspaceMedia['hosts'] {
   const { sceneStore, presentedFrames, owned } = core
   const { sessionStore, presentations, grants, getSlice, idleLease } = media
   const hosts = createStore<readonly MediaPresentation[]>([])
@@ -90,6 +97,28 @@ function followHosts(core: WorkspaceCore, media: Omit<WorkspaceMedia, 'hosts'>):
   return hosts
 }
 
+function createPlayMark({ presentedFrames, owned }: WorkspaceCore, media: MediaParts): WorkspaceMedia['pressPlayMark'] {
+  const { sessionStore, presentations, grants } = media
+  let dropPending = () => {}
+  owned.add(() => dropPending())
+
+  return (nodeId, point) => {
+    const video = presentations.get(nodeId)
+    const isMarked = video?.kind === 'video' && !video.missing && video.productionPhase !== 'running'
+    if (!isMarked) return
+    const state = sessionStore.getPublicState(video.sessionKey)
+    // Once it has been played, its picture covers the mark.
+    if (state && (state.failed || state.playing || state.currentTime > 0 || !video.posterUrl)) return
+    const frame = presentedFrames.getNodeFrame(nodeId) ?? video.frame
+    const [x, y] = [frame.x + frame.width / 2, frame.y + frame.height / 2]
+    if (Math.hypot(point.x - x, point.y - y) > playBadgeRadius(frame)) return
+    dropPending()
+    const commands = createPlayerCommands(sessionStore, video, grants.request)
+    dropPending = commands.dropPending
+    commands.send({ kind: 'play' })
+  }
+}
+
 function refocusAfterFullscreen({ owned, focusCanvas }: WorkspaceCore, sessionStore: MediaSessionStore): void {
   let wasFullscreen = false
   owned.add(
@@ -139,5 +168,5 @@ export function createMedia(core: WorkspaceCore, videos: VideoNodeController): W
     getSlice: (nodeId: string) => core.engine.getSnapshot()?.materialNodeLayer.getPresentedSlice(nodeId) ?? null,
   }
   refocusAfterFullscreen(core, parts.sessionStore)
-  return Object.freeze({ ...parts, hosts: followHosts(core, parts) })
+  return Object.freeze({ ...parts, hosts: followHosts(core, parts), pressPlayMark: createPlayMark(core, parts) })
 }

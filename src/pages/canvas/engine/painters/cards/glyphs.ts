@@ -49,9 +49,11 @@ export function drawPlaceholderGlyph(drawing: Graphics, kind: MediaKind, card: S
   })
 }
 
-/** Tells a video's poster from a picture. */
+export const playBadgeRadius = ({ width, height }: Size): number => Math.min(26, width / 5, height / 5)
+
+/** Tells a video's poster from a picture. A press on it plays the video. */
 export function drawPlayBadge(drawing: Graphics, card: Size): void {
-  const radius = Math.min(26, card.width / 5, card.height / 5)
+  const radius = playBadgeRadius(card)
   const [x, y] = [card.width / 2, card.height / 2]
   drawing.circle(x, y, radius).fill({ color: COLORS.veil, alpha: 0.46 })
   drawing

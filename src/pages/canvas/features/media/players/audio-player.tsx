@@ -4,7 +4,7 @@ import { cardRadius } from '#pages/canvas/engine/painters/cards/card-painting.ts
 import { GLOW_LIGHT_COUNT, glowLightColor } from '#pages/canvas/engine/painters/run/glow-lights.ts'
 import { useWorkspace } from '../../use-workspace.ts'
 import type { PlaybackState } from '../sessions/media-session-store.ts'
-import { createAudioCommands, nextPlaybackRate } from './audio-commands.ts'
+import { createPlayerCommands, nextPlaybackRate } from './player-commands.ts'
 import type { AudioGlow } from './audio-glow.ts'
 import { AudioWaveform } from './audio-waveform.tsx'
 import { formatPlaybackTime, MEDIA_CONTROL } from './control-basics.ts'
@@ -49,7 +49,7 @@ export function AudioPlayer({ presentation, state, selected }: AudioPlayerProps)
   const { playing, currentTime, duration, playbackRate } = state
   const ready = state.ready && duration > 0 && !state.failed
   const { send, dropPending } = useMemo(
-    () => createAudioCommands(sessionStore, { sessionKey, nodeId }, grants.request),
+    () => createPlayerCommands(sessionStore, { sessionKey, nodeId }, grants.request),
     [sessionStore, sessionKey, nodeId, grants],
   )
   useLayoutEffect(() => dropPending, [dropPending, sourceIdentity])

@@ -1,7 +1,7 @@
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import type { MediaPresentation } from '#shared/canvas/presentation/media-presentations.ts'
 import { createResidencyGrants } from '../hosts/residency-grants.ts'
-import { createAudioCommands } from '../players/audio-commands.ts'
+import { createPlayerCommands } from '../players/player-commands.ts'
 import { testPresentation } from '../testing.ts'
 import { MediaSessionRegistry } from './media-session-registry.ts'
 import { createMediaSessionStore } from './media-session-store.ts'
@@ -175,7 +175,7 @@ it.each([
 ])('%d presses of play on a sound without element: plays %s once it has loaded', (presses, playing) => {
   const { store, show, load } = mediaPage()
   const [sound, grants] = [testPresentation('a', { kind: 'audio' }), createResidencyGrants()]
-  const { send } = createAudioCommands(store, sound, grants.request)
+  const { send } = createPlayerCommands(store, sound, grants.request)
   for (let press = 0; press < presses; press += 1) send({ kind: 'play' })
   expect(grants.getSnapshot().has('a')).toBe(playing)
   load(show(sound))

@@ -4,28 +4,28 @@ import { releaseAll } from '#pages/ui/listeners.ts'
 import { HAVE_METADATA } from '../sessions/media-entry.ts'
 import type { MediaSessionStore } from '../sessions/media-session-store.ts'
 
-export type AudioCommand =
+export type PlayerCommand =
   | { readonly kind: 'play' }
   | { readonly kind: 'seek'; readonly seconds: number }
   | { readonly kind: 'rate'; readonly rate: number }
 
-export interface AudioCommands {
-  readonly send: (command: AudioCommand) => void
+export interface PlayerCommands {
+  readonly send: (command: PlayerCommand) => void
   readonly dropPending: () => void
 }
 
 export const nextPlaybackRate = (rate: number): number => (rate === 1 ? 1.5 : rate === 1.5 ? 2 : 1)
 
-/** The commands of one player and source. Without an element, the last one waits while an element is asked for. */
-export function createAudioCommands(
+/** The commands to one sound or video and its source. Without an element, the last one waits while an element is asked for. */
+export function createPlayerCommands(
   store: MediaSessionStore,
   { sessionKey, nodeId }: Pick<MediaPresentation, 'sessionKey' | 'nodeId'>,
   requestResidency: (nodeId: string) => Release | null,
-): AudioCommands {
-  let pending: { command: AudioCommand; readonly release: Release } | null = null
+): PlayerCommands {
+  let pending: { command: PlayerCommand; readonly release: Release } | null = null
   const isLoaded = () => (store.getMediaElement(sessionKey)?.readyState ?? 0) >= HAVE_METADATA
 
-  function run(command: AudioCommand): void {
+  function run(command: PlayerCommand): void {
     if (command.kind === 'play') store.togglePlayback(sessionKey)
     else if (command.kind === 'seek') store.seek(sessionKey, command.seconds)
     else store.setPlaybackRate(sessionKey, command.rate)
@@ -46,7 +46,7 @@ export function createAudioCommands(
     release()
   }
 
-  function send(command: AudioCommand): void {
+  function send(command: PlayerCommand): void {
     if (isLoaded()) return run(command)
     if (pending?.command.kind === 'play' && command.kind === 'play') return dropPending()
     if (pending) return void (pending.command = command)

@@ -108,6 +108,8 @@ export function currentAsset(result: unknown, kind: MediaKind): MediaAsset | und
   return primary?.type === kind ? primary : normalizeMediaAssets(generatedAssets).find(({ type }) => type === kind)
 }
 
+export const ONLY_ON_THE_WEB = '这份素材只有网址，没有自动加载。选中节点后，可以在浏览器中打开。'
+
 /** Of a node that has no file of its own. A page loads such an address by itself only when it belongs to the user's work. */
 export function shownWebAddress(node: RuntimeNode): string {
   const kind = productionNodeKind(node)

@@ -27,7 +27,10 @@ function setUp(draft: Partial<CanvasDraft>) {
     },
     getReducedMotion: () => false,
     isCompatibility: () => false,
-    loadTexture: async ({ sourceUrl: url }) => loaded[loaded.push({ url, texture: new Texture() }) - 1]!.texture,
+    async loadTexture({ sourceUrl: url }) {
+      if (url.includes('.tiff')) throw new Error('no picture')
+      return loaded[loaded.push({ url, texture: new Texture() }) - 1]!.texture
+    },
     onProductionTextureStatus: ({ nodeId, status }) => reports.push(`${nodeId} ${status}`),
   })
   onTestFinished(layer.dispose)
@@ -101,6 +104,19 @@ describe('the material node layer', () => {
     look([])
     await vi.advanceTimersByTimeAsync(0)
     expect([reports[0], loaded.length]).toEqual(['a ready', 1])
+  })
+
+  it('says in the node that its picture cannot be drawn, but not before every attempt has failed', async () => {
+    const { layer, textsOf, look } = setUp({
+      nodes: [testNode('material', 'a', { data: { filePath: '/media/a.tiff', objectUrl: '' } })],
+    })
+    look(['a'])
+    expect([textsOf('a'), layer.hasFailedTexture('a')]).toEqual([['a.png'], false])
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect([textsOf('a').join('').replace(/\s/g, ''), layer.hasFailedTexture('a')]).toEqual([
+      expect.stringContaining('这张图片无法显示'),
+      true,
+    ])
   })
 
   it('shows a run, asks for frames only while it is in view, and lets it fade when it has its result', () => {

@@ -52,6 +52,8 @@ export interface PaintedNodeLayer extends MaterialNodeLayer {
   readonly setActiveEditorNodeId: (nodeId: string) => readonly string[]
   /** False unless the node's picture had failed. */
   readonly retryNodeTexture: (nodeId: string) => boolean
+  /** The node's picture could not be drawn. */
+  readonly hasFailedTexture: (nodeId: string) => boolean
 }
 
 /** Everything that paints nodes and groups, behind the hooks of the retained node layer. */
@@ -220,6 +222,7 @@ export function createMaterialNodeLayer(needs: MaterialNodeLayerNeeds): PaintedN
       const state = resolveState(nodeId)
       return state !== null && textures.retryNodeTexture(state)
     },
+    hasFailedTexture: (nodeId) => resolveState(nodeId)?.textureLoadFailed ?? false,
     getPendingTextureCount: textures.textureRegistry.getPendingCount,
     dispose: owned.dispose,
   })

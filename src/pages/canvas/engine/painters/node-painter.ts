@@ -1,6 +1,6 @@
 import { NODE_DEFINITION_IDS } from '#shared/canvas/constants.ts'
 import { displayUrl } from '#shared/canvas/draft/media-paths.ts'
-import type { ProductionPhase } from '#shared/canvas/presentation/generation-presentations.ts'
+import { ONLY_ON_THE_WEB, type ProductionPhase } from '#shared/canvas/presentation/generation-presentations.ts'
 import { projectMaterialMediaPresentation } from '#shared/canvas/presentation/media-presentations.ts'
 import { projectNodePresentation, type NodePresentation } from '#shared/canvas/presentation/node-presentation.ts'
 import type { TextPresentation } from '#shared/canvas/presentation/text-presentations.ts'
@@ -17,6 +17,7 @@ import type { RunAnimator } from './run/run-animator.ts'
 import type { SurfaceLayer } from './surfaces/surface-layer.ts'
 import type { TablePresentation } from './surfaces/table-presentation.ts'
 
+const UNREADABLE_PICTURE = '这张图片无法显示：文件可能已经损坏，或者是不支持的格式，例如 TIFF。'
 const UNKNOWN_NODE = { title: '节点', text: '当前版本无法显示此节点，它的内容会原样保留。' }
 
 /** A material or a generation node, as far as its card is concerned. */
@@ -59,6 +60,12 @@ function mediumOf(node: RuntimeNode, workflowScopeKey: string): Medium | null {
   return { kind, title, phase: missing ? 'failed' : 'ready', sourceIdentity, sourceUrl, thumbnailUrl, generation: null }
 }
 
+/** A generated picture has its banner for this. */
+function failureNoteOf({ kind, generation, sourceUrl }: Medium): string {
+  if (kind !== 'image' || generation) return ''
+  return /^https?:/i.test(sourceUrl) ? ONLY_ON_THE_WEB : UNREADABLE_PICTURE
+}
+
 /** The whole paint of one node. Every step sees every node, since a node may change its kind and must lose the old look. */
 export function createNodePainter(needs: NodePainterNeeds) {
   const { textures, audio, runs, texts, tables } = needs
@@ -85,11 +92,15 @@ export function createNodePainter(needs: NodePainterNeeds) {
   }
 
   function paintOverlay(state: NodeDisplayState, { frame }: CardInput, medium: Medium | null, note: string): void {
-    const text = medium?.transcript || note
+    const failed = state.textureLoadFailed && medium?.phase === 'ready'
+    const content = medium?.transcript || note
+    const text = content || (failed ? failureNoteOf(medium) : '')
     if (text) state.textBlock ??= createNodeTextBlock(state.body)
     state.textBlock?.paint(text, frame, !medium || medium.phase === 'running')
-    const filled = Boolean(text || state.sprite.getTexture() || state.audioPreviewSourceIdentity)
-    const phase = state.textureLoadFailed && medium?.phase === 'ready' ? 'failed' : medium?.phase
+    // A picture that is still on its way is no empty card.
+    const isLoading = !!medium?.sourceUrl && !state.textureLoadFailed
+    const filled = Boolean(content || isLoading || state.sprite.getTexture() || state.audioPreviewSourceIdentity)
+    const phase = failed ? 'failed' : medium?.phase
     paintDecoration(state, cardSize(frame), medium && phase ? { kind: medium.kind, phase, filled } : null)
   }
 

@@ -40,6 +40,7 @@ export function createProductionEditors(
   const options: ComposerOptions = {
     bridge: session,
     projectFolderPath: core.host.canvas.rootPath,
+    isUnreadable: (nodeId) => core.engine.getSnapshot()?.materialNodeLayer.hasFailedTexture(nodeId) ?? false,
     get imageModelOptions() {
       return models.getSnapshot().image
     },

@@ -1,7 +1,7 @@
 import { normalizeRunOutcomeCode } from '#shared/canvas/draft/generation-data.ts'
 import { CONTENT_KIND_LABELS } from '#shared/canvas/nodes/display-names.ts'
 import { productionNodeKind } from '#shared/canvas/nodes/node-types.ts'
-import { shownWebAddress } from '#shared/canvas/presentation/generation-presentations.ts'
+import { ONLY_ON_THE_WEB, shownWebAddress } from '#shared/canvas/presentation/generation-presentations.ts'
 import type { RuntimeNode } from '#shared/canvas/scene/types.ts'
 import type { GenerationNodeData, MediaKind, RunOutcomeCode } from '#shared/canvas/types.ts'
 import type { DisplayDiagnostic } from '#shared/models/execution-diagnostic.ts'
@@ -34,8 +34,6 @@ const PREVIEW_FAILED: OutcomeTemplate = {
   tone: 'error',
   message: '图片文件暂时无法显示，请确认它仍在原来的位置，再点击节点重试。',
 }
-
-const ONLY_ON_THE_WEB = '这份素材只有网址，没有自动加载。选中节点后，可以在浏览器中打开。'
 
 const TEMPLATES: Record<RunOutcomeCode, OutcomeTemplate> = {
   'content-updated': { tone: 'success', message: '图片已更新。' },

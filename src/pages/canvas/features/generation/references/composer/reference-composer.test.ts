@@ -29,6 +29,7 @@ function setUp(linked = '') {
     imageModelOptions: [pictureModel(2)],
     projectFolderPath: '/project',
     importFiles,
+    isUnreadable: (nodeId) => nodeId === 'f',
   })
   return { composer, session, importFiles, sources: () => sourcesOf(session.readDraft().edges) }
 }
@@ -58,6 +59,11 @@ it('makes link, ratio, prompt and hint of a mention one step of the history', ()
     referenceMentionHints: { [first!.mentionText]: 'canvas:a' },
   })
   expect(composer.addMention('t', { id: 'current:b', title: '猫' })).toBe('rejected')
+})
+
+it('offers no picture that cannot be drawn', () => {
+  const offered = setUp().composer.getContext('t').canvasItems
+  expect(offered.map(({ id }) => id).join('')).toBe('abcde')
 })
 
 it('removes a member by removing the link of its group', () => {

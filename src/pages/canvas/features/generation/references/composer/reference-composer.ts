@@ -168,7 +168,8 @@ function createReferenceComposer(rules: ComposerKind, options: ComposerOptions):
     getContext(targetId, favorites = options.v2ArtifactItems ?? []) {
       if (!liveTarget(targetId)) return EMPTY_CONTEXT
       const draft = options.bridge.readDraft()
-      return readReferenceContext({ rules, draft, targetId, intake: getIntake(targetId), favorites })
+      const { isUnreadable } = options
+      return readReferenceContext({ rules, draft, targetId, intake: getIntake(targetId), favorites, isUnreadable })
     },
 
     getUploadAccept(targetId, baseFilter) {

@@ -11,7 +11,7 @@ import { buildMentionGroups } from '../mention-items.ts'
 import { mediaOfFavorite, numberReferences, type NumberedReference } from '../reference-views.ts'
 import type { ComposerKind } from './kinds.ts'
 import { collectSelectedReferenceSelections, sourcesLinkedTo } from './selections.ts'
-import type { ReferenceContext, ReferenceIntake } from './types.ts'
+import type { ComposerOptions, ReferenceContext, ReferenceIntake } from './types.ts'
 
 const FILE_TYPES: Readonly<Record<MediaKind, string>> = {
   image: 'image/png,image/jpeg,image/webp',
@@ -56,6 +56,7 @@ export interface ContextRequest {
   readonly targetId: string
   readonly intake: ReferenceIntake
   readonly favorites: readonly CanvasResourceItem[]
+  readonly isUnreadable?: ComposerOptions['isUnreadable']
 }
 
 function listGroupItems({ rules, draft, targetId, intake }: ContextRequest): GroupReferenceCard[] {
@@ -72,7 +73,7 @@ function listGroupItems({ rules, draft, targetId, intake }: ContextRequest): Gro
 }
 
 export function readReferenceContext(request: ContextRequest): ReferenceContext {
-  const { rules, draft, targetId, intake, favorites } = request
+  const { rules, draft, targetId, intake, favorites, isUnreadable } = request
   const linkedIds = new Set(sourcesLinkedTo(draft.edges, targetId))
   const currentItems = listLinkedReferences(draft, targetId).filter(({ kind }) => isOneOf(kind, rules.sourceKinds))
   const canvasItems = draft.nodes.flatMap((node) => {
@@ -80,7 +81,8 @@ export function readReferenceContext(request: ContextRequest): ReferenceContext 
     const isLinked = linkedIds.has(node.id)
     if (node.id === targetId || !isOneOf(kind, isLinked ? rules.sourceKinds : intake.acceptedKinds)) return []
     const item = createReferenceItem(node, kind)
-    return item.issue && !isLinked ? [] : item
+    const isUsable = !item.issue && !(kind === 'image' && isUnreadable?.(node.id))
+    return isUsable || isLinked ? item : []
   })
   const groupItems = listGroupItems(request)
   const groupIds = new Set(groupItems.map(({ id }) => id))

@@ -22,6 +22,8 @@ export interface ComposerOptions {
   readonly onSceneChange?: (changedIds: readonly string[]) => void
   readonly onTemporaryObjectUrls?: (urls: MaterialImport['temporaryObjectUrls']) => void
   readonly importFiles?: typeof importMaterialFiles
+  /** The node's picture cannot even be drawn, so it is not offered. */
+  readonly isUnreadable?: (nodeId: string) => boolean
 }
 
 export interface UploadContext {

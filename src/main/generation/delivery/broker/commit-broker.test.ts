@@ -42,7 +42,7 @@ function startBroker(changes: Partial<BrokerNeeds> = {}) {
   const hooks = { persistSealedOutcome: vi.fn(), releasePendingOutcome: vi.fn(), discardPendingAssets: vi.fn() }
   const broker = createGenerationResultCommitBroker({
     getSenderId: ({ id }) => id,
-    resolveLeaseContext: () => context,
+    resolveLeaseContext: ({ executionIdentity }) => ({ ...context, ...(executionIdentity as object) }),
     isLeaseCurrent: () => ({ ...context, current: true, state: 'active' }),
     runExclusiveProjectFileOperation: unused,
     strictReadProject: unused,
@@ -55,10 +55,11 @@ function startBroker(changes: Partial<BrokerNeeds> = {}) {
     ...hooks,
     ...changes,
   })
-  async function begin(id = 1): Promise<string> {
-    const executionIdentity = { executionRequestId: 'request', generationAttemptId }
+  async function begin(id = 1, attemptId = generationAttemptId): Promise<string> {
+    const executionIdentity = { executionRequestId: 'request', generationAttemptId: attemptId }
     const storageContext = {} as CanvasStorageContext
-    return (await broker.beginLease({ binding, executionIdentity, sender: page(id), storageContext })).commitLeaseId
+    const request = { binding: { ...binding, generationAttemptId: attemptId }, executionIdentity, storageContext }
+    return (await broker.beginLease({ ...request, sender: page(id) })).commitLeaseId
   }
   return { broker, begin, clock, ...hooks }
 }
@@ -80,6 +81,16 @@ it('drops an unsealed lease with its page or with age, and a sealed one never', 
   expect([broker.sweep(2_099_999), broker.sweep(2_100_000)]).toEqual([0, 1])
   clock.now = Number.MAX_SAFE_INTEGER
   expect([broker.sweep(), broker.size()]).toEqual([0, 1])
+})
+
+it("keeps a task's lease when its page is gone, and seals its result", async () => {
+  const { broker, begin } = startBroker()
+  const attempt = `main-attempt-${'a'.repeat(64)}`
+  const leaseId = await begin(1, attempt)
+  expect(broker.revokeSender(page(1))).toBe(0)
+  await expect(
+    broker.sealOutcome(page(1), leaseId, { ...transcript, generationAttemptId: attempt }),
+  ).resolves.toBeTruthy()
 })
 
 it('seals one outcome once', async () => {

@@ -4,7 +4,7 @@ import { LONG_GATE_WAIT_MS } from '#main/platform/files/file-gate.ts'
 import type { LifecycleEvent } from '../diagnostics.ts'
 import { assertMaterializedRecord } from '../../records/results/lease-checks.ts'
 import { sameContent } from '../../records/results/plain-data.ts'
-import { isTextResult } from '../../records/results/result-policy.ts'
+import { HARNESS_ATTEMPT_PATTERN, isTextResult } from '../../records/results/result-policy.ts'
 import { normalizeOutcome, sealedOutcomeDigest } from '../../records/results/sealed-outcome.ts'
 import type { GenerationResultBinding } from '../../records/results/types.ts'
 import { createAdmission, issuePresentation, tokensOf } from './admission.ts'
@@ -147,10 +147,12 @@ export function createGenerationResultCommitBroker(needs: BrokerNeeds) {
     return dropped
   }
 
-  /** Leases that tried to seal outlive their page. */
+  /** Leases that tried to seal outlive their page, and so do those of a task, which works without one. */
   function revokeSender(sender: Sender): number {
     const senderId = needs.getSenderId(sender)
-    const unsealed = ledger.all().filter((lease) => lease.senderId === senderId && !lease.sealPersistenceAttempted)
+    const isPages = ({ generationAttemptId, sealPersistenceAttempted }: Lease) =>
+      !sealPersistenceAttempted && !HARNESS_ATTEMPT_PATTERN.test(generationAttemptId)
+    const unsealed = ledger.all().filter((lease) => lease.senderId === senderId && isPages(lease))
     for (const lease of unsealed) inBackground(() => drop(lease))
     return unsealed.length
   }

@@ -26,7 +26,9 @@ function container(data: Buffer, method: number, name = 'word/document.xml'): Bu
   return Buffer.concat([local, data, entry('word/styles.xml'), entry(name), end, Buffer.from('comment')])
 }
 
-const MARKUP = Buffer.from('<w:p><w:t>第一场</w:t></w:p><w:p></w:p><w:p>a<w:tab w:val="x"/>b<w:br/>c</w:p>')
+const MARKUP = Buffer.from(
+  '<w:p><w:t>第一场</w:t></w:p><w:p></w:p><w:p><w:t>a</w:t><w:tab w:val="x"/><w:t>b</w:t><w:br/><w:t>c</w:t></w:p>',
+)
 
 it.each([
   ['a.TXT', hex('efbbbfe4b8ad'), '中'],
@@ -58,10 +60,29 @@ it.each([
 })
 
 it('decodes references once, after the tags are gone', () => {
-  expect(wordXmlToText('&amp;lt; &lt;b&gt; &nbsp; &#x4E2D;&#65;&#X41; &constructor; <')).toBe(
-    '&lt; <b> &nbsp; 中A&#X41; &constructor; <',
+  expect(wordXmlToText('<w:t>&amp;lt; &lt;b&gt; &nbsp; &#x4E2D;&#65;&#X41; &constructor;</w:t>')).toBe(
+    '&lt; <b> &nbsp; 中A&#X41; &constructor;',
   )
-  expect(() => wordXmlToText('&#x110000;')).toThrow()
+  expect(() => wordXmlToText('<w:t>&#x110000;</w:t>')).toThrow()
+})
+
+it.each([
+  ['indented markup', '<w:r>\n  <w:t>Scr</w:t>\n</w:r>\n<w:r>\n  <w:t xml:space="preserve">ipt \n one</w:t>\n</w:r>'],
+  [
+    'deleted and moved text',
+    '<w:del><w:delText>old</w:delText></w:del><w:moveFrom w:id="1"><w:t>old</w:t></w:moveFrom><w:t>Script one</w:t>',
+  ],
+  ['a field', '<w:instrText> PAGEREF _Toc1 </w:instrText><w:t>Script one</w:t>'],
+  [
+    'a picture and a text box',
+    '<wp:posOffset>12700</wp:posOffset><w:t>Script one</w:t><mc:Fallback><w:t>Script one</w:t></mc:Fallback>',
+  ],
+  [
+    'another prefix',
+    '<n:p xmlns:n="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><n:t>Script one</n:t></n:p>',
+  ],
+])('takes from %s only what the reader sees', (_name, markup) => {
+  expect(wordXmlToText(markup)).toBe('Script one')
 })
 
 it('answers a path that cannot be read with a sentence', async () => {

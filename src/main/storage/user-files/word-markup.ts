@@ -6,23 +6,34 @@ const NAMED_CHARACTERS = new Map([
   ['apos', "'"],
 ])
 
+const NAMESPACE = /xmlns:([\w.-]+)="[^"]*\/wordprocessingml\/(?:2006\/)?main"/
+
+/** A text, a break within a line of it or of a paragraph, or the edge of a part that the reader of the page never sees. */
+function markupPattern(w: string): RegExp {
+  const alternatives = [
+    `<${w}:t(?:\\s[^<>]*)?>(?<text>[^<]*)</${w}:t>`,
+    `<${w}:(?<blank>tab)\\b[^<>]*/>`,
+    `<${w}:(?<lineBreak>br|cr)\\b[^<>]*/>|</${w}:(?<blockEnd>p|tr)>`,
+    // What was moved away, and the older form of what has just been given in the newer one.
+    `<(?<unseen>/?)(?:${w}:moveFrom|mc:Fallback)(?:\\s[^<>]*[^<>/])?>`,
+  ]
+  return new RegExp(alternatives.join('|'), 'g')
+}
+
 /** The lines of text in the markup of a Word document, without empty ones. */
 export function wordXmlToText(markup: string): string {
-  const marked = markup
-    .replace(/<w:tab\b[^<>]*\/>/g, ' ')
-    .replace(/<w:br\b[^<>]*\/>/g, '\n')
-    .replace(/<\/w:(?:p|tr)>/g, '\n')
-  return decodeReferences(withoutTags(marked))
+  let [text, unseenDepth] = ['', 0]
+  for (const { groups = {} } of markup.matchAll(markupPattern(NAMESPACE.exec(markup)?.[1] ?? 'w'))) {
+    if (groups.unseen !== undefined) unseenDepth = Math.max(0, unseenDepth + (groups.unseen ? -1 : 1))
+    else if (unseenDepth > 0) continue
+    else if (groups.text !== undefined) text += decodeReferences(groups.text.replace(/\s/g, ' '))
+    else text += groups.blank ? ' ' : '\n'
+  }
+  return text
     .split(/\r?\n/)
     .map((line) => line.replace(/\s+/g, ' ').trim())
     .filter((line) => line !== '')
     .join('\n')
-}
-
-/** No tag can end after the last `>`; searching there would cost the square of the length on hostile markup. */
-function withoutTags(markup: string): string {
-  const end = markup.lastIndexOf('>') + 1
-  return markup.slice(0, end).replace(/<[^>]*>/g, '') + markup.slice(end)
 }
 
 function decodeReferences(text: string): string {

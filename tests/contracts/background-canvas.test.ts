@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished } from 'vitest'
 import { CANVAS_STORAGE_CHANNELS } from '#shared/bridge/canvas-storage.ts'
 import { until } from '../support/until.ts'
 import type { HiddenPageOptions, HostPage, HostWindow } from '#desktop/host.ts'
@@ -16,6 +16,7 @@ import { testDraft, testNode } from '#shared/canvas/testing.ts'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
 import { putFile } from '#main/storage/projects/testing.ts'
 import { defer } from '#shared/kit/waiting.ts'
+import { connectGenerating, lake } from './generating-tasks.ts'
 import { connectCanvas, type ConnectedCanvas } from './shown-canvas.ts'
 
 /** What a page's script gets of the host. */
@@ -84,17 +85,15 @@ function hiddenWindows({ project, settings, storage }: ConnectedCanvas) {
   return { opened, openHidden }
 }
 
-it('lets a task go on while the user looks at another canvas, and hands it over when he comes back', async () => {
-  const sea = testNode('text', 'sea', { data: { title: 'Sea', text: 'A sea.' } })
-  const canvas = await connectCanvas(testDraft({ nodes: [sea] }))
-  const { app, project, runtimeStore, service, start, storage, tab } = canvas
+/** The main window turns to other canvases, and hidden ones take its place. */
+function goElsewhere(canvas: ConnectedCanvas) {
+  const { app, project, runtimeStore, storage, tab } = canvas
   const { opened, openHidden } = hiddenWindows(canvas)
-  const ended: (() => unknown)[] = []
   const root = temporaryFolder()
   putFile(join(root, 'standalone', 'bridge.js'), '')
   const background = bindBackgroundCanvasApp({
     host: {
-      application: { onShutdown: (work: () => unknown) => ended.push(work) } as never,
+      application: { onShutdown: (end: () => void) => onTestFinished(end) } as never,
       windows: { openHidden } as never,
     },
     installation: { root } as never,
@@ -105,7 +104,8 @@ it('lets a task go on while the user looks at another canvas, and hands it over 
     getMainWindow: () => ({ page: tab.event().sender, isDestroyed: () => false }) as never,
     allowsResource: () => true,
   })
-  const turnTo = async (id: string) => {
+  /** Says whether a task was at work on either canvas. */
+  async function turnTo(id: string): Promise<boolean> {
     const place = { storageKind: 'project', rootPath: project.root, workflowFileName: `${id}.kelpflow.json` } as const
     const handoff = await background.beforeLoad(tab.event(), place)
     const activationId = project.load(id)
@@ -114,20 +114,41 @@ it('lets a task go on while the user looks at another canvas, and hands it over 
     await tab.request(CANVAS_STORAGE_CHANNELS.commit, { switchId })
     return handoff !== undefined
   }
+  const savedNode = () => JSON.parse(readFileSync(project.canvasPath('a'), 'utf8')).draft.v2Canvas.nodes[0].data
+  return { turnTo, savedNode, areClosed: () => opened.map((window) => window.isDestroyed()) }
+}
 
-  const nodeRef = { $result: 'canvas_find_nodes', path: 'nodes.0.nodeRef' }
+const nodeRef = { $result: 'canvas_find_nodes', path: 'nodes.0.nodeRef' }
+const find = { calls: [{ name: 'canvas_find_nodes', arguments: {} }] }
+
+it('lets a task go on while the user looks at another canvas, and hands it over when he comes back', async () => {
+  const sea = testNode('text', 'sea', { data: { title: 'Sea', text: 'A sea.' } })
+  const canvas = await connectCanvas(testDraft({ nodes: [sea] }))
+  const { heard, service, start } = canvas
+  const { areClosed, savedNode, turnTo } = goElsewhere(canvas)
   service.script([
-    { calls: [{ name: 'canvas_find_nodes', arguments: {} }] },
+    find,
     { calls: [{ name: 'canvas_append_text', arguments: { nodeRef, text: ' Blue.' } }], pauseMs: 1500 },
     { answer: 'Done.' },
   ])
   const { completion } = await start('Go on')
-  await until('the search', () => canvas.heard.length > 0)
+  await until('the search', () => heard.length > 0)
   expect(await turnTo('b')).toBe(true)
   expect(await completion).toMatchObject({ status: 'succeeded' })
-  expect(readFileSync(project.canvasPath('a'), 'utf8')).toContain('A sea. Blue.')
-  expect(opened.map((window) => window.isDestroyed())).toEqual([false])
+  expect(savedNode().text).toBe('A sea. Blue.')
+  expect(areClosed()).toEqual([false])
   expect(await turnTo('a')).toBe(true)
-  expect(opened.map((window) => window.isDestroyed())).toEqual([true])
-  for (const work of ended) await work()
+  expect(areClosed()).toEqual([true])
+})
+
+it('brings a paid picture to a canvas that nobody looks at', async () => {
+  const canvas = await connectGenerating(testDraft({ nodes: [lake()] }))
+  const { savedNode, turnTo } = goElsewhere(canvas)
+  canvas.service.script([find, { calls: [{ name: 'canvas_generate', arguments: { nodeRef } }] }, { answer: 'Done.' }])
+  const { decide, offered, settled } = await canvas.begin('Paint it')
+  await settled()
+  await turnTo('b')
+  await decide((await offered()).confirmationId, 'approve')
+  expect(await settled()).toBe('succeeded')
+  expect(savedNode()).toMatchObject({ runStatus: 'done', generatedAsset: { type: 'image' } })
 })

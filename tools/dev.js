@@ -5,8 +5,10 @@ import { pathToFileURL } from 'node:url'
 import { startApplication } from './setup/application.js'
 import { createChangingBuild } from './setup/changing-build.js'
 import { OUT, stopWith } from './setup/project.js'
+import { findRunning } from './setup/running.js'
 import { withSurroundings } from './setup/surroundings.js'
 
+if (await findRunning()) stopWith('Tessary Hub runs already. Quit it first: its data can be open only once.')
 const build = createChangingBuild()
 
 /** Everything else is read when the main process or its window starts. */

@@ -4,20 +4,30 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { startApplication } from './setup/application.js'
 import { ensureBuild } from './setup/build.js'
 import { OUT } from './setup/project.js'
+import { findRunning } from './setup/running.js'
 import { savePicture } from './setup/screen.js'
 import { withSurroundings } from './setup/surroundings.js'
 
 const PAINTED_LOOKS = 8
 const MOST_BRIGHT_VALUES_OF_POINTER = 1500
 
-process.exitCode = await withSurroundings(ensureBuild, async ({ screen, env }) => {
+const present = await findRunning()
+process.exitCode = present ? await startBeside(present) : await withSurroundings(ensureBuild, start)
+
+/** The application itself brings the window forward that shows the same user data, or opens one for others. */
+function startBeside(env) {
+  console.log('Tessary Hub runs already, with the local service.')
+  return startApplication(process.argv.slice(2), { ...process.env, ...env }, { isAttended: true }).ended
+}
+
+async function start({ screen, env }) {
   const running = new AbortController()
   const picture = screen && saveWindowPicture(screen, running.signal)
   const code = await startApplication(process.argv.slice(2), env, { isAttended: !screen }).ended
   running.abort()
   await picture
   return code
-})
+}
 
 function isPainted({ pixels }) {
   return pixels.filter((value) => value > 128).length > MOST_BRIGHT_VALUES_OF_POINTER

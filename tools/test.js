@@ -6,7 +6,6 @@ import { withTestDesktop } from './setup/test-desktop.js'
 
 await ensurePackages()
 await checkSources()
-console.log('Build…')
 await ensureBuild()
 console.log('Unit tests and journeys…')
 process.exitCode = await withTestDesktop((env) => runTool('vitest', ['run', ...process.argv.slice(2)], env))

@@ -98,6 +98,12 @@ export async function startApplication(options: ApplicationOptions = {}, keep: K
           ...service.env,
           HOME: home,
           TMPDIR: folder('tmp'),
+          // The same on Windows.
+          USERPROFILE: home,
+          APPDATA: path.join(home, 'AppData', 'Roaming'),
+          LOCALAPPDATA: path.join(home, 'AppData', 'Local'),
+          TEMP: folder('tmp'),
+          TMP: folder('tmp'),
           TESSARY_AUTOMATION_DIR: automation,
           TESSARY_CLOUD_TASK_POLL_INTERVAL_MS: '250',
           ...options.env,

@@ -47,6 +47,7 @@ async function buildInTurn() {
 export async function ensureBuild() {
   const fingerprint = sourceFingerprint()
   if (existsSync(STAMP) && readFileSync(STAMP, 'utf8') === fingerprint) return
+  console.log('Building Tessary Hub…')
   rmSync(STAMP, { force: true })
   if (!(await buildInTurn())) stopWith('The build failed.')
   writeFileSync(STAMP, fingerprint)

@@ -3,6 +3,7 @@ import { hasKeyring, startKeyring } from './keyring.js'
 import { startServiceProcess } from './local-service.js'
 import { ensurePackages } from './packages.js'
 import { DEVELOPMENT_DATA } from './project.js'
+import { recordRunning } from './running.js'
 import { hasScreen, startVirtualScreen } from './screen.js'
 import { ensureSystem } from './system.js'
 
@@ -16,14 +17,17 @@ export async function withSurroundings(build, work) {
 
   const companions = []
   let service = null
+  let forgetRunning = () => {}
   try {
     const screen = virtualScreen ? await startVirtualScreen() : null
     if (screen) companions.push(screen)
     if (ownKeyring) companions.push(await startKeyring(path.join(DEVELOPMENT_DATA, 'keyring')))
     if (!process.env.TESSARY_CLOUD_BASE_URL) service = await startLocalService()
+    const found = Object.assign({}, ...companions.map((companion) => companion.env), service?.env)
+    if (service) forgetRunning = recordRunning(found)
     return await work({
       screen,
-      env: Object.assign({ ...process.env }, ...companions.map((companion) => companion.env), service?.env),
+      env: { ...process.env, ...found },
       /** On the same address and data. */
       async restartService() {
         if (!service) return
@@ -32,6 +36,7 @@ export async function withSurroundings(build, work) {
       },
     })
   } finally {
+    forgetRunning()
     await Promise.all([...companions, service].map(async (companion) => companion?.stop()))
   }
 }

@@ -22,8 +22,8 @@ export async function registerPrimaryAppLifecycle(needs: LifecycleNeeds): Promis
   const { application, launch, appTray } = needs
   application.on('before-quit', appTray.markAppQuitRequested)
   application.on('all-windows-closed', () => {
-    const keepsRunning = appTray.shouldCloseToTrayOnWindowClose() || process.platform === 'darwin'
-    if (launch.canvasPerformance || !keepsRunning) application.quit()
+    // Without its tray icon there would be no way back to it, on any system.
+    if (launch.canvasPerformance || !appTray.shouldCloseToTrayOnWindowClose()) application.quit()
   })
   try {
     await startUp(needs)

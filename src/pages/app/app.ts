@@ -46,6 +46,7 @@ export function createApp(bridge: DesktopBridge, storage: Storage, initialSettin
         onPersonalCanvasSaved: library.notePersonalCanvas,
       }),
     onEntered: ({ scopeKey }) => library.noteOpened(scopeKey),
+    beforeLeaving: () => assistant.tellIfTaskWaits(toasts),
   })
   const assistant = createAssistant({ port: bridge, storage })
   const account = createAccount({ bridge, settings, leaveCanvas: stage.leave })

@@ -1,6 +1,7 @@
 import type { HistoryMediaAnswer, HistoryMediaRequest } from '#shared/bridge/assistant-runtime.ts'
 import { createStore, type ReadableStore, type Store } from '#shared/kit/store.ts'
 import type { AssistantAttentionState } from '#pages/canvas/features/media/attention/attention.ts'
+import type { Toasts } from '#pages/ui/toasts.tsx'
 import { userSentence } from '#pages/ui/user-sentence.ts'
 import {
   type Conversation,
@@ -27,6 +28,8 @@ export interface Assistant {
   /** Brings the records of the shown canvas from the older central store into its own folder. */
   readonly moveOldRecords: () => Promise<void>
   readonly readMedia: (request: HistoryMediaRequest) => Promise<HistoryMediaAnswer>
+  /** Before the canvas is left: a task that needs it on the screen stands still until it is back. */
+  readonly tellIfTaskWaits: (toasts: Pick<Toasts, 'show'>) => Promise<void>
 }
 
 export interface AssistantNeeds {
@@ -109,5 +112,11 @@ export function createAssistant({ port, storage }: AssistantNeeds): Assistant {
       refresh()
     },
     readMedia: (request) => port.readHistoryMedia(request),
+    async tellIfTaskWaits(toasts) {
+      const runId = conversation.getSnapshot().thread?.activeRunId
+      if (!runId) return
+      const answer = await port.canContinueInBackground(conversation.runScope(runId)).catch(() => null)
+      if (answer?.allowed === false) toasts.show({ text: '助手的任务需要这张画布，再次打开后会继续。' })
+    },
   })
 }

@@ -29,12 +29,14 @@ export interface StageNeeds {
   readonly toasts: Pick<Toasts, 'show'>
   readonly createCanvas: (handed: HandedCanvas) => ShownCanvas
   readonly onEntered: (canvas: ShownCanvas) => void
+  /** Called while the saved canvas is still shown. */
+  readonly beforeLeaving?: () => Promise<void>
 }
 
 /** A canvas whose pictures load slowly, or whose renderer fails, is shown all the same. */
 const LONGEST_WAIT_FOR_SURFACE_MS = 2500
 
-export function createStage({ bridge, toasts, createCanvas, onEntered }: StageNeeds): Stage {
+export function createStage({ bridge, toasts, createCanvas, onEntered, beforeLeaving }: StageNeeds): Stage {
   const { getSnapshot, subscribe, set } = createStore<StageState>({ shown: null, entering: null })
   const patch = (change: Partial<StageState>) => set({ ...getSnapshot(), ...change })
 
@@ -88,6 +90,7 @@ export function createStage({ bridge, toasts, createCanvas, onEntered }: StageNe
       patch({ entering: name })
       const entered = await reported('画布没有打开，请重试。', async () => {
         await saveShown()
+        if (getSnapshot().shown) await beforeLeaving?.()
         const handed = await fetchCanvas()
         if (handed) await switchTo(handed)
         return handed !== null
@@ -99,6 +102,7 @@ export function createStage({ bridge, toasts, createCanvas, onEntered }: StageNe
       reported('画布未保存，请重试。', async () => {
         if (getSnapshot().entering !== null) return false
         await saveShown()
+        await beforeLeaving?.()
         abandon()
         // Work on the canvas goes on without it being seen; if not, it waits for the canvas.
         void bridge.leaveCanvas().catch(() => {})

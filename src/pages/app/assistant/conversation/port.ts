@@ -13,6 +13,7 @@ export type AssistantPort = Pick<
   | 'onAssistantRuntimeProjection'
   | 'subscribeAssistantRuntime'
   | 'unsubscribeAssistantRuntime'
+  | 'canContinueInBackground'
   | 'readExecutionModes'
   | 'readHistoryMedia'
   | 'startStorageMove'

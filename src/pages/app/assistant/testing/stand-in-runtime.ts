@@ -161,6 +161,7 @@ export function createStandInRuntime(initial: StandInState) {
     },
     subscribeAssistantRuntime: async () => ({ ok: true }),
     unsubscribeAssistantRuntime: async () => ({ ok: true }),
+    canContinueInBackground: async () => ({ allowed: true }),
     readExecutionModes: async () => state.offer ?? null,
     async startStorageMove() {
       state = { ...state, migrationRequired: false }

@@ -30,6 +30,22 @@ describe('toolbar placement', () => {
     expect(placement).toMatchObject({ side, top, left: 8 })
   })
 
+  it.each([
+    [300, 300, { top: 220 }],
+    [300, 20, { top: 8 }],
+    [300, -90, { top: 8 }],
+    [300, -110, null],
+    [1100, 300, null],
+  ])('of one node at %i, %i is above it, inside the canvas, and gone with the node: %j', (x, y, expected) => {
+    const placement = placeNodeToolbar({
+      actionCount: 3,
+      nodeFrame: { x, y, width: 100, height: 100 },
+      viewport: { x: 0, y: 0, zoom: 1, deviceScaleFactor: 1 },
+      boundary: { x: 0, y: 0, width: 1000, height: 800 },
+    })
+    expect(placement && { top: placement.top }).toEqual(expected)
+  })
+
   it('shows a toolbar only for the selection that it was built for', () => {
     const nodes = [testNode('a', 100, 300), testNode('b', 400, 300)]
     const { sceneStore, edit } = testSession({ nodes, groups: [testGroup('g', nodes)] })

@@ -1,4 +1,5 @@
 import { frameToScreen } from '#shared/canvas/scene/viewport.ts'
+import { framesIntersect } from '#shared/canvas/layout/frames.ts'
 import type { Frame } from '#shared/canvas/types.ts'
 import { finiteOr } from '#shared/kit/values.ts'
 import { TITLE_CLEARANCE_WORLD, TOOLBAR } from '../constants.ts'
@@ -24,7 +25,7 @@ export interface PlacementRequest extends ToolbarContent {
   readonly gap?: number
   readonly titleClearanceWorld?: number
   readonly hysteresis?: number
-  /** Keeps the toolbar inside the boundary vertically and allows the side below. */
+  /** Allows the side below, where a single node has its editor. */
   readonly containVertically?: boolean
   readonly previousSide?: ToolbarSide | null
 }
@@ -76,6 +77,7 @@ function chooseSide(
   return previous ?? (spareAbove >= spareBelow ? 'above' : 'below')
 }
 
+/** Inside the boundary, and nowhere while all that it belongs to is out of view: it would lie on something else. */
 export function placeNodeToolbar(request: PlacementRequest): ToolbarPlacement | null {
   const width = toolbarWidth(request)
   if (width === null) return null
@@ -89,19 +91,20 @@ export function placeNodeToolbar(request: PlacementRequest): ToolbarPlacement | 
     zoom,
   })
   const boundary = finiteFrame(request.boundary)
+  if (!framesIntersect(target, boundary)) return null
   const margin = length(request.margin, TOOLBAR.margin)
   const gap = length(request.gap, TOOLBAR.gap)
 
+  const lowestTop = boundary.y + margin
   let side: ToolbarSide = 'above'
   let top = target.y - length(request.titleClearanceWorld, TITLE_CLEARANCE_WORLD) * zoom - gap - height
   if (request.containVertically) {
     const topBelow = target.y + target.height + gap
-    const lowestTop = boundary.y + margin
     const highestBottom = boundary.y + boundary.height - margin
     const hysteresis = length(request.hysteresis, TOOLBAR.hysteresis)
     side = chooseSide(top - lowestTop, highestBottom - topBelow - height, request.previousSide, hysteresis)
     top = keepBetween(side === 'above' ? top : topBelow, height, lowestTop, highestBottom)
-  }
+  } else top = Math.max(lowestTop, top)
   const centred = target.x + (target.width - width) / 2
   const left = keepBetween(centred, width, boundary.x + margin, boundary.x + boundary.width - margin)
   return Object.freeze({

@@ -1,6 +1,7 @@
 import { LogOut, ReceiptText, RefreshCw } from 'lucide-react'
 import { useEffect } from 'react'
 import type { BillingDetail } from '#shared/bridge/account.ts'
+import { withoutReferenceExplanation } from '#shared/generation/requests/reference-explanation.ts'
 import type { CloudAppAccess } from '#shared/models/cloud/cloud-settings.ts'
 import { Button, IconButton } from '#pages/ui/button.tsx'
 import { EmptyState, Notice } from '#pages/ui/notice.tsx'
@@ -94,9 +95,9 @@ function BillingTable({ rows }: { readonly rows: readonly BillingDetail[] }) {
               <span className="ui-ellipsis" title={row.model}>
                 {row.model}
               </span>
-              <small className="ui-ellipsis" title={row.promptExcerpt}>
+              <small className="ui-ellipsis" title={withoutReferenceExplanation(row.promptExcerpt)}>
                 {row.inputTokens !== null && `${row.inputTokens + (row.outputTokens ?? 0)} tokens · `}
-                {row.promptExcerpt}
+                {withoutReferenceExplanation(row.promptExcerpt)}
               </small>
             </td>
             <td title={row.taskType}>{TASK_KINDS[row.capability] ?? '其他'}</td>

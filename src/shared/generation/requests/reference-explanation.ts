@@ -6,6 +6,7 @@ import type { LabelledReference, MentionedSources } from './types.ts'
 // The block after the prompt that tells the model which reference is which.
 
 const KIND_NAMES = { text: '文本', image: '图片', video: '视频', audio: '音频' } as const
+const HEADING = '【参考项说明】'
 const MAX_MENTION_LINES = 12
 const MAX_TEXT_LENGTH = 520
 
@@ -76,6 +77,9 @@ function referenceLine(reference: LabelledReference): string {
     .join('，')
 }
 
+/** What the user wrote of a prompt that was sent. */
+export const withoutReferenceExplanation = (prompt: string): string => prompt.split(HEADING)[0]!.trimEnd()
+
 export function buildReferenceExplanation(
   references: readonly LabelledReference[],
   prompt: string,
@@ -89,7 +93,7 @@ export function buildReferenceExplanation(
     '以下说明来自用户写在 @ 胶囊旁边的文字，必须按对应编号理解每个参考项的用途。',
   ]
   return [
-    '【参考项说明】',
+    HEADING,
     '以下编号只用于理解已连接的参考素材，不要把这段说明画进画面，也不要在回复中复述。',
     ...references.map(referenceLine),
     '当用户提示词提到图1、图2、视频1、音频1等编号时，必须按以上编号对应到同一个参考素材。',

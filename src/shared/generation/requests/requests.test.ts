@@ -9,6 +9,7 @@ import { buildNodeExecutionRequest, requestNodeExecutionQuote } from './executio
 import { createGenerationIdentity } from './generation-identity.ts'
 import { buildRunInputSignature } from './input-signature.ts'
 import { buildImageRunPayload, buildVideoRunPayload, composeImageRunPrompt } from './picture-payloads.ts'
+import { withoutReferenceExplanation } from './reference-explanation.ts'
 import { buildAudioRunInput, buildImageRunInput, buildVideoRunInput } from './run-inputs.ts'
 import { catalogModel, generationNode, graphInto, link } from './testing.ts'
 
@@ -38,6 +39,7 @@ describe('the request of a node', () => {
     const input = buildVideoRunInput({ node, graph: { nodes, edges, groups }, videoModelOptions: MODELS })
     const request = buildNodeExecutionRequest(input)
 
+    expect(withoutReferenceExplanation(request.node.input)).toBe(node.data.prompt)
     expect(input.allEdges.map(({ id }) => id)).toEqual(['group-node:a', 'group-node:empty', 'text-node'])
     expect(request.referenceAssets).toMatchObject([{ id: 'a', referenceLabel: '图1', sourceNodeId: 'a' }])
     expect(request.node.input.split('\n').filter((line) => line.startsWith('- '))).toEqual([

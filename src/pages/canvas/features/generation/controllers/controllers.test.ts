@@ -296,6 +296,26 @@ describe('a video', () => {
     expect(node()).toMatchObject({ runStatus: 'done', generatedAsset: { id: 'result' } })
   })
 
+  it.each([
+    ['succeed', 'done'],
+    ['fail', 'error'],
+  ] as const)(
+    'read back from the file stays pending until its recovery has answered: %s',
+    async (outcome, runStatus) => {
+      const first = await pressed('video', createVideoNodeController)
+      await first.succeed()
+      const reloaded = await setUp('video', createVideoNodeController, first.node())
+      const { controller, node, log } = reloaded
+      for (const _press of [1, 2]) expect(controller.promotePendingVideo('n', tokenOf(node()))).toBe(false)
+      await settle()
+      expect([log.at(-1), log.filter((entry) => entry === 'recover').length]).toEqual(['recover', 1])
+      expect(tokenOf(node())).toBe(tokenOf(first.node()))
+      await (outcome === 'fail' ? reloaded.fail({}) : reloaded.succeed())
+      controller.promotePendingVideo('n', tokenOf(node()))
+      expect([node().runStatus, tokenOf(node())]).toEqual([runStatus, ''])
+    },
+  )
+
   it('whose submission got no answer does not offer to fetch it', async () => {
     const { controller, fail } = await pressed('video', createVideoNodeController)
     await fail({ retryMode: 'none' })

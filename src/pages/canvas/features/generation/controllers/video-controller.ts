@@ -37,6 +37,8 @@ export function createVideoNodeController(needs: NodeControllerNeeds): VideoNode
   const commitTokens = new Map<string, string | undefined>()
   /** Attempts whose video has failed to play once. */
   const unplayable = new Set<string | undefined>()
+  /** Nodes whose pending video is being handed over again. */
+  const reestablishing = new Set<string>()
 
   function holdAsPending({ node, answer, result }: FinishedRun): 'pending' {
     const { runStatus: _, ...fields } = installGenerationResult(node, result, 'video')
@@ -65,9 +67,14 @@ export function createVideoNodeController(needs: NodeControllerNeeds): VideoNode
   }
 
   /** The pending video came from the saved file, without its commit token: the main process hands the result over again. */
-  function reestablish(nodeId: string): void {
-    writeNodeRunPatch(session, nodeId, { pendingGeneratedArtifact: undefined })
-    void controller.run(nodeId, { recoverOnly: true })
+  async function reestablish(nodeId: string, token: string): Promise<void> {
+    if (reestablishing.has(nodeId)) return
+    reestablishing.add(nodeId)
+    const isBack = await controller.run(nodeId, { recoverOnly: true }).catch(() => false)
+    reestablishing.delete(nodeId)
+    // The user can ask for the result again, but not of a node that waits for a video to play.
+    if (!isBack && findPending(nodeId, token))
+      writeNodeRunPatch(session, nodeId, { pendingGeneratedArtifact: undefined })
   }
 
   function promotePendingVideo(nodeId: string, token: string): boolean {
@@ -76,7 +83,7 @@ export function createVideoNodeController(needs: NodeControllerNeeds): VideoNode
     const { node, pending } = found
     const identity = pending.generationResultIdentity
     if (!identity && !commitTokens.has(token)) {
-      reestablish(nodeId)
+      void reestablish(nodeId, token)
       return false
     }
     if (

@@ -76,7 +76,7 @@ export async function showCanvas(draft: Partial<CanvasDraft> = {}, imageModels: 
     },
   })
   const thread: ThreadScope = { ...page.scope, threadId: 't' }
-  return { ...page, project, registrar: project.registrar, tab, thread, storage, saves, heard }
+  return { ...page, project, registrar: project.registrar, tab, thread, storage, save, saves, heard }
 }
 
 /** The loop at work on a shown canvas. `model` are the user's models where something is generated. */

@@ -1,0 +1,116 @@
+import { isAbsolute, resolve } from 'node:path'
+import { utf8Length } from '#primitives'
+import { canonicalJson, deepFreeze, digest } from '#shared/kit/canonical-json.ts'
+import { HEX64_PATTERN, matches } from '#shared/kit/records.ts'
+import type { CanvasScope, RunScope } from '#shared/kit/runtime-scopes.ts'
+import { asRecord, isRecord, type UnknownRecord } from '#shared/kit/values.ts'
+import { sameRootFolder, snapshotsMatch } from '#main/storage/grants/identity/snapshot.ts'
+import type { CanvasStorageSnapshot, SenderEvent } from '#main/storage/grants/types.ts'
+import { canvasScopeOf } from '../../store/thread-of-run.ts'
+import { MAX_CANVAS_BYTES, readSavedCanvas, type CanvasFileStorage } from './read-canvas.ts'
+
+// Which file a capture is evidence about, and whether it still says the same after the canvas was saved again.
+
+const SCHEMA = 'assistant-canvas-query-storage-binding-v2'
+const FACTS_DOMAIN = 'assistant-canvas-query-storage-facts-v2'
+const MAX_DEPTH = 64
+/** What changes without the canvas changing. Every other field counts, known or not. */
+const PASSING = {
+  workflow: ['updatedAt'],
+  draft: [
+    'agentChatMessages',
+    'agentProjectSessions',
+    'selectedNodeId',
+    'selectedAgentId',
+    'selectionMode',
+    'viewport',
+  ],
+  canvas: ['activeEditor', 'assistantActionLog', 'assistantTaskLedger', 'updatedAt', 'viewport'],
+}
+
+export interface QueryStorageBinding {
+  readonly schema: typeof SCHEMA
+  readonly canvas: CanvasScope
+  readonly authorityEpoch: number
+  /** Grows with each save. */
+  readonly identityRevision: number
+  readonly storage: CanvasStorageSnapshot
+  /** Absent in older records, which hold only for the very bytes that they name. */
+  readonly canvasFactsDigest?: string
+}
+
+const without = (record: UnknownRecord, keys: readonly string[]): UnknownRecord =>
+  Object.fromEntries(Object.entries(record).filter(([key]) => !keys.includes(key)))
+
+/** Walks without recursion: the file may be nested deeper than the stack is. */
+function assertWithinLimits(payload: unknown): void {
+  const limit = () => new Error('ASSISTANT_CANVAS_QUERY_STORAGE_FACTS_LIMIT')
+  let level: unknown[] = [payload]
+  for (let depth = 0; level.length > 0; depth += 1) {
+    if (depth > MAX_DEPTH) throw limit()
+    level = level.flatMap((value) => (typeof value === 'object' && value !== null ? Object.values(value) : []))
+  }
+  if (utf8Length(JSON.stringify(payload)) > MAX_CANVAS_BYTES) throw limit()
+}
+
+export function digestAssistantCanvasWorkflowFactsV2(payload: unknown): string {
+  assertWithinLimits(payload)
+  const { draft, workflow } = asRecord(payload)
+  if (!isRecord(draft) || !isRecord(workflow)) throw new Error('ASSISTANT_CANVAS_QUERY_STORAGE_FACTS_INVALID')
+  const { v2Canvas } = draft
+  return digest(FACTS_DOMAIN, {
+    ...asRecord(payload),
+    workflow: without(workflow, PASSING.workflow),
+    draft: {
+      ...without(draft, PASSING.draft),
+      ...(isRecord(v2Canvas) && { v2Canvas: without(v2Canvas, PASSING.canvas) }),
+    },
+  })
+}
+
+export const createAssistantCanvasQueryStorageReaderV2 =
+  (storage: CanvasFileStorage) =>
+  (page: SenderEvent, scope: RunScope): QueryStorageBinding | null =>
+    readSavedCanvas(storage, page, scope, ({ context, payload, snapshot }) =>
+      deepFreeze<QueryStorageBinding>({
+        schema: SCHEMA,
+        canvas: canvasScopeOf(scope),
+        authorityEpoch: context.authorityEpoch,
+        identityRevision: context.identityRevision,
+        storage: snapshot,
+        canvasFactsDigest: digestAssistantCanvasWorkflowFactsV2(payload),
+      }),
+    )
+
+const same = (a: unknown, b: unknown): boolean => canonicalJson(a ?? null) === canonicalJson(b ?? null)
+
+function isSamePlace(a: CanvasStorageSnapshot, b: CanvasStorageSnapshot): boolean {
+  const facts = ['storageKind', 'canvasId', 'locatorKey', 'workflowFileName'] as const
+  const paths = ['rootPath', 'primaryPath', 'markerPath'] as const
+  return (
+    facts.every((fact) => a[fact] === b[fact]) &&
+    paths.every((path) => isAbsolute(a[path]) && resolve(a[path]) === resolve(b[path])) &&
+    sameRootFolder(a, b)
+  )
+}
+
+/** Whether a capture of the first binding still holds: nothing but the passing fields has changed since. */
+export function assistantCanvasQueryStorageBindingCurrentV2(
+  first: QueryStorageBinding | null,
+  current: QueryStorageBinding | null,
+): boolean {
+  if (!first || !current) return false
+  const haveFacts = [first, current].every(({ canvasFactsDigest }) => matches(canvasFactsDigest, HEX64_PATTERN))
+  if (!haveFacts) return same(first, current)
+  const isSameOwner =
+    first.canvasFactsDigest === current.canvasFactsDigest &&
+    first.schema === current.schema &&
+    same(first.canvas, current.canvas) &&
+    first.authorityEpoch === current.authorityEpoch
+  const { identityRevision } = current
+  if (!isSameOwner || !Number.isSafeInteger(identityRevision) || identityRevision < first.identityRevision) return false
+  return identityRevision === first.identityRevision
+    ? // The folder's own time is left out: it changes with every file that is put beside the canvas.
+      snapshotsMatch(first.storage, current.storage) && isSamePlace(first.storage, current.storage)
+    : isSamePlace(first.storage, current.storage)
+}

@@ -2,76 +2,31 @@ import { existsSync } from 'node:fs'
 import { describe, expect, it } from 'vitest'
 import type { JsonObject } from '#shared/kit/canonical-json.ts'
 import { testDraft } from '#shared/canvas/testing.ts'
-import { listPageCatalogModels } from '#shared/generation/catalog/page-catalog.ts'
-import { generationNode, modelConfigOf } from '#shared/generation/requests/testing.ts'
 import { asRecord } from '#shared/kit/values.ts'
 import { RUN_ROOT } from '#shared/models/protocols/run-v2/replies.ts'
 import { DEFAULT_LIMITS } from '#shared/settings/task-spending.ts'
 import type { HarnessTaskRuntimeOptions } from '#main/assistant/loop/runtime/task-runtime.ts'
-import { replayHarnessJournal } from '#main/assistant/records/journal/replay.ts'
 import { until } from '../support/until.ts'
-import { connectSignedIn } from './connection.ts'
-import { connectCanvas } from './shown-canvas.ts'
+import { connectGenerating, lake } from './generating-tasks.ts'
 
 const CREATE = { method: 'POST', path: RUN_ROOT }
 const POLL = { method: 'GET', path: `${RUN_ROOT}/tasks/*` }
-const PICTURE = { modelId: 'tessary-image-cloud', specId: '1k', aspectRatio: '1:1', prompt: '雪山下的湖' }
-
-/** The models that the local service offers, as a user has them who took them all. */
-async function readModels() {
-  const { cloud, session } = await connectSignedIn()
-  const { models } = await cloud.getCloudModelCatalog(session(), { generationRunProtocol: 'generation-run-v2' })
-  return modelConfigOf(models)
-}
 
 /** A task whose model has the one picture of the canvas generated, and then ends. */
 async function askForPicture(terms: Partial<HarnessTaskRuntimeOptions> = {}, isAutomatic = false) {
-  const model = await readModels()
-  const draft = testDraft({ nodes: [generationNode('lake', 'image', PICTURE)] })
-  const canvas = await connectCanvas(draft, listPageCatalogModels(model, 'image'), { ...terms, model })
-  const { service, start, store, thread, tasks, saves } = canvas
+  const canvas = await connectGenerating(testDraft({ nodes: [lake()] }), terms)
+  const { service, saves, begin } = canvas
   const nodeRef = { $result: 'canvas_find_nodes', path: 'nodes.0.nodeRef' } as unknown as JsonObject
   service.script([
     { calls: [{ name: 'canvas_find_nodes', arguments: {} }] },
     { calls: [{ name: 'canvas_generate', arguments: { nodeRef } }] },
     { answer: 'Done.' },
   ])
-  const offer = isAutomatic ? await tasks.readExecutionModes!() : null
-  const { runId } = await start(
-    'Paint it',
-    offer
-      ? {
-          executionMode: {
-            mode: 'automatic',
-            offerId: offer.offerId,
-            materialLimits: asRecord(offer).materialLimits,
-          } as never,
-        }
-      : {},
-  )
-  const scope = { ...thread, runId }
-  const readRun = async () => (await store.runStore.getRun({ scope }))!
-  const readGenerations = async () => (await store.runStore.readHarnessGenerations!({ scope })).state
-  /** Until the task asks or has ended. */
-  const settled = () =>
-    until('the task', async () => {
-      const { status, terminal } = await readRun()
-      return (terminal ? !tasks.ownsRun!({ scope }) : status === 'waiting-confirmation') && status
-    })
+  const task = await begin('Paint it', isAutomatic)
   return {
     ...canvas,
-    scope,
-    readRun,
-    readGenerations,
-    settled,
-    offered: async () => Object.values((await readGenerations()).operations).at(-1)!.confirmation,
-    decide: (confirmationId: string, decision: 'approve' | 'reject') =>
-      tasks.confirmAction!({ scope, confirmationId, decision } as never),
-    /** What the model was told of the generation. */
-    async told() {
-      const { toolCalls } = replayHarnessJournal((await store.runStore.readHarnessJournal({ scope })).state, runId)
-      return Object.values(toolCalls)[1]?.result?.content
-    },
+    ...task,
+    told: () => task.told('canvas_generate'),
     node: () => asRecord(saves.at(-1)!.nodes[0]!.data),
     creates: () => service.requests(CREATE).length,
   }

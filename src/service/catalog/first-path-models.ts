@@ -153,8 +153,8 @@ const tokenSpec = (inputTokenPoints: number, outputTokenPoints: number): Spec =>
 
 const TEXT_MODEL: Model = {
   id: 'tessary-text-writer',
-  title: '文思 · 写作',
-  description: '写梗概、对白和提示词，也能看图作答。',
+  title: '演练模型',
+  description: '不是真正的语言模型：只按固定规则听懂几种画布请求，供试用助手。',
   capability: 'assistant',
   taskTypes: TEXT_TASKS,
   inputCapabilities: { text: true, image: true },

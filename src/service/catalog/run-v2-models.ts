@@ -205,7 +205,7 @@ const SPOKEN = {
 
 const SPEECH: ProfileTerms = {
   name: 'read',
-  operation: 'audio.speech',
+  operation: 'audio.generate',
   parameterSchema: {
     voice: choiceOf(SPEECH_CONTROLS.voiceOptions),
     format: choiceOf(FORMAT_OPTIONS),
@@ -231,7 +231,7 @@ const SPEAKER = runV2Model(
     description: '先报价再生成，按字数计费；经本人授权后也可以用一段录音克隆音色。',
     capability: 'audio',
     badges: [BADGE],
-    taskTypes: ['content-node.audio.speech', 'content-node.audio.voice-clone'],
+    taskTypes: ['content-node.audio.generate', 'content-node.audio.voice-clone'],
     specs: [
       {
         id: 'speech',

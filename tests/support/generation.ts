@@ -84,8 +84,17 @@ export async function generate(app: Application, prompt: string): Promise<'succe
   return untilRunEnded(app)
 }
 
-/** The service's faults and its log of requests. */
-export const controlOf = (app: Application): RemoteControl => remoteControl(app.service)
+/** The service's faults and its log of requests, also after a restart, which gives it another secret. */
+export function controlOf(app: Application): RemoteControl {
+  return remoteControl({
+    get baseUrl() {
+      return app.service.baseUrl
+    },
+    get controlSecret() {
+      return app.service.controlSecret
+    },
+  })
+}
 
 export const bannerOf = ({ page }: Application, { id }: CanvasDraftNode): Locator =>
   page.locator(`[data-canvas-v3-feedback="${id}"] .canvas-v3-node-feedback-banner`)

@@ -10,13 +10,14 @@ export type RemoteControl = {
 }
 
 /** The control of a service that runs in another process. */
-export function remoteControl({
-  baseUrl,
-  controlSecret,
-}: Pick<ServiceAnnouncement, 'baseUrl' | 'controlSecret'>): RemoteControl {
+export function remoteControl(service: Pick<ServiceAnnouncement, 'baseUrl' | 'controlSecret'>): RemoteControl {
   async function ask(method: string, name: string, body?: unknown): Promise<unknown> {
-    const headers = { 'content-type': 'application/json', connection: 'close', [CONTROL_SECRET_HEADER]: controlSecret }
-    const response = await fetch(baseUrl + CONTROL_PATH + name, { method, headers, body: JSON.stringify(body) })
+    const headers = {
+      'content-type': 'application/json',
+      connection: 'close',
+      [CONTROL_SECRET_HEADER]: service.controlSecret,
+    }
+    const response = await fetch(service.baseUrl + CONTROL_PATH + name, { method, headers, body: JSON.stringify(body) })
     if (!response.ok) throw new Error(`The local service refused ${method} ${name}: ${await response.text()}`)
     return response.json()
   }

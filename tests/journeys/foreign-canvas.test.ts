@@ -61,5 +61,8 @@ it('shows a canvas from a stranger without contacting anybody or running anythin
     { type: 'open-address', url: `${address}picture` },
     { type: 'show-in-folder', path: program },
   ])
+  const reaches = (url: string) =>
+    app.page.evaluate((target) => fetch(target, { mode: 'no-cors' }).then(Boolean, () => false), url)
+  expect([await reaches(app.service.baseUrl), await reaches(address)]).toEqual([true, false])
   expect(contacts).toEqual([])
 })

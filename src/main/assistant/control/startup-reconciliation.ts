@@ -198,12 +198,18 @@ export function createAssistantRuntimeStartupReconcilerV1(needs: StartupReconcil
     const runs = await readAll((page) => runStore.listRuns({ threadScope, ...page }))
     const submissions = await readAssistantRuntimeSubmissionsV1({ threadStore, scope: threadScope })
     const reserved = submissions.flatMap(({ state, targetRunId }) => (state === 'starting' ? [targetRunId] : []))
-    const isBindable = (runId: string) => (activeRunId ?? runId) === runId && !reserved.includes(runId)
+    // The queue starts a reserved run again, unless its thread is bound to it: then the user decides.
+    const isBindable = (runId: string) =>
+      activeRunId === undefined ? !reserved.includes(runId) : activeRunId === runId
     const terminal = { status: 'failed', reasonCode: 'start-interrupted', executionEvidence: 'never-executed' } as const
     for (const { scope, status } of runs) {
       if (status !== 'created' || !isBindable(scope.runId) || ownsRun(scope)) continue
       const settledAt = clock()
       if ((await runtimeStore.reconcileRunBinding({ scope, now: settledAt })).status !== 'ready') continue
+      if (reserved.includes(scope.runId)) {
+        report(scope, 'recovery')
+        continue
+      }
       await runtimeStore.settleRunAndThread({ scope, terminal: { ...terminal, settledAt } })
       report(scope, 'terminal')
     }

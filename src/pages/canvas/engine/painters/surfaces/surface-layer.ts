@@ -6,7 +6,7 @@ import { viewportRasterFactor } from '../../constants.ts'
 import type { CardInput } from '../cards/node-display-state.ts'
 import { cardSize, destroyTree, detailAtZoom } from '../look.ts'
 
-const HIGHEST_FACTOR = 6
+const HIGHEST_FACTOR = 8
 /** However far the user zooms into a very large table, its texts take no more pixels than this. */
 const SURFACE_PIXEL_BUDGET = 32_000_000
 
@@ -62,9 +62,9 @@ export function createSurfaceLayer<Presentation>(kind: SurfaceKind<Presentation>
   let view: SurfaceView = { zoom: 1, deviceScaleFactor: 1, visibleNodeIds: new Set(), dense: false }
   let rankingDue = false
 
-  // Whole steps: at zoom 1 a factor of 2 has a mipmap of exactly the screen's size, where 1.5 would blur.
+  // Doublings: back at zoom 1, factors of 2 and 4 have a mipmap of exactly the screen's size, where 1.5 and 3 would blur.
   const zoomFactor = (of: SurfaceView) =>
-    Math.ceil(viewportRasterFactor(of, { minimum: lowestFactor, maximum: HIGHEST_FACTOR }))
+    2 ** Math.ceil(Math.log2(viewportRasterFactor(of, { minimum: lowestFactor, maximum: HIGHEST_FACTOR })))
   const isVisible = ({ nodeId }: Entry<Presentation>) => view.visibleNodeIds.has(nodeId)
 
   /** Each level is painted only once it shows: the far view measures and rasterises no text. */
@@ -80,7 +80,8 @@ export function createSurfaceLayer<Presentation>(kind: SurfaceKind<Presentation>
   }
 
   function setResolution(entry: Entry<Presentation>, wanted: number): boolean {
-    const affordable = Math.floor(2 * Math.sqrt(SURFACE_PIXEL_BUDGET / (entry.card.width * entry.card.height))) / 2
+    const area = entry.card.width * entry.card.height
+    const affordable = 2 ** Math.floor(Math.log2(Math.sqrt(SURFACE_PIXEL_BUDGET / area)))
     const factor = Math.min(wanted, Math.max(lowestFactor, affordable))
     if (factor === entry.resolution) return false
     entry.resolution = factor

@@ -118,7 +118,7 @@ describe('surfaces', () => {
       layer.paint(new Container(), { source, frame: source.frame, selected: id === 'b' })
     }
     expect(detailPaints).toBe(0)
-    expect([look(4, 'ab'), look(1, 'ab'), look(1, 'ab', true), look(1, 'a', true)]).toEqual([
+    expect([look(2.5, 'ab'), look(1, 'ab'), look(1, 'ab', true), look(1, 'a', true)]).toEqual([
       [4, 4],
       [4, 4],
       [1.5, 4],

@@ -53,11 +53,12 @@ export async function connectRuntime(
 
   function startProcess(
     runTools: Partial<RunTools> | ((run: RunToolsInput) => Partial<RunTools> | Promise<RunTools>) = {},
+    ownStore: typeof store = store,
   ) {
     const runtime = createHarnessTaskRuntime({
       readTaskSpending: () => DEFAULT_LIMITS,
       ...terms,
-      runtimeStore: { ...store, captureRunStorageOwner } as unknown as OwnedRuntimeRouter,
+      runtimeStore: { ...ownStore, captureRunStorageOwner } as unknown as OwnedRuntimeRouter,
       modelSelection: createHarnessCloudModelSelection({
         readSettings: () => ({ cloud: settings.readSettingsFromDisk().cloud, model: model() }),
         createHttp: modelHttpOf(cloud),
@@ -98,3 +99,5 @@ export async function connectRuntime(
     )
   return { service, store, settings, cloud, handles, captureRunStorageOwner, startProcess, messages, session }
 }
+
+export type TestStore = Awaited<ReturnType<typeof connectRuntime>>['store']

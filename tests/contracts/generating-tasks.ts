@@ -2,7 +2,6 @@ import type { CanvasDraft } from '#shared/canvas/types.ts'
 import { generationNode } from '#shared/generation/requests/testing.ts'
 import { asRecord } from '#shared/kit/values.ts'
 import { normalizeModelConfig } from '#shared/models/cloud/model-pool.ts'
-import type { HarnessTaskRuntimeOptions } from '#main/assistant/loop/runtime/task-runtime.ts'
 import { CATALOG_PROTOCOLS } from '#main/generation/manual/prices/live-catalog.ts'
 import { poolItemIdOf, poolWithCatalog } from '#pages/app/state/model-catalog.ts'
 import { replayHarnessJournal } from '#main/assistant/records/journal/replay.ts'
@@ -27,7 +26,7 @@ async function readModels() {
 }
 
 /** A canvas whose tasks can generate with every model of the local service. */
-export async function connectGenerating(draft: Partial<CanvasDraft>, terms: Partial<HarnessTaskRuntimeOptions> = {}) {
+export async function connectGenerating(draft: Partial<CanvasDraft>, terms: Parameters<typeof connectCanvas>[2] = {}) {
   const canvas = await connectCanvas(draft, undefined, { ...terms, model: await readModels() })
   const { start, store, thread, tasks } = canvas
 

@@ -11,6 +11,7 @@ import type { OwnedRuntimeRouter } from '#main/assistant/store/router-types.ts'
 import { createGenerationPriceCatalog } from '#main/generation/manual/prices/price-catalog.ts'
 import type { CaptureVideoFrames } from '#main/generation/video-frames/capture-view.ts'
 import { registerVideoFrames } from '#main/generation/video-frames/register.ts'
+import { createTestBridge } from '#main/application/shell/testing/test-bridge.ts'
 import { prettyJson } from '#main/platform/files/scoped-files.ts'
 import { startStorage } from '#main/storage/grants/testing.ts'
 import { testCanvas } from '#main/storage/projects/testing.ts'
@@ -22,7 +23,7 @@ import type { CanvasDraft } from '#shared/canvas/types.ts'
 import { listPageCatalogModels, type PageCatalogModel } from '#shared/generation/catalog/page-catalog.ts'
 import { type CanvasScope, scopeDigest, type ThreadScope } from '#shared/kit/runtime-scopes.ts'
 import type { DesktopSettings } from '#shared/settings/desktop-settings.ts'
-import { connectRuntime } from './assistant-tasks.ts'
+import { connectRuntime, type TestStore } from './assistant-tasks.ts'
 import { deliverTo, pictureDecoding } from './deliveries.ts'
 
 /** A canvas of a project, and the page that shows it and carries out what the main process asks. */
@@ -86,10 +87,13 @@ export async function connectCanvas(
   {
     model,
     captureVideoFrames = () => Promise.reject(new Error('no browser')),
+    firstStore = (store) => store,
     ...terms
   }: Partial<HarnessTaskRuntimeOptions> & {
     readonly model?: DesktopSettings['model']
     readonly captureVideoFrames?: CaptureVideoFrames
+    /** What the first process has instead of the store. */
+    readonly firstStore?: (store: TestStore) => TestStore
   } = {},
 ) {
   const shown = await showCanvas(draft, imageModels)
@@ -101,43 +105,50 @@ export async function connectCanvas(
     })
   }
   const runtime = await connectRuntime({ ...NORMAL_MAIN_ENTRY, ...terms }, shown.thread)
-  const executions = createVerifiedExecutions()
-  const { store, settings, cloud } = runtime
+  const { settings, cloud } = runtime
   const { storage } = shown
-  const runtimeStore = {
-    ...store,
-    bind: async () => ({ bindingRevision: 1 }),
-    hasSenderBinding: (page: HostPage, canvas: CanvasScope) => {
-      const current = storage.currentCanvasScope({ sender: page })
-      return current !== undefined && scopeDigest(current) === scopeDigest(canvas)
-    },
-    captureRunStorageOwner: runtime.captureRunStorageOwner,
-  } as unknown as OwnedRuntimeRouter
   const readSettings = () => ({ ...settings.readSettingsFromDisk(), ...(model && { model }) })
-  const app = registerHarnessCanvasApp({
-    registrar: shown.registrar,
-    runtimeStore,
-    storage,
-    readSettings,
-    noteVerified: executions.note,
-    guard: shown.project.guard,
-    videoFrames: registerVideoFrames({ ...shown.project, captureVideoFrames }).runtime,
-    generation: createGenerationApp({
+
+  /** What each start of the application sets up. The last one must have been disposed of. */
+  function launch(store = runtime.store, clock = Date.now) {
+    const { registrar } = createTestBridge()
+    const project = { ...shown.project, registrar }
+    const executions = createVerifiedExecutions()
+    const runtimeStore = {
+      ...store,
+      bind: async () => ({ bindingRevision: 1 }),
+      hasSenderBinding: (page: HostPage, canvas: CanvasScope) => {
+        const current = storage.currentCanvasScope({ sender: page })
+        return current !== undefined && scopeDigest(current) === scopeDigest(canvas)
+      },
+      captureRunStorageOwner: runtime.captureRunStorageOwner,
+    } as unknown as OwnedRuntimeRouter
+    const app = registerHarnessCanvasApp({
+      registrar: shown.registrar,
       runtimeStore,
       storage,
-      cloud,
       readSettings,
-      delivery: deliverTo(shown.project),
-      decoding: pictureDecoding(),
-      priceCatalog: createGenerationPriceCatalog(),
-      clock: Date.now,
-      waitForPoll: () => new Promise((resolve) => setTimeout(resolve, 25)),
-    }),
-  })
-  onTestFinished(app.dispose)
-  app.attachVisible(shown.tab.event(), shown.scope, 1)
-  const { start, runtime: tasks } = runtime.startProcess((run: RunToolsInput) => app.createRunTools(run))
-  return { ...runtime, ...shown, start, tasks, app, runtimeStore }
+      noteVerified: executions.note,
+      guard: shown.project.guard,
+      videoFrames: registerVideoFrames({ ...project, captureVideoFrames }).runtime,
+      generation: createGenerationApp({
+        runtimeStore,
+        storage,
+        cloud,
+        readSettings,
+        delivery: deliverTo(project),
+        decoding: pictureDecoding(),
+        priceCatalog: createGenerationPriceCatalog(),
+        clock,
+        waitForPoll: () => new Promise((resolve) => setTimeout(resolve, 25)),
+      }),
+    })
+    onTestFinished(app.dispose)
+    app.attachVisible(shown.tab.event(), shown.scope, 1)
+    const { start, runtime: tasks } = runtime.startProcess((run: RunToolsInput) => app.createRunTools(run), store)
+    return { start, tasks, app, runtimeStore }
+  }
+  return { ...runtime, ...shown, launch, ...launch(firstStore(runtime.store)) }
 }
 
 export type ConnectedCanvas = Awaited<ReturnType<typeof connectCanvas>>

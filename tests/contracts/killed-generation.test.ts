@@ -1,0 +1,49 @@
+import { expect, it } from 'vitest'
+import { testDraft } from '#shared/canvas/testing.ts'
+import { asRecord } from '#shared/kit/values.ts'
+import { RUN_ROOT } from '#shared/models/protocols/run-v2/replies.ts'
+import { until } from '../support/until.ts'
+import { connectGenerating, lake } from './generating-tasks.ts'
+import { mortal } from './mortal-store.ts'
+
+/** The stage that an event of the generation's journal writes, or the step of its transport. */
+function stepOf(eventJson: unknown): unknown {
+  const { type, stage, event } = asRecord(JSON.parse(String(eventJson)))
+  return asRecord(stage).phase ?? asRecord(event).type ?? type
+}
+
+const MINUTES = 60_000
+
+it.each([
+  ['decided', 1, 'done'],
+  ['reserved', 0, 'error'],
+  ['dispatched', 0, 'error'],
+  ['dispatch-requested', 0, 'error'],
+  ['task-ack', 1, 'done'],
+  ['accepted', 1, 'done'],
+  ['delivery-claimed', 1, 'done'],
+  ['materialized', 1, 'done'],
+  ['verified', 1, 'done'],
+])('ends, paid for at most once, when the application is killed after "%s"', async (step, orders, end) => {
+  const life = { isOver: false }
+  const { service, begin, app, launch, saves } = await connectGenerating(testDraft({ nodes: [lake()] }), {
+    firstStore: (store) =>
+      mortal(store, life, (method, [input]) => {
+        return method === 'appendHarnessGeneration' && stepOf(asRecord(input).eventJson) === step
+      }),
+  })
+  const { scope, settled, offered, decide, readRun } = await begin('生成这些草稿')
+  await settled()
+  void decide((await offered()).confirmationId, 'approve')
+  await until('the end of the process', () => life.isOver)
+  app.dispose()
+
+  // An order may still arrive for as long as its price holds: later it is known that it never did.
+  const { tasks } = launch(undefined, () => Date.now() + (orders === 0 ? 5 * MINUTES : 0))
+  await tasks.recoverRun!({ scope, trigger: 'user-resume' } as never)
+  await until('the end', async () => (await readRun()).terminal && !tasks.ownsRun!({ scope }))
+  expect((await readRun()).status).toBe('succeeded')
+  expect(service.requests({ method: 'POST', path: RUN_ROOT })).toHaveLength(orders)
+  const { runStatus, runAsyncTaskId } = asRecord(saves.at(-1)!.nodes[0]!.data)
+  expect({ runStatus, runAsyncTaskId }).toEqual({ runStatus: end, runAsyncTaskId: undefined })
+})

@@ -43,7 +43,7 @@ function transportOf(page: TestPage, launchArguments: readonly string[]): PageTr
 }
 
 /** Hidden windows whose page runs here. */
-function hiddenWindows({ project, settings, storage }: ConnectedCanvas) {
+function hiddenWindows({ app, project, scope, settings, storage }: ConnectedCanvas) {
   const { root, openPage, registrar, canvasPath } = project
   registrar.handleSync(BRIDGE_OWN_CHANNELS.isTrustedDocument, () => true)
   const opened: HostWindow[] = []
@@ -53,6 +53,7 @@ function hiddenWindows({ project, settings, storage }: ConnectedCanvas) {
     const bridge: DesktopBridge = {
       ...tessaryDesktop,
       async saveProjectCanvas({ payloadPieces }) {
+        if (!app.holdsCanvas(page.event().sender, scope)) return false
         writeFileSync(canvasPath('a'), payloadPieces.join(''))
         storage.refreshAfterSave(page.event(), root)
         return true
@@ -139,6 +140,30 @@ it('lets a task go on while the user looks at another canvas, and hands it over 
   expect(areClosed()).toEqual([false])
   expect(await turnTo('a')).toBe(true)
   expect(areClosed()).toEqual([true])
+})
+
+it('goes on from what somebody else has written to the file meanwhile', async () => {
+  const sea = testNode('text', 'sea', { data: { title: 'Sea', text: 'A sea.' } })
+  const canvas = await connectCanvas(testDraft({ nodes: [sea] }))
+  const { project, service, start, store, thread } = canvas
+  const { areClosed, savedNode, turnTo } = goElsewhere(canvas)
+  const append = (text: string) => ({
+    calls: [{ name: 'canvas_append_text', arguments: { nodeRef, text } }],
+    pauseMs: 1500,
+  })
+  service.script([find, append(' Blue.'), append(' Green.'), { answer: 'Done.' }])
+  const { completion, runId } = await start('Go on')
+  await until('the search', () => canvas.heard.length > 0)
+  await turnTo('b')
+  const readRun = () => store.runStore.getRun({ scope: { ...thread, runId } })
+  await until('the first change', async () => (await readRun())!.executionTruthRefs.length > 0)
+  const path = project.canvasPath('a')
+  const payload = JSON.parse(readFileSync(path, 'utf8'))
+  payload.draft.v2Canvas.nodes[0].data.title = 'Lake'
+  writeFileSync(path, JSON.stringify(payload))
+  expect(await completion).toMatchObject({ status: 'succeeded' })
+  expect(savedNode()).toMatchObject({ title: 'Lake', text: 'A sea. Blue. Green.' })
+  expect(areClosed()).toEqual([true, false])
 })
 
 it('brings a paid picture to a canvas that nobody looks at', async () => {

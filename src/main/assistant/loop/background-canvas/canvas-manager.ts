@@ -101,7 +101,7 @@ export function createBackgroundCanvasManager(needs: CanvasManagerNeeds): Backgr
     if (isShown(canvas)) return (await canvasApp.readBackgroundRuns(canvas)).length > 0 ? VISIBLE : null
     const known = entries.get(key)
     const surface = await known?.opening
-    if (surface?.isCurrent()) return surface
+    if (surface?.isCurrent() && canvasApp.holdsCanvas(surface.sender, canvas)) return surface
     if (surface) {
       await surface.close()
       forget(key, known)

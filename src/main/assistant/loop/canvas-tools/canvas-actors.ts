@@ -2,7 +2,7 @@ import { codedError } from '#shared/kit/errors.ts'
 import { createDisposalStore } from '#shared/kit/disposal.ts'
 import { type CanvasScope, type RunScope, scopeDigest } from '#shared/kit/runtime-scopes.ts'
 import { defer, untilAborted, within } from '#shared/kit/waiting.ts'
-import type { MessageEvent } from '#desktop/host.ts'
+import type { HostPage, MessageEvent } from '#desktop/host.ts'
 import { harnessUsesBackgroundCanvas } from '../../records/registry/revisions.ts'
 import type { OwnedRuntimeRouter } from '../../store/router-types.ts'
 import { canvasScopeOf } from '../../store/thread-of-run.ts'
@@ -34,6 +34,8 @@ export interface CanvasActors {
 
 export interface ActorNeeds {
   readonly hasSenderBinding: OwnedRuntimeRouter['hasSenderBinding']
+  /** Whether the page may still save its canvas: a hidden one never hears that somebody else has written the file. */
+  readonly holdsCanvas: (page: HostPage, canvas: CanvasScope) => boolean
   /** Resolves when the commands that this page has been sent are over. */
   readonly drain: (pageId: number) => Promise<void>
 }
@@ -42,7 +44,7 @@ export function failBroker(reason: 'SENDER' | 'CANVAS_NOT_VISIBLE' | 'UNAVAILABL
   throw codedError(`HARNESS_CANVAS_BROKER_${reason}`)
 }
 
-export function createCanvasActors({ hasSenderBinding, drain }: ActorNeeds): CanvasActors {
+export function createCanvasActors({ hasSenderBinding, holdsCanvas, drain }: ActorNeeds): CanvasActors {
   const registered = new Map<number, CanvasActor & { readonly cleanup: () => void }>()
   const retiring = new Set<number>()
   const backgroundPages = new Set<number>()
@@ -72,8 +74,10 @@ export function createCanvasActors({ hasSenderBinding, drain }: ActorNeeds): Can
       (actor) => scopeDigest(actor.canvas) === digest && !retiring.has(actor.sender.id) && isCurrent(actor),
     )
     const [actor] = usable
-    const isAllowed = actor?.kind === 'visible' || harnessUsesBackgroundCanvas(registryRevision)
-    return usable.length === 1 && isAllowed ? actor : undefined
+    if (!actor || usable.length > 1) return undefined
+    const isHidden = actor.kind === 'background'
+    const isAllowed = harnessUsesBackgroundCanvas(registryRevision) && holdsCanvas(actor.sender, actor.canvas)
+    return isHidden && !isAllowed ? undefined : actor
   }
 
   async function waitFor(wanted: ActorWanted, signal?: AbortSignal): Promise<CanvasActor> {

@@ -1,5 +1,6 @@
 import type { DesktopSettings } from '#shared/settings/desktop-settings.ts'
 import { codedError } from '#shared/kit/errors.ts'
+import { orNull } from '#shared/kit/records.ts'
 import { scopeDigest } from '#shared/kit/runtime-scopes.ts'
 import type { Registrar } from '#main/platform/requests/trusted-ipc.ts'
 import type { CanvasStorageRuntime } from '#main/storage/grants/runtime.ts'
@@ -38,12 +39,15 @@ export function registerHarnessCanvasApp(needs: CanvasAppNeeds): MainCanvasApp {
   const runs = new Map<string, BuiltRunTools>()
   const captureReadback = createHarnessCanvasFileOwner(storage)
   const { projectRootAliases } = guard
+  const holdsCanvas: MainCanvasApp['holdsCanvas'] = (sender, canvas) =>
+    orNull(() => storage.resolveCurrentAssistantOwnedContext({ sender }, canvas)) !== null
   const backgroundRuns = createBackgroundRuns(
     createHarnessCanvasExecutionSurfaceOwner({ storage, captureReadback, projectRootAliases }),
   )
   const broker = registerHarnessCanvasBroker({
     registrar,
     hasSenderBinding: runtimeStore.hasSenderBinding,
+    holdsCanvas,
     captureReadback,
     isBeingWritten: (rootPath) => storage.authority.isBeingWritten(rootPath),
     toolSourceOf(scope) {
@@ -79,6 +83,7 @@ export function registerHarnessCanvasApp(needs: CanvasAppNeeds): MainCanvasApp {
       }
       return Object.freeze({ ...run, release })
     },
+    holdsCanvas,
     readBackgroundRuns: backgroundRuns.readBackgroundRuns,
     hasBackgroundRuns: backgroundRuns.hasBackgroundRuns,
     prepareBackgroundSurface: backgroundRuns.prepareBackgroundSurface,

@@ -32,6 +32,7 @@ function createBroker() {
   const toolSource = Object.fromEntries(names.map((name) => [name, read(name)])) as unknown as HarnessToolSource
   const broker = registerHarnessCanvasBroker({
     registrar,
+    holdsCanvas: () => true,
     hasSenderBinding: ({ id }: { id: number }) => bound.has(id),
     captureReadback: () => ({ rootPath: '/', environment: () => ({}) as never, read: () => ({ draft: {} }) as never }),
     isBeingWritten: () => false,

@@ -17,7 +17,7 @@ import type {
   LeaseKind,
   RecoveryFocus,
 } from './broker.ts'
-import { type CanvasActors, createCanvasActors, failBroker } from './canvas-actors.ts'
+import { type ActorNeeds, type CanvasActors, createCanvasActors, failBroker } from './canvas-actors.ts'
 import { registerCanvasCommandClaim } from './command-claim.ts'
 import { createCommandExchange, type SentCommand } from './command-exchange.ts'
 import { createCanvasLeaseTable } from './command-leases.ts'
@@ -54,6 +54,7 @@ const READERS = { prepare: 'read', execute: 'readStarted', recover: 'readForReco
 export interface CanvasBrokerNeeds {
   readonly registrar: Registrar
   readonly hasSenderBinding: OwnedRuntimeRouter['hasSenderBinding']
+  readonly holdsCanvas: ActorNeeds['holdsCanvas']
   readonly captureReadback: CaptureReadback
   readonly isBeingWritten: (rootPath: string) => boolean
   /** Of a run whose tools are in use. */
@@ -70,10 +71,10 @@ export interface RegisteredCanvasBroker extends CanvasBroker {
 }
 
 export function registerHarnessCanvasBroker(needs: CanvasBrokerNeeds): RegisteredCanvasBroker {
-  const { registrar, hasSenderBinding, captureReadback, isBeingWritten, toolSourceOf, allowsRecoveredFocus } = needs
+  const { registrar, captureReadback, isBeingWritten, toolSourceOf, allowsRecoveredFocus } = needs
   const leases = createCanvasLeaseTable()
   const exchange = createCommandExchange(registrar)
-  const actors = createCanvasActors({ hasSenderBinding, drain: exchange.drain })
+  const actors = createCanvasActors({ ...needs, drain: exchange.drain })
   actors.onRevoked(exchange.giveUp)
   const readbacks = new Map<string, CanvasReadback>()
   /** The lease under which a call works just now: what it asks for meanwhile never waits for itself. */

@@ -4,7 +4,7 @@ import type { ToolSource } from '#shared/assistant/formats/tool-source.ts'
 import type { ProcessMediaCapability } from '#shared/assistant/model/wire-records.ts'
 import type { WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
-import type { MessageEvent } from '#desktop/host.ts'
+import type { HostPage, MessageEvent } from '#desktop/host.ts'
 import type { CanvasDraftPlan, CreatedDraftReadback } from '../../records/canvas-plans/draft-plan.ts'
 import type { UserDecision } from '../../records/confirmations/types.ts'
 import type { ImageCatalogChoices } from '../../records/generation/image-catalog.ts'
@@ -117,6 +117,8 @@ export interface Retirement {
 export interface MainCanvasApp {
   readonly createRunTools: (input: RunToolsInput) => Promise<RunTools>
 
+  /** Whether the page shows this canvas and may still save it. */
+  readonly holdsCanvas: (page: HostPage, canvas: CanvasScope) => boolean
   readonly readBackgroundRuns: (canvas: CanvasScope) => Promise<readonly BackgroundRun[]>
   readonly hasBackgroundRuns: () => Promise<boolean>
   readonly prepareBackgroundSurface: (scope: RunScope, destination: MessageEvent) => Promise<CanvasSurfacePreparation>

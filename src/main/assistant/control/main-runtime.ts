@@ -3,6 +3,7 @@ import { type CanvasScope, type RunScope, scopeDigest } from '#shared/kit/runtim
 import type { ExecutionModeOffer } from '#shared/assistant/runtime/execution-modes.ts'
 import type { Release } from '#shared/kit/disposal.ts'
 import { createMainThreadAnswerPresenter } from '../loop/presentation/thread-answers.ts'
+import { readHarnessTaskUndoEvidence } from '../loop/presentation/undo-evidence.ts'
 import type { OwnedRuntimeRouter } from '../store/router-types.ts'
 import { canvasScopeOf, threadScopeOf } from '../store/thread-of-run.ts'
 import type { ModelTaskRuntime } from '../tasks/model-task-runtime.ts'
@@ -25,7 +26,7 @@ export interface MainRuntimeNeeds
   extends
     Pick<RuntimeChannelNeeds, 'registrar' | 'canvasStorageRuntime' | 'captureSendDiagnostic' | 'onBound'>,
     Pick<DetailNeeds, 'readGenerationRecovery'>,
-    Pick<ProductCoordinatorNeeds, 'executions' | 'readHarnessUndo'> {
+    Pick<ProductCoordinatorNeeds, 'executions'> {
   readonly router: OwnedRuntimeRouter
   /** Null while nothing here can carry out a task: threads can be read all the same. */
   readonly createModelTaskRuntime: (router: OwnedRuntimeRouter) => ModelTaskRuntime | null
@@ -79,7 +80,7 @@ export interface MainRuntime {
 
 /** Puts the assistant's control together: one set of stores, one runtime, one way in for the pages. */
 export function registerAssistantRuntimeMainV1(needs: MainRuntimeNeeds): MainRuntime {
-  const { legacyImport = null, executions, readHarnessUndo } = needs
+  const { legacyImport = null, executions } = needs
   const { clock = Date.now, createId = (kind: string) => `${kind}-${randomUUID()}` } = needs
   const { router, runsOf, noteRun, wasCreatedHere, isStarting, following } = followRuns(needs.router)
   const modelTaskRuntime = needs.createModelTaskRuntime(router)
@@ -91,7 +92,7 @@ export function registerAssistantRuntimeMainV1(needs: MainRuntimeNeeds): MainRun
     clock,
     createId,
     executions,
-    ...(readHarnessUndo && { readHarnessUndo }),
+    readHarnessUndo: (run) => readHarnessTaskUndoEvidence(router.runStore, run),
   })
   const notices = createProjectionNotices({ router, threadStore })
   const choices = createAssistantRuntimeChoiceOwnershipV1()

@@ -44,6 +44,24 @@ function lastMoveOf(overview: StorageOverview, kind: LocationKind): CleanupListi
   return overview.proofs.find((proof) => proof.kind === kind && proof.targetPath === overview[kind].path)
 }
 
+const isReleasable = ({ state }: CleanupListing): boolean => state === 'eligible' || state === 'cleanup-pending'
+
+/** Whoever moves the conversations of a canvas keeps their old copy until he releases it. */
+function OldConversations({ proofs }: Pick<StorageOverview, 'proofs'>) {
+  const releasable = proofs.filter((proof) => proof.kind === 'assistant' && isReleasable(proof))
+  if (releasable.length === 0) return null
+  return (
+    <section aria-label="已迁移的旧对话">
+      <h4>已迁移的旧对话</h4>
+      <div className="settings-group">
+        {releasable.map((proof) => (
+          <OldCopyRow key={proof.transactionId} proof={proof} />
+        ))}
+      </div>
+    </section>
+  )
+}
+
 export function StoragePage() {
   const { assistant, bridge } = useApp()
   const { canvas } = useStore(assistant.conversation)
@@ -80,6 +98,7 @@ export function StoragePage() {
           <Location kind="cache" overview={overview} onChanged={reload}>
             <ClearCacheRow onCleared={reload} />
           </Location>
+          <OldConversations proofs={overview.proofs} />
         </>
       )}
     </div>
@@ -146,7 +165,7 @@ function Location({
             <small>{lastMove.sourcePath}</small>
           </Notice>
         )}
-        {(lastMove?.state === 'eligible' || lastMove?.state === 'cleanup-pending') && <OldCopyRow proof={lastMove} />}
+        {lastMove && isReleasable(lastMove) && <OldCopyRow proof={lastMove} />}
         {children}
       </div>
       {selection && <MoveDialog kind={kind} selection={selection} onClose={closeDialog} />}

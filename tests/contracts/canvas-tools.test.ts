@@ -4,6 +4,7 @@ import type { CanvasDraftNode } from '#shared/canvas/types.ts'
 import { testDraft, testEdge, testGroup, testNode } from '#shared/canvas/testing.ts'
 import { replayHarnessJournal } from '#main/assistant/records/journal/replay.ts'
 import type { JsonObject } from '#shared/kit/canonical-json.ts'
+import { until } from '../support/until.ts'
 import { connectCanvas, type ConnectedCanvas } from './shown-canvas.ts'
 
 const models = [catalogModel([{ id: 'hd', label: '高清' }], { id: 'painter' })]
@@ -223,5 +224,49 @@ describe('a change of the canvas', () => {
     expect(prompt).toBe('节点当前不可修改，可能正在生成、已变化、被锁定或尚未保存。尚未修改提示词。')
     expect(run.executionTruthRefs).toEqual([])
     expect(canvas.heard).not.toContain('mutate-commit')
+  })
+
+  /** Under the terms of older tasks, which ask before they replace or remove. */
+  async function askToReplace() {
+    const canvas = await connectCanvas(draft, models, {
+      registryRevision: 'main-canvas-tools-v2',
+      modelTurnProtocol: 'model-turn-v1',
+      taskBudget: { currency: 'points', maxChargePoints: '100', maxTurns: 8 },
+      generationBudget: { currency: 'points', maxChargePoints: '100', maxRequests: 8 },
+    })
+    const { service, start, store, tasks, thread } = canvas
+    service.script([
+      { calls: [{ name: 'canvas_find_nodes', arguments: {} }] },
+      { calls: [{ name: 'canvas_replace_text', arguments: { nodeRef: sea, text: 'A lake.' } }] },
+      { answer: 'Done.' },
+    ])
+    const { runId } = await start('Replace it')
+    const scope = { ...thread, runId }
+    const { runStore } = store
+    const decide = (confirmationId: string, decision: 'approve' | 'reject') =>
+      tasks.confirmAction!({ scope, confirmationId, decision } as never)
+    const readOffer = async () => (await runStore.readHarnessModelSession({ scope })).state.budgetOffer
+    const offer = await until(
+      'the budget',
+      async () => (await runStore.getRun({ scope }))!.status !== 'created' && readOffer(),
+    )
+    await decide(offer.confirmationId, 'approve')
+    const asked = await until('the question', async () => {
+      const { operations } = (await runStore.readHarnessMutationConfirmations({ scope })).state
+      return Object.values(operations)[0]?.confirmation
+    })
+    const ended = () => until('the end', async () => (await runStore.getRun({ scope }))!.terminal)
+    return { asked, canvas, decide, ended }
+  }
+
+  it.each(['approve', 'reject'] as const)('that replaces something waits for the answer: %s', async (decision) => {
+    const { asked, canvas, decide, ended } = await askToReplace()
+    expect(asked.summary).toBe('替换「Sea」的全部文字；可通过撤销恢复。\n\n新内容：\nA lake.')
+    const texts = () => canvas.saves.at(-1)!.nodes.map(({ data }) => ('text' in data ? data.text : ''))
+    expect(texts()[0]).toBe('A sea, a sea.')
+    await decide(asked.confirmationId, decision)
+    // A task that was to change the canvas and did not has not done its work.
+    expect((await ended()).status).toBe(decision === 'approve' ? 'succeeded' : 'failed')
+    expect(texts()[0]).toBe(decision === 'approve' ? 'A lake.' : 'A sea, a sea.')
   })
 })

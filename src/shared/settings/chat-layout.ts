@@ -21,23 +21,39 @@ export interface AgentChatLayout {
   readonly sizeMode: 'expanded' | 'compact'
 }
 
+export const AGENT_CHAT_CONTENT_FONT_SIZE_MIN = 14
+export const AGENT_CHAT_CONTENT_FONT_SIZE_MAX = 23
+const AGENT_CHAT_CONTENT_FONT_SIZE_DEFAULT = 15
+export const AGENT_CHAT_PANEL_OPACITY_MIN = 0.45
+export const AGENT_CHAT_PANEL_OPACITY_MAX = 1
+const AGENT_CHAT_PANEL_BACKGROUND_OPACITY_DEFAULT = 1
+const AGENT_CHAT_PANEL_GLASS_OPACITY_DEFAULT = 0.62
+
 /** The defaults of this and of earlier versions: a stored one was not chosen by the user unless the flag says so. */
 const DEFAULT_OPACITIES = [0.72, 0.6, 1]
 
-const opacity = (value: unknown, fallback: number) => clamp(finiteOr(value, fallback), 0.45, 1)
+const opacity = (value: unknown, fallback: number) =>
+  clamp(finiteOr(value, fallback), AGENT_CHAT_PANEL_OPACITY_MIN, AGENT_CHAT_PANEL_OPACITY_MAX)
 const wholeBetween = (value: number, min: number, max: number) => clamp(Math.round(value), min, max)
 
 export const normalizeAgentChatDisplayMode = (value: unknown) => (value === 'tray' ? 'tray' : 'panel')
-export const normalizeAgentChatContentFontSize = (value: unknown): number => wholeBetween(finiteOr(value, 15), 14, 23)
-export const normalizeAgentChatPanelGlassOpacity = (value: unknown): number => opacity(value, 0.62)
+export const normalizeAgentChatContentFontSize = (value: unknown): number =>
+  wholeBetween(
+    finiteOr(value, AGENT_CHAT_CONTENT_FONT_SIZE_DEFAULT),
+    AGENT_CHAT_CONTENT_FONT_SIZE_MIN,
+    AGENT_CHAT_CONTENT_FONT_SIZE_MAX,
+  )
+export const normalizeAgentChatPanelGlassOpacity = (value: unknown): number =>
+  opacity(value, AGENT_CHAT_PANEL_GLASS_OPACITY_DEFAULT)
 
 export function isDefaultAgentChatPanelBackgroundOpacity(value: number): boolean {
   return DEFAULT_OPACITIES.some((marker) => Math.abs(value - marker) <= 0.0001)
 }
 
 export function normalizeAgentChatPanelBackgroundOpacity(value: unknown, userSet: unknown): number {
-  const clamped = opacity(value, 1)
-  return userSet !== true && isDefaultAgentChatPanelBackgroundOpacity(clamped) ? 1 : clamped
+  const fallback = AGENT_CHAT_PANEL_BACKGROUND_OPACITY_DEFAULT
+  const clamped = opacity(value, fallback)
+  return userSet !== true && isDefaultAgentChatPanelBackgroundOpacity(clamped) ? fallback : clamped
 }
 
 export function normalizeAssistantFloatingBounds(value: unknown): FloatingBounds | null {

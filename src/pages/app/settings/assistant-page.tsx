@@ -11,6 +11,12 @@ import {
   withLimit,
 } from '#shared/settings/task-spending.ts'
 import { orNull } from '#shared/kit/records.ts'
+import {
+  AGENT_CHAT_CONTENT_FONT_SIZE_MAX,
+  AGENT_CHAT_CONTENT_FONT_SIZE_MIN,
+  AGENT_CHAT_PANEL_OPACITY_MAX,
+  AGENT_CHAT_PANEL_OPACITY_MIN,
+} from '#shared/settings/chat-layout.ts'
 import { Button } from '#pages/ui/button.tsx'
 import { Segmented, Select, Switch, TextInput } from '#pages/ui/field.tsx'
 import { ListRow, Notice } from '#pages/ui/notice.tsx'
@@ -74,8 +80,8 @@ export function AssistantPage() {
         <ListRow title="文字大小">
           <Range
             label="文字大小"
-            min={14}
-            max={23}
+            min={AGENT_CHAT_CONTENT_FONT_SIZE_MIN}
+            max={AGENT_CHAT_CONTENT_FONT_SIZE_MAX}
             step={1}
             value={agentChatLayout.contentFontSize}
             describe={(value) => `${value}`}
@@ -248,7 +254,15 @@ interface RangeProps {
 const percent = (value: number) => `${Math.round(value * 100)}%`
 
 /** Shows at once what it is moved to, and saves when it is let go. */
-function Range({ label, value, onChange, min = 0.45, max = 1, step = 0.05, describe = percent }: RangeProps) {
+function Range({
+  label,
+  value,
+  onChange,
+  min = AGENT_CHAT_PANEL_OPACITY_MIN,
+  max = AGENT_CHAT_PANEL_OPACITY_MAX,
+  step = 0.05,
+  describe = percent,
+}: RangeProps) {
   const [moved, setMoved] = useState<number | null>(null)
   function settle(): void {
     if (moved !== null && moved !== value) onChange(moved)

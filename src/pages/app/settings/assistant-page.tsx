@@ -1,6 +1,5 @@
 import { useState } from 'react'
 import { ASSISTANT_IDS } from '#shared/settings/assistant-profile.ts'
-import { type AgentChatLayout, normalizeAgentChatLayout } from '#shared/settings/chat-layout.ts'
 import {
   cleanLimits,
   DEFAULT_LIMITS,
@@ -16,6 +15,8 @@ import {
   AGENT_CHAT_CONTENT_FONT_SIZE_MIN,
   AGENT_CHAT_PANEL_OPACITY_MAX,
   AGENT_CHAT_PANEL_OPACITY_MIN,
+  type AgentChatLayout,
+  normalizeAgentChatLayout,
 } from '#shared/settings/chat-layout.ts'
 import { Button } from '#pages/ui/button.tsx'
 import { Segmented, Select, Switch, TextInput } from '#pages/ui/field.tsx'

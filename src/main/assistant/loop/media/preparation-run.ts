@@ -89,16 +89,21 @@ export function startMessageMediaPreparation({
   return Object.freeze<PreparationHandle>({ completion, signal, abort: () => stop.abort() })
 }
 
-/** After a restart. Null when the run may go on; nothing is fetched a second time. */
+/**
+ * After a restart. Null when the run may go on; nothing is fetched a second time. A run of an earlier process that was
+ * never offered to anybody has not begun, and never will.
+ */
 export async function recoverMessageMediaPreparation({
   runtimeStore,
   scope,
   clock,
-}: OnRun): Promise<PreparationEnd | null> {
+  isAbandoned = false,
+}: OnRun & { readonly isAbandoned?: boolean }): Promise<PreparationEnd | null> {
   const { runStore } = runtimeStore
   const { session, preparation } = await runStore.readHarnessMessageMediaPreparationEvidence({ scope })
-  const isUsed = harnessUsesMessageMediaPreparation(session.budgetOffer?.registryRevision)
-  if (!isUsed || session.dispatched) return null
+  const { budgetOffer, dispatched } = session
+  const isUsed = budgetOffer ? harnessUsesMessageMediaPreparation(budgetOffer.registryRevision) : isAbandoned
+  if (!isUsed || dispatched) return null
   const { intent, phase, failure } = preparation
 
   async function readAll(): Promise<boolean> {
@@ -119,5 +124,7 @@ export async function recoverMessageMediaPreparation({
 
   const isWhole = await readAll().catch(() => false)
   if (isWhole) return null
-  return settleMessageMediaPreparationFailure({ runtimeStore, scope, clock, reason: failure ?? 'source-unavailable' })
+  const reason = failure ?? 'source-unavailable'
+  const ending = intent ? {} : { reasonCode: 'main-task-preparation-failed' }
+  return settleMessageMediaPreparationFailure({ runtimeStore, scope, clock, reason, ...ending })
 }

@@ -48,6 +48,7 @@ export interface StopAndResume {
 
 export function createStopAndResume(needs: ActionNeeds): StopAndResume {
   const { runtimeStore, entries, clock, notify } = needs
+  const launchedAt = clock()
   const { runStore } = runtimeStore
 
   const end = async (entry: HarnessTaskEntry) => ({ ok: true, status: (await stopEntry(needs, entry)).status })
@@ -102,11 +103,12 @@ export function createStopAndResume(needs: ActionNeeds): StopAndResume {
   }
 
   /** What became of the message's media when the program ended before the first turn. Null: the run goes on. */
-  async function endUnprepared(scope: RunScope): Promise<{ readonly status: string } | null> {
+  async function endUnprepared({ scope, createdAt }: AssistantRun): Promise<{ readonly status: string } | null> {
     const owner = runtimeStore.captureRunStorageOwner(scope)
     try {
       return await owner.run(async () => {
-        const end = await recoverMessageMediaPreparation({ runtimeStore, scope, clock })
+        const isAbandoned = createdAt < launchedAt
+        const end = await recoverMessageMediaPreparation({ runtimeStore, scope, clock, isAbandoned })
         if (end?.stopped) return cancelRun({ scope })
         if (end) notify(scope)
         return end && { status: end.result.status }
@@ -116,8 +118,9 @@ export function createStopAndResume(needs: ActionNeeds): StopAndResume {
     }
   }
 
-  async function resume({ scope }: AssistantRun): Promise<{ readonly status: string }> {
-    const ended = entries.get(scope) ? null : await endUnprepared(scope)
+  async function resume(run: AssistantRun): Promise<{ readonly status: string }> {
+    const { scope } = run
+    const ended = entries.get(scope) ? null : await endUnprepared(run)
     if (ended) return ended
     const entry = await entries.recover(scope)
     const { decision } = await entry.owner.run(() => entry.budgetOwner.offer())

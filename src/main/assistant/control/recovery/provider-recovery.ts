@@ -1,0 +1,196 @@
+import { canonicalJson, snapshotExact } from '#shared/kit/canonical-json.ts'
+import { codedError, errorCode } from '#shared/kit/errors.ts'
+import { HEX64_PATTERN, matches, orNull } from '#shared/kit/records.ts'
+import { type RunScope, runScope, scopeDigest } from '#shared/kit/runtime-scopes.ts'
+import { asRecord, isOneOf, type UnknownRecord } from '#shared/kit/values.ts'
+import { createJournal } from '#main/platform/files/journal.ts'
+import type { JournalRecord } from '#main/platform/files/journal-records.ts'
+import type { ProviderRecoveryAnswer } from './recovery-preflight.ts'
+
+// How much of a cloud run's stream has been taken over, so that nothing is taken twice and nothing is left out.
+
+const CODE = 'ASSISTANT_RUNTIME_PROVIDER_RECOVERY'
+const ENDS = ['terminal', 'error', 'cancel'] as const
+
+export interface ProviderIdentity {
+  readonly scope: RunScope
+  readonly requestId: string
+  readonly providerRunId: string
+}
+
+/** One line of the stream's own journal. */
+export interface BoundStreamEvent {
+  readonly protocol: unknown
+  readonly scope: RunScope
+  readonly requestId: string
+  readonly providerRunId: string
+  readonly sequence: number
+  readonly previousDigest: string
+  readonly eventDigest: string
+  readonly type: string
+  readonly payload: unknown
+}
+
+export interface ProviderStreams {
+  /** Throws for an identity that no stream can have. */
+  readonly genesisDigest: (identity: ProviderIdentity) => string
+  readonly bind: (input: {
+    readonly event: UnknownRecord
+    readonly previousDigest: string
+    readonly requestId: string
+    readonly scope: RunScope
+  }) => BoundStreamEvent
+  readonly read: (identity: ProviderIdentity) => unknown
+}
+
+export interface ConsumedRecord {
+  readonly sequence: number
+  readonly eventDigest: string
+}
+
+export interface ProviderRecoveryState {
+  readonly identity: ProviderIdentity | null
+  readonly consumed: ConsumedRecord
+}
+
+type Fault = 'INVALID' | 'SCOPE_INVALID' | 'TAIL_INVALID'
+
+function fail(fault: Fault, text: string, cause?: unknown): never {
+  throw codedError(`${CODE}_${fault}`, text, cause === undefined ? undefined : { cause })
+}
+
+function exact<const Key extends string>(value: unknown, keys: readonly Key[], label: string) {
+  try {
+    return snapshotExact(value, keys, { code: `${CODE}_INVALID`, label })
+  } catch (error) {
+    if (errorCode(error)?.startsWith(CODE)) throw error
+    return fail('INVALID', `${label} is invalid`, error)
+  }
+}
+
+function cleanIdentity(value: unknown, owner: string, streams: ProviderStreams): ProviderIdentity {
+  const given = exact(value, ['scope', 'requestId', 'providerRunId'], 'provider identity')
+  const identity = { ...given, scope: runScope(given.scope) } as ProviderIdentity
+  if (scopeDigest(identity.scope) !== owner) {
+    fail('SCOPE_INVALID', 'provider identity scope differs from the run owner')
+  }
+  return orNull(() => streams.genesisDigest(identity)) ? identity : fail('INVALID', 'provider identity is invalid')
+}
+
+const NOTHING: ConsumedRecord = Object.freeze({ sequence: 0, eventDigest: '' })
+
+export function readProviderRecoveryState(
+  records: readonly Pick<JournalRecord, 'kind' | 'payload'>[],
+  owner: string,
+  streams: ProviderStreams,
+): ProviderRecoveryState {
+  const [first, ...rest] = records
+  if (!first) return { identity: null, consumed: NOTHING }
+  if (first.kind !== 'provider-run-prepared') {
+    fail('TAIL_INVALID', 'provider recovery journal must start with preparation')
+  }
+  const identity = cleanIdentity(asRecord(first.payload).identity, owner, streams)
+  let consumed = NOTHING
+  for (const { kind, payload } of rest) {
+    if (kind !== 'provider-record-consumed') {
+      fail('TAIL_INVALID', 'provider recovery journal contains an unknown record')
+    }
+    const { sequence, eventDigest } = exact(payload, ['sequence', 'eventDigest'], 'provider consumption cursor')
+    if (sequence !== consumed.sequence + 1) {
+      return fail('TAIL_INVALID', 'provider consumption sequence is not contiguous')
+    }
+    if (!matches(eventDigest, HEX64_PATTERN)) return fail('TAIL_INVALID', 'provider consumption digest is invalid')
+    consumed = { sequence, eventDigest }
+  }
+  return { identity, consumed }
+}
+
+export interface CheckedStream {
+  readonly status: 'ok' | 'missing' | 'corrupt'
+  readonly records: readonly BoundStreamEvent[]
+  readonly terminal: boolean
+}
+
+const without = (status: 'missing' | 'corrupt'): CheckedStream => ({ status, records: [], terminal: false })
+
+/** Binds every line anew: what is stored must come to the same. */
+export function checkProviderStream(
+  readback: unknown,
+  identity: ProviderIdentity,
+  streams: Pick<ProviderStreams, 'bind'>,
+): CheckedStream {
+  const { status, records: given, terminal: hasEnded, lastEventDigest } = asRecord(readback)
+  if (status !== 'ok' || !Array.isArray(given)) return without(status === 'missing' ? 'missing' : 'corrupt')
+  const { scope, requestId, providerRunId } = identity
+  const records: BoundStreamEvent[] = []
+  let [previousDigest, terminal] = ['', false]
+  for (const value of given as readonly BoundStreamEvent[]) {
+    const { protocol: version, providerRunId: runId, sequence, type, payload } = asRecord(value)
+    const event = { version, runId, sequence, type, payload }
+    const bound = terminal ? null : orNull(() => streams.bind({ event, previousDigest, requestId, scope }))
+    const isStored =
+      bound?.requestId === requestId &&
+      bound.providerRunId === providerRunId &&
+      orNull(() => canonicalJson(bound) === canonicalJson(value))
+    if (!isStored) return without('corrupt')
+    records.push(bound)
+    previousDigest = bound.eventDigest
+    terminal = isOneOf(bound.type, ENDS)
+  }
+  const isWhole = hasEnded === terminal && (lastEventDigest === undefined || lastEventDigest === previousDigest)
+  return isWhole ? { status: 'ok', records, terminal } : without('corrupt')
+}
+
+export interface ProviderRecoveryOptions {
+  readonly ownedRoot: string
+  readonly streams: ProviderStreams
+  readonly clock: () => number
+}
+
+export function createAssistantRuntimeProviderRecoveryV1({ ownedRoot, streams, clock }: ProviderRecoveryOptions) {
+  function journalOf(scope: RunScope) {
+    const owner = scopeDigest(runScope(scope))
+    const place = { ownedRoot, relativeDirectory: `provider-recoveries/${owner}`, journal: 'provider-recovery' }
+    return { owner, journal: createJournal({ ...place, store: 'run', scopeDigest: owner }) }
+  }
+
+  async function load(scope: RunScope) {
+    const { owner, journal } = journalOf(scope)
+    const records = await journal.readAllRecovered()
+    const { cursor } = await journal.open()
+    return { journal, cursor, ...readProviderRecoveryState(records, owner, streams) }
+  }
+
+  return Object.freeze({
+    /** Before the service is asked for the run. */
+    async prepare(given: ProviderIdentity): Promise<void> {
+      const identity = cleanIdentity(given, scopeDigest(runScope(given.scope)), streams)
+      const { journal, cursor: expected, identity: known } = await load(identity.scope)
+      if (known && canonicalJson(known) === canonicalJson(identity)) return
+      if (known) fail('INVALID', 'another provider run was prepared before')
+      const record = { kind: 'provider-run-prepared', payload: { identity }, occurredAt: clock() }
+      await journal.append({ expected, ...record })
+    },
+    /** After the record has taken effect. */
+    async consume(scope: RunScope, { sequence, eventDigest }: ConsumedRecord): Promise<void> {
+      const { journal, cursor: expected, identity, consumed } = await load(scope)
+      if (consumed.sequence === sequence && consumed.eventDigest === eventDigest) return
+      if (!identity || sequence !== consumed.sequence + 1) {
+        fail('TAIL_INVALID', 'provider consumption sequence is not contiguous')
+      }
+      const record = { kind: 'provider-record-consumed', payload: { sequence, eventDigest }, occurredAt: clock() }
+      await journal.append({ expected, ...record })
+    },
+    async recoverRun(scope: RunScope): Promise<ProviderRecoveryAnswer> {
+      const { identity, consumed } = await load(scope)
+      const { sequence: consumedSequence, eventDigest } = consumed
+      if (!identity) return Object.freeze({ status: 'ready', consumedSequence, reasonCode: 'provider-not-started' })
+      const { status, records } = checkProviderStream(streams.read(identity), identity, streams)
+      const refusal = (reasonCode: string) =>
+        Object.freeze({ status: 'recovery-required', consumedSequence, reasonCode })
+      if (status !== 'ok') return refusal(`provider-stream-${status}`)
+      const isHeld = consumedSequence === 0 || records[consumedSequence - 1]?.eventDigest === eventDigest
+      return isHeld ? Object.freeze({ status: 'ready', consumedSequence }) : refusal('provider-stream-behind')
+    },
+  })
+}

@@ -29,6 +29,8 @@ it('answers the main process about the canvas that is shown, and saves before it
       },
       answerAssistantMainCanvasRequest: async (answer) => ({ ok: answers.push(answer) > 0 }),
       claimAssistantMainCanvasRequest: async () => ({ ok: true }),
+      onAssistantCanvasQueryCaptureV2: () => () => {},
+      answerAssistantCanvasQueryCaptureV2: async () => ({ ok: true }),
     },
     canvas: {
       session,

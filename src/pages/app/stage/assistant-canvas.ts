@@ -2,6 +2,8 @@ import type { DesktopBridge } from '#shared/bridge/index.ts'
 import type { UndoAction } from '#shared/assistant/undo/types.ts'
 import { expectedScope } from '#shared/assistant/scopes/canvas-scope.ts'
 import { CANVAS_KEYS, type RunScope } from '#shared/kit/runtime-scopes.ts'
+import { createCanvasReader } from '#pages/assistant/gateway/capture/canvas-reader.ts'
+import { createCloudCaptures } from '#pages/assistant/gateway/capture/cloud-captures.ts'
 import { createGenerationDeliveryRunner } from '#pages/assistant/gateway/generation/delivery-runner.ts'
 import { createCanvasRuntimeGateway } from '#pages/assistant/gateway/gateway.ts'
 import { createCanvasOperations } from '#pages/assistant/gateway/requests/canvas-operations.ts'
@@ -16,7 +18,11 @@ import type { ShownCanvas } from './shown-canvas.ts'
 export interface AssistantCanvasNeeds {
   readonly bridge: Pick<
     DesktopBridge,
-    'onAssistantMainCanvasRequest' | 'answerAssistantMainCanvasRequest' | 'claimAssistantMainCanvasRequest'
+    | 'onAssistantMainCanvasRequest'
+    | 'answerAssistantMainCanvasRequest'
+    | 'claimAssistantMainCanvasRequest'
+    | 'onAssistantCanvasQueryCaptureV2'
+    | 'answerAssistantCanvasQueryCaptureV2'
   >
   readonly canvas: Pick<
     ShownCanvas,
@@ -114,17 +120,13 @@ export function createAssistantCanvas(needs: AssistantCanvasNeeds): AssistantCan
     readDraft: prepareDraft,
     save: autosave.save,
   }
+  const reading = { gateway, host, getController: () => attention, ...saving }
+  const answerCapture = createCloudCaptures(createCanvasReader(reading))
   const handler = createMainCanvasRequestHandler({
     isCurrent,
     claim: bridge.claimAssistantMainCanvasRequest,
     settleBeforeWrite,
-    operations: createCanvasOperations({
-      gateway,
-      host,
-      isCurrent,
-      getController: () => attention,
-      ...saving,
-    }),
+    operations: createCanvasOperations({ ...reading, isCurrent }),
   })
 
   return Object.freeze<AssistantCanvas>({
@@ -146,6 +148,11 @@ export function createAssistantCanvas(needs: AssistantCanvasNeeds): AssistantCan
       }
     },
     listen() {
+      const stopCaptures = bridge.onAssistantCanvasQueryCaptureV2((event) => {
+        void answerCapture(event)
+          .then((answer) => answer && bridge.answerAssistantCanvasQueryCaptureV2(answer))
+          .catch(() => {})
+      })
       const stop = bridge.onAssistantMainCanvasRequest((request) => {
         // An answer that does not arrive counts as none: the main process looks into the file.
         void handler
@@ -155,6 +162,7 @@ export function createAssistantCanvas(needs: AssistantCanvasNeeds): AssistantCan
       })
       return () => {
         stop()
+        stopCaptures()
         gateway.dispose()
       }
     },

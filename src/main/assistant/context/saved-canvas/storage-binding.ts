@@ -7,7 +7,7 @@ import { asRecord, isRecord, type UnknownRecord } from '#shared/kit/values.ts'
 import { sameRootFolder, snapshotsMatch } from '#main/storage/grants/identity/snapshot.ts'
 import type { CanvasStorageSnapshot, SenderEvent } from '#main/storage/grants/types.ts'
 import { canvasScopeOf } from '../../store/thread-of-run.ts'
-import { MAX_CANVAS_BYTES, readSavedCanvas, type CanvasFileStorage } from './read-canvas.ts'
+import { MAX_CANVAS_BYTES, readSavedCanvas, type CanvasFileStorage, type SavedCanvas } from './read-canvas.ts'
 
 // Which file a capture is evidence about, and whether it still says the same after the canvas was saved again.
 
@@ -68,19 +68,23 @@ export function digestAssistantCanvasWorkflowFactsV2(payload: unknown): string {
   })
 }
 
+export const queryStorageBindingOf = (
+  scope: RunScope,
+  { context, payload, snapshot }: SavedCanvas,
+): QueryStorageBinding =>
+  deepFreeze<QueryStorageBinding>({
+    schema: SCHEMA,
+    canvas: canvasScopeOf(scope),
+    authorityEpoch: context.authorityEpoch,
+    identityRevision: context.identityRevision,
+    storage: snapshot,
+    canvasFactsDigest: digestAssistantCanvasWorkflowFactsV2(payload),
+  })
+
 export const createAssistantCanvasQueryStorageReaderV2 =
   (storage: CanvasFileStorage) =>
   (page: SenderEvent, scope: RunScope): QueryStorageBinding | null =>
-    readSavedCanvas(storage, page, scope, ({ context, payload, snapshot }) =>
-      deepFreeze<QueryStorageBinding>({
-        schema: SCHEMA,
-        canvas: canvasScopeOf(scope),
-        authorityEpoch: context.authorityEpoch,
-        identityRevision: context.identityRevision,
-        storage: snapshot,
-        canvasFactsDigest: digestAssistantCanvasWorkflowFactsV2(payload),
-      }),
-    )
+    readSavedCanvas(storage, page, scope, (canvas) => queryStorageBindingOf(scope, canvas))
 
 const same = (a: unknown, b: unknown): boolean => canonicalJson(a ?? null) === canonicalJson(b ?? null)
 

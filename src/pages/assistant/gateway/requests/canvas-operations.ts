@@ -15,12 +15,12 @@ import { codedError } from '#shared/kit/errors.ts'
 import { exactRecord, refuse } from '#shared/kit/records.ts'
 import { asRecord, withoutAbsent } from '#shared/kit/values.ts'
 import { buildAssistantCanvasContext } from '../capture/canvas-binding.ts'
-import { createCanvasCapture } from '../capture/canvas-capture.ts'
+import { createCanvasReader } from '../capture/canvas-reader.ts'
 import { createQueryCaptures } from '../capture/query-captures.ts'
 import { buildSafeCanvasSummary } from '../capture/safe-summary.ts'
 import { runPreparedAssistantNodeCreation } from '../changes/create-node.ts'
 import { runAssistantMainNodeMutation } from '../changes/main-mutation.ts'
-import type { AssistantCanvasCapture, AssistantCanvasHost, CanvasRuntimeGateway, TransitionResult } from '../types.ts'
+import type { AssistantCanvasHost, CanvasRuntimeGateway, TransitionResult } from '../types.ts'
 import { createFocusCues, createGenerationFocusCues, type FocusCueHost } from './focus-cues.ts'
 import type { CanvasOperations } from './request-handler.ts'
 import { type SaveContext, saveWhile } from './save-steps.ts'
@@ -59,17 +59,10 @@ const nodeOf = (draft: CanvasDraft, nodeId: string) => draft.nodes.find(({ id })
 /** What a page does with its canvas for the main process. */
 export function createCanvasOperations(needs: CanvasOperationNeeds): CanvasOperations {
   const { gateway, getController, host } = needs
-  const capture = createCanvasCapture()
+  const { capture, look, lookAtSaved } = createCanvasReader(needs)
   const deliverCue = createFocusCues(needs)
   const generationCues = createGenerationFocusCues(needs, deliverCue)
   const queries = createQueryCaptures(() => getController()?.getUserInteractionRevision())
-  let wasSavedWhole = false
-
-  const captureCanvas = (workflowScopeKey: string): AssistantCanvasCapture => {
-    const captured = capture(host, workflowScopeKey)
-    if (!captured) throw codedError('RENDERER_SCOPE_CHANGED')
-    return captured
-  }
 
   const isSaved = async (isReflected: (draft: CanvasDraft) => boolean) =>
     (await saveWhile(needs, isReflected)) === 'saved'
@@ -81,7 +74,7 @@ export function createCanvasOperations(needs: CanvasOperationNeeds): CanvasOpera
     context(_payload, { scope }) {
       getController()?.settleBeforeOperation()
       host.prepareDraft?.()
-      const captured = captureCanvas(scope.workflowScopeKey)
+      const captured = look(scope.workflowScopeKey)
       const summary = buildSafeCanvasSummary(buildAssistantCanvasContext(captured))
       return { summary, mediaCatalogFacts: captured.mediaCatalogFacts }
     },
@@ -93,12 +86,7 @@ export function createCanvasOperations(needs: CanvasOperationNeeds): CanvasOpera
       if (query.phase === 'detail') return queries.detail(query.request)
       if (query.phase === 'graph-facts') return queries['graph-facts'](query.request)
       if (query.phase === 'release') return queries.release(query.request)
-      // Changes are planned on the saved file. Opening a canvas may have mended what the file still holds.
-      getController()?.settleBeforeOperation()
-      if (!wasSavedWhole) gateway.markUnsaved()
-      wasSavedWhole = await isSaved(() => true)
-      if (!wasSavedWhole) throw codedError('CANVAS_NOT_SAVED')
-      return queries.begin(captureCanvas(scope.workflowScopeKey), query.request)
+      return queries.begin(await lookAtSaved(scope.workflowScopeKey), query.request)
     },
     async save(payload) {
       const keys = ['executionKey', 'receiptId', 'canvasTransactionId'] as const

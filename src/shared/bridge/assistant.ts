@@ -2,6 +2,7 @@ import {
   cleanAssistantCanvasQueryCaptureEventV2,
   type CaptureResponse,
 } from '#shared/assistant/formats/capture-events.ts'
+import { cleanAgentChatStreamEvent } from '#shared/assistant/formats/chat-stream.ts'
 import { cleanMainCanvasRequest } from '#shared/assistant/formats/main-canvas-wire.ts'
 import type { MainCanvasClaim, MainCanvasResponse } from '#shared/assistant/formats/main-canvas.ts'
 import type {
@@ -83,6 +84,8 @@ export const ASSISTANT_CHANNELS = Object.freeze({
     'desktop:assistant-runtime-subscribe',
   ),
   unsubscribeAssistantRuntime: request<[], Acknowledgement>('desktop:assistant-runtime-unsubscribe'),
+  /** The answer of a running chat, piece by piece. */
+  onAgentChatStream: pushedEvent('desktop:agent-chat-stream', cleanAgentChatStreamEvent),
   /** Null when new tasks have no choice of their spending. */
   readExecutionModes: request<[], ExecutionModeOffer | null>('desktop:assistant-execution-modes'),
   /** The bytes of a medium that an earlier message or a run's activity names. */

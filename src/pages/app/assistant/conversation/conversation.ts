@@ -141,8 +141,7 @@ export function createConversation({ port, newId = () => crypto.randomUUID(), wa
     }
     if (answer.projection.readFailed) return false
     if (state.phase !== 'ready') adoptActiveThread(answer.projection)
-    if (!isSubscribed) await follow(place)
-    return true
+    return isSubscribed || follow(place)
   }
 
   /** The canvas opens with the thread that was used last. */
@@ -153,11 +152,13 @@ export function createConversation({ port, newId = () => crypto.randomUUID(), wa
   }
 
   /** What happened between the first read and the subscription comes with one more read. */
-  async function follow(place: AssistantPlace): Promise<void> {
+  async function follow(place: AssistantPlace): Promise<boolean> {
     isSubscribed = true
     const answer = await port.subscribeAssistantRuntime({ canvasScope: place.scope }).catch(() => null)
-    if (answer?.ok) reader?.wantCanvas()
-    else isSubscribed = false
+    if (getSnapshot().place !== place) return true
+    isSubscribed = answer?.ok === true
+    if (isSubscribed) reader?.wantCanvas()
+    return isSubscribed
   }
 
   async function readRun(runId: string): Promise<boolean> {

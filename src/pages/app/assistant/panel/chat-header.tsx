@@ -1,6 +1,7 @@
 import { ChevronDown, Ellipsis, PanelLeft, PanelLeftClose, SquarePen, Minus } from 'lucide-react'
-import { type PointerEvent, useState } from 'react'
+import { type PointerEvent, useEffect, useState } from 'react'
 import { IconButton } from '#pages/ui/button.tsx'
+import { listen } from '#pages/ui/listeners.ts'
 import { Menu, type MenuItem, type MenuProps } from '#pages/ui/menu.tsx'
 import { Popup } from '#pages/ui/popup.tsx'
 import { useStore } from '#pages/ui/use-store.ts'
@@ -8,6 +9,8 @@ import { placeAbove } from './place-above.ts'
 import { useMember, useSurface } from './surface.ts'
 import { ThreadList } from './thread-list.tsx'
 import type { PanelLayout } from './use-panel-layout.ts'
+
+const LIST_SURFACES = '.chat-thread-popup, .ui-menu-backdrop, .ui-dialog-backdrop'
 
 interface ChatHeaderProps {
   readonly layout: PanelLayout
@@ -27,6 +30,16 @@ export function ChatHeader({ layout, onPointerDown }: ChatHeaderProps) {
   const [listAt, setListAt] = useState<HTMLElement | null>(null)
   const [menuAt, setMenuAt] = useState<MenuProps['at'] | null>(null)
   const isReady = place !== null && phase === 'ready'
+  // A row's menu and its dialogs lie outside the list, and belong to it all the same.
+  useEffect(() => {
+    if (!listAt) return undefined
+    return listen(window, {
+      pointerdown({ target }) {
+        const isInside = target instanceof Element && (listAt.contains(target) || target.closest(LIST_SURFACES))
+        if (!isInside) setListAt(null)
+      },
+    })
+  }, [listAt])
   const { change, isExpanded, isFloating, isListCollapsed } = layout
   const items: MenuItem[] = [
     isFloating

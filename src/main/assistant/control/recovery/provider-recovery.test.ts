@@ -3,8 +3,8 @@ import { digest } from '#shared/kit/canonical-json.ts'
 import { scopeDigest } from '#shared/kit/runtime-scopes.ts'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
 import { RUN } from '../../records/runs/testing.ts'
+import type { BoundStreamEvent } from '../../records/streams/types.ts'
 import {
-  type BoundStreamEvent,
   checkProviderStream,
   createAssistantRuntimeProviderRecoveryV1,
   type ProviderStreams,

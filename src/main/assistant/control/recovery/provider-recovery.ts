@@ -2,44 +2,22 @@ import { canonicalJson, snapshotExact } from '#shared/kit/canonical-json.ts'
 import { codedError, errorCode } from '#shared/kit/errors.ts'
 import { HEX64_PATTERN, matches, orNull } from '#shared/kit/records.ts'
 import { type RunScope, runScope, scopeDigest } from '#shared/kit/runtime-scopes.ts'
-import { asRecord, isOneOf, type UnknownRecord } from '#shared/kit/values.ts'
+import { asRecord, isOneOf } from '#shared/kit/values.ts'
 import { createJournal } from '#main/platform/files/journal.ts'
 import type { JournalRecord } from '#main/platform/files/journal-records.ts'
+import {
+  type BoundStreamEvent,
+  type ProviderIdentity,
+  STREAM_ENDS,
+  type StreamCodec,
+} from '../../records/streams/types.ts'
 import type { ProviderRecoveryAnswer } from './recovery-preflight.ts'
 
 // How much of a cloud run's stream has been taken over, so that nothing is taken twice and nothing is left out.
 
 const CODE = 'ASSISTANT_RUNTIME_PROVIDER_RECOVERY'
-const ENDS = ['terminal', 'error', 'cancel'] as const
 
-export interface ProviderIdentity {
-  readonly scope: RunScope
-  readonly requestId: string
-  readonly providerRunId: string
-}
-
-/** One line of the stream's own journal. */
-export interface BoundStreamEvent {
-  readonly protocol: unknown
-  readonly scope: RunScope
-  readonly requestId: string
-  readonly providerRunId: string
-  readonly sequence: number
-  readonly previousDigest: string
-  readonly eventDigest: string
-  readonly type: string
-  readonly payload: unknown
-}
-
-export interface ProviderStreams {
-  /** Throws for an identity that no stream can have. */
-  readonly genesisDigest: (identity: ProviderIdentity) => string
-  readonly bind: (input: {
-    readonly event: UnknownRecord
-    readonly previousDigest: string
-    readonly requestId: string
-    readonly scope: RunScope
-  }) => BoundStreamEvent
+export interface ProviderStreams extends StreamCodec {
   readonly read: (identity: ProviderIdentity) => unknown
 }
 
@@ -135,7 +113,7 @@ export function checkProviderStream(
     if (!isStored) return without('corrupt')
     records.push(bound)
     previousDigest = bound.eventDigest
-    terminal = isOneOf(bound.type, ENDS)
+    terminal = isOneOf(bound.type, STREAM_ENDS)
   }
   const isWhole = hasEnded === terminal && (lastEventDigest === undefined || lastEventDigest === previousDigest)
   return isWhole ? { status: 'ok', records, terminal } : without('corrupt')

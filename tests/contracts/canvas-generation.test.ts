@@ -86,7 +86,7 @@ describe('a picture that the assistant generates', () => {
   })
 
   it('is fetched by a recovery when its result could not be read', async () => {
-    const { service, settled, offered, decide, creates, tasks, scope, readRun, node } = await askForPicture()
+    const { service, settled, offered, decide, creates, tasks, scope, readRun, node, focused } = await askForPicture()
     await settled()
     service.addFault({ kind: 'status', status: 500, times: 'always', ...POLL })
     await decide((await offered()).confirmationId, 'approve')
@@ -94,6 +94,7 @@ describe('a picture that the assistant generates', () => {
     service.clearFaults()
     await tasks.recoverRun!({ scope, trigger: 'user-resume' } as never)
     expect(node().runStatus).toBe('done')
+    expect(focused.at(-1)).toMatchObject({ targetNodeIds: ['lake'], presentation: 'inspect', centerTargets: true })
     expect((await readRun()).executionTruthRefs).toHaveLength(1)
     expect(creates()).toBe(1)
   })

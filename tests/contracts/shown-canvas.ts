@@ -1,5 +1,5 @@
 import { writeFileSync } from 'node:fs'
-import { onTestFinished } from 'vitest'
+import { onTestFinished, vi } from 'vitest'
 import type { HostPage } from '#desktop/host.ts'
 import { registerHarnessCanvasApp } from '#main/assistant/loop/canvas-tools/canvas-app.ts'
 import type { RunToolsInput } from '#main/assistant/loop/canvas-tools/types.ts'
@@ -15,6 +15,8 @@ import { createTestBridge } from '#main/application/shell/testing/test-bridge.ts
 import { prettyJson } from '#main/platform/files/scoped-files.ts'
 import { startStorage } from '#main/storage/grants/testing.ts'
 import { testCanvas } from '#main/storage/projects/testing.ts'
+import type { AssistantFocusCueController, FocusOutcome } from '#pages/canvas/core/focus/focus-cue-controller.ts'
+import type { FocusCue } from '#pages/canvas/core/focus/focus-cue.ts'
 import { createCanvasOperations } from '#pages/assistant/gateway/requests/canvas-operations.ts'
 import { createMainCanvasRequestHandler } from '#pages/assistant/gateway/requests/request-handler.ts'
 import { testCanvasHost } from '#pages/assistant/gateway/testing.ts'
@@ -43,6 +45,19 @@ export async function showCanvas(draft: Partial<CanvasDraft> = {}, imageModels: 
   await project.open('a')
   await save()
 
+  /** What the view was moved to. */
+  const focused: FocusCue[] = []
+  const controller = {
+    workflowScopeKey,
+    getUserInteractionRevision: () => 0,
+    settleBeforeOperation() {},
+    focusVerifiedTargets(cue: FocusCue): FocusOutcome {
+      focused.push(cue)
+      return { cueId: cue.cueId, status: 'started' }
+    },
+  } as AssistantFocusCueController
+  vi.stubGlobal('requestAnimationFrame', setImmediate)
+  vi.stubGlobal('cancelAnimationFrame', clearImmediate)
   const handler = createMainCanvasRequestHandler({
     isCurrent: (scope) => scope.canvasId === page.scope.canvasId,
     claim: (claim) => tab.request(ASSISTANT_CHANNELS.claimAssistantMainCanvasRequest, claim),
@@ -51,7 +66,7 @@ export async function showCanvas(draft: Partial<CanvasDraft> = {}, imageModels: 
       gateway: page.gateway,
       host: page.host,
       isCurrent: () => true,
-      getController: () => null,
+      getController: () => controller,
       assertCurrent: () => {},
       readDraft: page.session.readDraft,
       save,
@@ -77,7 +92,7 @@ export async function showCanvas(draft: Partial<CanvasDraft> = {}, imageModels: 
     },
   })
   const thread: ThreadScope = { ...page.scope, threadId: 't' }
-  return { ...page, project, registrar: project.registrar, tab, thread, storage, save, saves, heard }
+  return { ...page, project, registrar: project.registrar, tab, thread, storage, save, saves, heard, focused }
 }
 
 /** The loop at work on a shown canvas. `model` are the user's models where something is generated. */

@@ -9,7 +9,7 @@ import type { SafeCanvasSummary } from '#shared/assistant/formats/safe-canvas-su
 import type { UnknownRecord } from '#shared/kit/values.ts'
 import type { HostFrame, HostPage, MessageEvent } from '#desktop/host.ts'
 import type { MutationPlan } from '../../records/canvas-plans/write-plan.ts'
-import type { ExecutionReference } from '../../records/runs/types.ts'
+import type { RecoveredResult } from '../../records/presentation/recovered-focus.ts'
 
 export interface FocusCue {
   readonly cueId: string
@@ -68,13 +68,6 @@ export type CanvasCommandKind = keyof CanvasCommands
 /** The source check that a command has to pass: see the tool source reader. */
 export type CommandMode = 'prepare' | 'execute' | 'recover'
 
-/** Showing a recovered result after the run has ended. */
-export interface RecoveryFocus {
-  readonly recoveryId: string
-  readonly reference: ExecutionReference
-  readonly generation?: unknown
-}
-
 export interface CanvasEnvironment {
   readonly rootPath: string
   readonly storageKind: 'personal' | 'project'
@@ -103,7 +96,8 @@ export interface CanvasBroker {
     kind: Kind,
     payload: CanvasCommands[Kind]['payload'],
     signal?: AbortSignal,
-    recovery?: RecoveryFocus,
+    /** What a recovery has verified, to be shown after the run has ended. */
+    recovery?: RecoveredResult,
   ) => Promise<CanvasCommands[Kind]['answer']>
   readonly withActor: <Result>(
     source: ToolSource,

@@ -4,6 +4,7 @@ import { orNull } from '#shared/kit/records.ts'
 import { scopeDigest } from '#shared/kit/runtime-scopes.ts'
 import type { Registrar } from '#main/platform/requests/trusted-ipc.ts'
 import type { CanvasStorageRuntime } from '#main/storage/grants/runtime.ts'
+import { allowsRecoveredFocus } from '../../records/presentation/recovered-focus.ts'
 import type { ExecutionReference } from '../../records/runs/types.ts'
 import type { OwnedRuntimeRouter } from '../../store/router-types.ts'
 import { createBackgroundRuns } from '../background-canvas/background-runs.ts'
@@ -49,6 +50,16 @@ export function registerHarnessCanvasApp(needs: CanvasAppNeeds): MainCanvasApp {
     hasSenderBinding: runtimeStore.hasSenderBinding,
     holdsCanvas,
     captureReadback,
+    async allowsRecoveredFocus(source, payload, recovery) {
+      const { scope } = source
+      const owner = runtimeStore.captureRunStorageOwner(scope)
+      try {
+        const run = await owner.run(() => runtimeStore.runStore.getRun({ scope }))
+        return run !== null && allowsRecoveredFocus(source, run, payload, recovery)
+      } finally {
+        owner.release()
+      }
+    },
     isBeingWritten: (rootPath) => storage.authority.isBeingWritten(rootPath),
     toolSourceOf(scope) {
       const run = runs.get(scopeDigest(scope))

@@ -4,6 +4,7 @@ import { codedError } from '#shared/kit/errors.ts'
 import { type CanvasScope, type RunScope, scopeDigest } from '#shared/kit/runtime-scopes.ts'
 import { pause, untilAborted } from '#shared/kit/waiting.ts'
 import type { Registrar } from '#main/platform/requests/trusted-ipc.ts'
+import type { RecoveredResult } from '../../records/presentation/recovered-focus.ts'
 import type { OwnedRuntimeRouter } from '../../store/router-types.ts'
 import { canvasScopeOf } from '../../store/thread-of-run.ts'
 import type { HarnessToolSource } from '../kernel/tool-source.ts'
@@ -15,7 +16,6 @@ import type {
   CanvasReadback,
   CommandMode,
   LeaseKind,
-  RecoveryFocus,
 } from './broker.ts'
 import { type ActorNeeds, type CanvasActors, createCanvasActors, failBroker } from './canvas-actors.ts'
 import { registerCanvasCommandClaim } from './command-claim.ts'
@@ -59,7 +59,7 @@ export interface CanvasBrokerNeeds {
   readonly isBeingWritten: (rootPath: string) => boolean
   /** Of a run whose tools are in use. */
   readonly toolSourceOf: (scope: RunScope) => HarnessToolSource
-  readonly allowsRecoveredFocus?: (source: ToolSource, payload: unknown, recovery: RecoveryFocus) => Promise<boolean>
+  readonly allowsRecoveredFocus?: (source: ToolSource, payload: unknown, recovery: RecoveredResult) => Promise<boolean>
 }
 
 export interface RegisteredCanvasBroker extends CanvasBroker {

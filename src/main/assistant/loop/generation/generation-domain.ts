@@ -22,6 +22,7 @@ import { transcriptOf } from '../../records/generation/outcomes.ts'
 import type { GenerationResult, MaterializedGeneration, VoiceConsentRow } from '../../records/generation/types.ts'
 import type { ExecutionReference } from '../../records/runs/types.ts'
 import type { CanvasBroker } from '../canvas-tools/broker.ts'
+import { createRecoveryPresentation } from '../canvas-tools/recovery-presentation.ts'
 import type { CanvasAppDomain } from '../canvas-tools/types.ts'
 import type { HarnessGenerationExecution } from './generation-execution.ts'
 import type { GenerationJournalPort, VoiceConsentPort } from './run-v2-ports.ts'
@@ -29,8 +30,6 @@ import type { EndedPhase } from '../../records/generation/outcomes.ts'
 import type { ExecutionOptions, PreparedGeneration } from './types.ts'
 
 // The canvas side of a generation. What the page says is never enough: each step counts only when the saved file shows it.
-
-const RECOVERY_ID = /^user-recovery-[a-f0-9-]{36}$/
 
 export interface GenerationDomainNeeds {
   readonly scope: RunScope
@@ -53,6 +52,7 @@ export type HarnessGenerationDomain = ReturnType<typeof createHarnessGenerationD
 
 export function createHarnessGenerationDomain(needs: GenerationDomainNeeds) {
   const { scope, broker, canvasDomain, execution, journal, voice, clock } = needs
+  const recovered = createRecoveryPresentation(broker)
 
   const savedDraft = (): CanvasDraft => asRecord(broker.readOriginal(scope).draft).v2Canvas as CanvasDraft
   const savedNode = ({ nodeId }: MainGenerationPlan) => savedDraft().nodes.find(({ id }) => id === nodeId)
@@ -217,29 +217,21 @@ export function createHarnessGenerationDomain(needs: GenerationDomainNeeds) {
     },
 
     /** Where the user's attention was before a recovery began. */
-    async captureRecoveryPresentation({ source }: MainGenerationPlan, signal?: AbortSignal): Promise<number | null> {
-      const { userInteractionRevision } = await broker.request(source, 'focus-state', undefined, signal)
-      return Number.isSafeInteger(userInteractionRevision) ? userInteractionRevision : null
-    },
+    captureRecoveryPresentation: ({ source }: MainGenerationPlan, signal?: AbortSignal) =>
+      recovered.capture(source, signal),
 
     async presentRecovered(
       plan: MainGenerationPlan,
       materialized: MaterializedGeneration,
-      userInteractionRevision: number | null,
+      revision: number | null,
       recoveryId: string,
       signal?: AbortSignal,
     ): Promise<void> {
-      if (userInteractionRevision === null || signal?.aborted || !RECOVERY_ID.test(recoveryId)) return
       const reference = generationSuccessReference(plan, materialized)
       const transcript = transcriptOf({ plan, materialized })
-      const cue = {
-        cueId: `generation-recovery-${materialized.outcomeDigest}`,
-        targetNodeIds: [transcript?.nodeId ?? plan.nodeId],
-        userInteractionRevision,
-        presentation: 'inspect',
-        centerTargets: true,
-      } as const
-      await broker.request(plan.source, 'focus', cue, signal, { recoveryId, reference })
+      const targetNodeIds = [transcript?.nodeId ?? plan.nodeId]
+      const generation = transcript ? {} : { generation: { plan, materialized } }
+      await recovered.present(plan.source, { revision, recoveryId, reference, targetNodeIds, ...generation }, signal)
     },
   })
 }

@@ -18,6 +18,7 @@ import { outcomeDigestOf } from '../../records/generation/stages.ts'
 import type { GenerationOperation, GenerationResult, GenerationStage } from '../../records/generation/types.ts'
 import { replayHarnessJournal } from '../../records/journal/replay.ts'
 import type { JournalMethods } from '../../records/harness/run-methods.ts'
+import { validRecoveryId } from '../../records/presentation/recovered-focus.ts'
 import type { ExecutionReference } from '../../records/runs/types.ts'
 import type { HarnessToolInput, HarnessToolOutcome } from '../../records/tools/types.ts'
 import type { HarnessToolSource } from '../kernel/tool-source.ts'
@@ -28,7 +29,6 @@ import type { RecoveryRecord, RuntimeTask } from './types.ts'
 // One paid generation, from its reservation to its saved result. Each step is written before it is taken; nothing is
 // sent twice; and what cannot be proven is called uncertain.
 
-const RECOVERY_ID = /^user-recovery-[a-f0-9-]{36}$/
 const PUBLIC_CODE = /^(?:HARNESS_|MAIN_|ASSISTANT_|IMAGE_RUN_|GENERATION_RUN_)[A-Z0-9_]+$/
 const ENDED: readonly EndedPhase[] = ['failed', 'rejected', 'released']
 
@@ -240,7 +240,7 @@ export function createGenerationStages({ scope, journal, domain, sourceReader, r
 
   async function invoke(input: Input, isRecovery: boolean): Promise<HarnessToolOutcome> {
     const { call, recoveryId, signal } = input
-    const isUsers = isRecovery && recoveryId !== undefined && RECOVERY_ID.test(recoveryId)
+    const isUsers = isRecovery && validRecoveryId(recoveryId)
     const known = isUsers ? await journal.operationOf(call.id).catch(() => null) : null
     const revision = known ? await domain.captureRecoveryPresentation(known.plan, signal).catch(() => null) : null
     const outcome: HarnessToolOutcome = await run(input, isRecovery).catch((failure: unknown) => {

@@ -23,10 +23,11 @@ import { findSnapshot } from '#main/generation/video-frames/frame-store.ts'
 import type { PageEvent } from '#main/platform/requests/trusted-ipc.ts'
 import type { CanvasStorageRuntime } from '#main/storage/grants/runtime.ts'
 import { projectRelocatedPayload } from '#main/storage/projects/roots/relocated-payload.ts'
-import { clean, create, type FramePlan } from '../../../records/canvas-plans/frame-plan.ts'
+import { clean, create, type FramePlan, receipt } from '../../../records/canvas-plans/frame-plan.ts'
 import { threadScopeOf } from '../../../store/thread-of-run.ts'
 import type { ActorWork, CanvasBroker, CommandMode } from '../broker.ts'
 import type { HarnessQueryDomain } from '../reading/types.ts'
+import { createRecoveryPresentation } from '../recovery-presentation.ts'
 
 export interface VideoFrameAccess extends FrameOwnerNeeds {
   readonly storage: FrameOwnerNeeds['storage'] &
@@ -56,6 +57,14 @@ export interface HarnessFrameDomain {
     present: boolean,
   ) => Promise<DerivedFrameResult | null>
   readonly presentSource: (plan: FramePlan) => Promise<void>
+  readonly captureRecoveryPresentation: (plan: FramePlan, signal: AbortSignal) => Promise<number | null>
+  readonly presentRecovered: (
+    plan: FramePlan,
+    result: DerivedFrameResult,
+    revision: number | null,
+    recoveryId: string,
+    signal: AbortSignal,
+  ) => Promise<void>
 }
 
 type Reason = 'VIDEO_REQUIRED' | 'ROOT_CHANGED' | 'BINDING_CHANGED'
@@ -68,6 +77,7 @@ const same = (a: unknown, b: unknown): boolean => canonicalJson(a) === canonical
 /** All that an extraction has to do with the canvas: its page, its folder and its saved file. */
 export function createHarnessFrameDomain(options: FrameDomainOptions): HarnessFrameDomain {
   const { scope, broker, query, storage, guard, runtime } = options
+  const recovered = createRecoveryPresentation(broker)
 
   async function ownerOf(source: ToolSource, { event, assertCurrent }: ActorWork): Promise<FrameCanvasOwner> {
     await assertCurrent()
@@ -187,5 +197,11 @@ export function createHarnessFrameDomain(options: FrameDomainOptions): HarnessFr
     },
 
     presentSource: (plan) => show(plan, 'source', [plan.nodeId]),
+    captureRecoveryPresentation: ({ source }, signal) => recovered.capture(source, signal),
+    presentRecovered(plan, result, revision, recoveryId, signal) {
+      const targetNodeIds = frameRecords(result).map(({ nodeId }) => nodeId)
+      const reference = receipt(plan, result)
+      return recovered.present(plan.source, { revision, recoveryId, reference, targetNodeIds }, signal)
+    },
   })
 }

@@ -2,7 +2,7 @@ import type { LocalFrameOperation } from '#shared/bridge/video-frames.ts'
 import type { DerivedFrameResult } from '#shared/canvas/derived/frame-result.ts'
 import { canonicalJson, type JsonObject } from '#shared/kit/canonical-json.ts'
 import { codedError } from '#shared/kit/errors.ts'
-import { matches, orNull } from '#shared/kit/records.ts'
+import { orNull } from '#shared/kit/records.ts'
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
 import { asText } from '#shared/kit/values.ts'
 import {
@@ -17,6 +17,7 @@ import {
 } from '../../../records/canvas-plans/frame-plan.ts'
 import type { JournalMethods } from '../../../records/harness/run-methods.ts'
 import { replayHarnessJournal } from '../../../records/journal/replay.ts'
+import { validRecoveryId } from '../../../records/presentation/recovered-focus.ts'
 import type { ExecutionReference } from '../../../records/runs/types.ts'
 import type { HarnessToolInput, HarnessToolOutcome } from '../../../records/tools/types.ts'
 import type { CoreRunStore } from '../../../store/types.ts'
@@ -38,7 +39,6 @@ const UNCERTAIN = Object.freeze({
   effects: 'unknown',
   content: '抽帧结果尚未完成保存核对，已保留原记录，不会重新抽取。',
 } as const)
-const USER_RECOVERY = /^user-recovery-[0-9a-f-]{36}$/
 
 export interface FrameToolOptions {
   readonly scope: RunScope
@@ -133,11 +133,17 @@ export function createHarnessFrameTool(options: FrameToolOptions): CanvasTool {
 
   async function run(input: HarnessToolInput, isRecovery: boolean, recovery?: RecoveryRecord) {
     const plan = orNull(() => planOf(input))
-    const byUser = matches(recovery?.recoveryId, USER_RECOVERY)
+    const { recoveryId } = recovery ?? {}
+    const byUser = validRecoveryId(recoveryId)
     const { signal } = input
-    return plan
-      ? carryOut(plan, signal, isRecovery, byUser).catch(() => settle(plan, isRecovery, signal))
-      : settle(null, isRecovery, signal)
+    if (!plan) return settle(null, isRecovery, signal)
+    const revision = byUser ? await domain.captureRecoveryPresentation(plan, signal).catch(() => null) : null
+    const outcome = await carryOut(plan, signal, isRecovery, byUser).catch(() => settle(plan, isRecovery, signal))
+    if (byUser && outcome.status === 'completed') {
+      const { result } = JSON.parse(outcome.receiptJson as string) as { readonly result: DerivedFrameResult }
+      await domain.presentRecovered(plan, result, revision, recoveryId, signal).catch(() => {})
+    }
+    return outcome
   }
 
   return Object.freeze<CanvasTool>({

@@ -9,6 +9,8 @@ export interface PageLink {
 }
 
 export function createPageLink(post: (piece: string) => void, wire: Wire, settings: PageSettings): PageLink {
+  /** A long message is posted over several tasks, so that the page stays at work. */
+  const LONGEST_POST_MS = 4
   type Answer = Extract<HostMessage, { kind: 'answer' }>
   const Request = XMLHttpRequest
   const idPrefix = crypto.randomUUID()
@@ -16,6 +18,44 @@ export function createPageLink(post: (piece: string) => void, wire: Wire, settin
   const subscriptions = new Map<string, Set<{ listener: (payload: unknown) => void }>>()
   const read = wire.createReader()
   let lastId = 0
+
+  // Messages arrive in the order of their calls. The line of those under way is linked by hand: the page can replace
+  // the methods of lists, and would see a heading there.
+  interface Outgoing {
+    readonly heading: string
+    readonly pieces: Iterator<string>
+    next: Outgoing | null
+  }
+  let first: Outgoing | null = null
+  let last: Outgoing | null = null
+  const turn = new MessageChannel()
+  let turnAsked = false
+
+  function postUntil(isOver: () => boolean): void {
+    while (first && !isOver()) {
+      const { heading, pieces } = first
+      const piece = pieces.next()
+      if (piece.done) first = first.next
+      else post(heading + piece.value)
+    }
+    if (!first) last = null
+    else if (!turnAsked) {
+      turnAsked = true
+      turn.port2.postMessage(null)
+    }
+  }
+
+  function postForAWhile(): void {
+    const startedAt = performance.now()
+    postUntil(() => performance.now() - startedAt >= LONGEST_POST_MS)
+  }
+
+  turn.port1.onmessage = () => {
+    turnAsked = false
+    postForAWhile()
+  }
+  const postAll = () => postUntil(() => false)
+  addEventListener('pagehide', postAll)
 
   function valueOf({ value, failure }: Answer): unknown {
     if (!failure) return value
@@ -40,8 +80,16 @@ export function createPageLink(post: (piece: string) => void, wire: Wire, settin
     // The page can replace the built-ins that encode the arguments. The heading is made without any, so that it
     // can never send under a name of its own choice.
     const heading = `${kind} ${to} ${id} ${name}\n`
-    for (const piece of wire.asTexts(wire.encode(args))) post(heading + piece)
-    if (kind === 'sync') return valueOf(fetchAnswer(id))
+    const outgoing: Outgoing = { heading, pieces: wire.asTexts(wire.encode(args))[Symbol.iterator](), next: null }
+    const isAlone = last === null
+    if (last) last.next = outgoing
+    else first = outgoing
+    last = outgoing
+    if (kind === 'sync') {
+      postAll()
+      return valueOf(fetchAnswer(id))
+    }
+    if (isAlone) postForAWhile()
     return kind === 'request' ? new Promise<Answer>((resolve) => waiting.set(id, resolve)).then(valueOf) : undefined
   }
 

@@ -37,7 +37,7 @@ export interface WorkflowPayload {
 
 export type WorkflowSummary = Pick<WorkflowHeader, 'id' | 'title' | 'fileName' | 'updatedAt'>
 
-const JSON_PIECE_LENGTH = 262_144
+export const JSON_PIECE_LENGTH = 262_144
 
 /** How a canvas travels to be saved: merely joining 20 MB of text would hold the main process for too long. */
 export function workflowJsonPieces(payload: WorkflowPayload): string[] {

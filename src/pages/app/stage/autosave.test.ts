@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { createAutosave, LONGEST_UNSAVED_MS, QUIET_MS } from './autosave.ts'
+import { createAutosave, GESTURE_GRACE_MS, LONGEST_UNSAVED_MS, QUIET_MS } from './autosave.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 
@@ -16,6 +16,21 @@ it('saves after a quiet second, and every ten seconds while changes never stop',
   await autosave.save()
   await vi.advanceTimersByTimeAsync(LONGEST_UNSAVED_MS)
   expect(write).toHaveBeenCalledTimes(2)
+})
+
+it.each([
+  ['ends', 500, 600],
+  ['goes on', Infinity, GESTURE_GRACE_MS],
+])('gives a gesture a moment at the deadline, whether it %s', async (_, gestureMs, savedAfter) => {
+  const write = vi.fn(async () => {})
+  const start = Date.now()
+  const elapsed = () => Date.now() - start - LONGEST_UNSAVED_MS
+  const autosave = createAutosave(write, undefined, () => elapsed() <= gestureMs)
+  while (write.mock.calls.length === 0 && elapsed() < 2 * GESTURE_GRACE_MS) {
+    autosave.markChanged()
+    await vi.advanceTimersByTimeAsync(100)
+  }
+  expect(elapsed()).toBe(savedAfter)
 })
 
 it('does not count a change made during a write as saved by it', async () => {

@@ -21,13 +21,20 @@ export interface Autosave extends ReadableStore<SaveState> {
 
 export const QUIET_MS = 1000
 export const LONGEST_UNSAVED_MS = 10_000
+/** What the deadline gives a gesture that is under way to come to its end. */
+export const GESTURE_GRACE_MS = 2000
+const GESTURE_CHECK_MS = 100
 const NOT_SAVED = '画布未保存，请重试。'
 
 /**
  * `write` saves the canvas as it is at that moment, and throws when the file does not hold it afterwards. `takeTyped`
  * brings the texts of the open editors into it first, and answers false when one could not give up its own.
  */
-export function createAutosave(write: () => Promise<void>, takeTyped = () => true): Autosave {
+export function createAutosave(
+  write: () => Promise<void>,
+  takeTyped = () => true,
+  isGestureActive = () => false,
+): Autosave {
   const { getSnapshot, subscribe, set } = createStore<SaveState>({ status: 'saved' })
   let changes = 0
   let savedChanges = 0
@@ -43,8 +50,14 @@ export function createAutosave(write: () => Promise<void>, takeTyped = () => tru
     deadlineTimer = undefined
   }
 
+  function saveAtDeadline(graceMs = GESTURE_GRACE_MS): void {
+    if (graceMs > 0 && isGestureActive())
+      deadlineTimer = setTimeout(() => saveAtDeadline(graceMs - GESTURE_CHECK_MS), GESTURE_CHECK_MS)
+    else void save()
+  }
+
   function setDeadline(): void {
-    if (!retired) deadlineTimer ??= setTimeout(() => void save(), LONGEST_UNSAVED_MS)
+    if (!retired) deadlineTimer ??= setTimeout(saveAtDeadline, LONGEST_UNSAVED_MS)
   }
 
   function saveSoon(): void {

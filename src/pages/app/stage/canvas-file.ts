@@ -1,16 +1,12 @@
 import type { DesktopBridge } from '#shared/bridge/index.ts'
 import type { ManagedCanvasRecord } from '#shared/bridge/personal-canvases.ts'
-import {
-  CANVAS_DISK_REFUSED,
-  type WorkflowHeader,
-  workflowJsonPieces,
-  type WorkflowPayload,
-} from '#shared/bridge/workflow-payload.ts'
+import { CANVAS_DISK_REFUSED, type WorkflowHeader, type WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
 import type { CanvasDraft } from '#shared/canvas/types.ts'
 import { errorCode } from '#shared/kit/errors.ts'
 import type { CanvasIdentity } from '#pages/canvas/core/workspace-host.ts'
 import { sanitizeCopiedNodeData } from '#pages/canvas/features/commands/clipboard.ts'
 import { succeeded } from '../state/succeeded.ts'
+import { createCanvasWriter } from './canvas-text.ts'
 import type { HandedCanvas } from './shown-canvas.ts'
 import { type GrantBridge, receiptOf, takeStorage } from './storage-grant.ts'
 
@@ -71,6 +67,7 @@ export function createCanvasFile(
   let place = identity
   let header = payload.workflow
   let isCopy = false
+  const write = createCanvasWriter()
 
   const contentWith = (workflow: WorkflowHeader, v2Canvas: CanvasDraft): WorkflowPayload => ({
     ...payload,
@@ -81,7 +78,7 @@ export function createCanvasFile(
   async function send(): Promise<void> {
     const { storageKind, canvasId, rootPath: folderPath, workflowFileName } = place
     header = { ...header, updatedAt: Math.max(Date.now(), header.updatedAt + 1) }
-    const payloadPieces = workflowJsonPieces(contentWith(header, isCopy ? withoutRuns(flushDraft()) : flushDraft()))
+    const payloadPieces = await write(contentWith(header, isCopy ? withoutRuns(flushDraft()) : flushDraft()))
     if (storageKind === 'personal') {
       const answer = await bridge.savePersonalCanvas({ canvasId, payloadPieces })
       if (!answer.ok) throw new Error(answer.error)

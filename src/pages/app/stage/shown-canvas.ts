@@ -51,7 +51,11 @@ export function createShownCanvas(handed: HandedCanvas, needs: CanvasFileNeeds):
   const editors = new Set<EditorFlushes>()
   const writeEditors = () => ![...editors].map((each) => each.write()).includes(false)
   const file = createCanvasFile(handed, needs, () => session.flushDraft())
-  const autosave = createAutosave(file.write, writeEditors)
+  const autosave = createAutosave(
+    file.write,
+    writeEditors,
+    () => session.sceneStore.getSnapshot().interaction.kind !== 'idle',
+  )
   const session = createCanvasSceneSession({ draft, onDraftChange: autosave.markChanged })
   let registerSurface!: ShownCanvas['registerSurface']
   const surfaceReady = new Promise((resolve) => (registerSurface = resolve)).catch(() => {})

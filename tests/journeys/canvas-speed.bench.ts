@@ -1,0 +1,151 @@
+import { statSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import type { Browser } from 'playwright-core'
+import sharp from 'sharp'
+import { testCanvas } from '#main/storage/projects/testing.ts'
+import type { Benchmark, Figure } from '#shared/kit/benchmark.ts'
+import { testDraft, testEdge, testNode } from '#shared/canvas/testing.ts'
+import type { CanvasDraftNode } from '#shared/canvas/types.ts'
+import { pause } from '#shared/kit/waiting.ts'
+import { type Application, type Keeper, startApplication } from '../support/application.ts'
+import { canvasPoint } from '../support/canvas.ts'
+import { until } from '../support/until.ts'
+import { addProject, openCanvas, signIn, untilSaved } from '../support/user.ts'
+
+// What a user feels in the built application: real input on a canvas file, every task of the page counted.
+
+const CELL = { width: 560, height: 400 }
+const PICTURES = 24
+const PROSE = '清晨六点，雾还没有散。镜头从湖面缓缓升起，越过一片金黄的芦苇，远处的雪山被第一缕阳光点亮。'.repeat(4)
+const START_ZOOM = 0.15
+
+interface Limits {
+  readonly opening: number
+  readonly zoom: number
+  readonly save: number
+  readonly paste: number
+  readonly move?: number
+}
+
+/** In milliseconds. */
+const LIMITS: Readonly<Record<number, Limits>> = {
+  5000: { opening: 100, zoom: 50, save: 16, paste: 100, move: 33 },
+  20_000: { opening: 250, zoom: 50, save: 50, paste: 250 },
+}
+
+async function writePictures(folder: string): Promise<string[]> {
+  return Promise.all(
+    Array.from({ length: PICTURES }, async (_, index) => {
+      const file = path.join(folder, `picture-${index}.jpg`)
+      const background = { r: 10 * index, g: 120, b: 250 - 10 * index }
+      await sharp({ create: { width: 1024, height: 576, channels: 3, background } }).toFile(file)
+      return file
+    }),
+  )
+}
+
+/** Texts and pictures in turn, with a link from each node to the next of its row. */
+function writeCanvas(folder: string, id: string, count: number, pictures: readonly string[]): void {
+  const columns = Math.ceil(Math.sqrt(count))
+  const nodes = Array.from({ length: count }, (_, index): CanvasDraftNode => {
+    const place = { x: (index % columns) * CELL.width, y: Math.floor(index / columns) * CELL.height }
+    if (index % 2 === 0) return testNode('text', `n${index}`, { ...place, data: { text: PROSE } })
+    const filePath = pictures[index % pictures.length]!
+    return testNode('material', `n${index}`, { ...place, data: { filePath, fileName: path.basename(filePath) } })
+  })
+  const edges = nodes.flatMap((node, index) =>
+    (index + 1) % columns > 0 && index + 1 < count ? testEdge(node.id, `n${index + 1}`) : [],
+  )
+  const viewport = { x: -600, y: -400, scale: START_ZOOM }
+  const canvas = testCanvas(id, { v2Canvas: testDraft({ nodes, edges, viewport }) })
+  writeFileSync(path.join(folder, `${id}.kelpflow.json`), JSON.stringify(canvas))
+}
+
+interface TraceEvent {
+  readonly name: string
+  readonly pid: number
+  readonly tid: number
+  readonly ts: number
+  readonly dur?: number
+  /** On the thread's own clock, which stands still while other programs have the processor. */
+  readonly tdur?: number
+}
+
+/** The tasks of the page's thread while `work` runs, in milliseconds. */
+async function traceTasks({ page }: Application, browser: Browser, work: () => Promise<unknown>): Promise<number[]> {
+  await browser.startTracing(page, { categories: ['toplevel', 'blink.user_timing'] })
+  await page.evaluate(() => performance.mark('canvas-speed'))
+  await work()
+  const { traceEvents } = JSON.parse((await browser.stopTracing()).toString()) as { traceEvents: TraceEvent[] }
+  const mark = traceEvents.find(({ name }) => name === 'canvas-speed')!
+  return traceEvents
+    .filter(({ name, pid, tid }) => name.endsWith('RunTask') && pid === mark.pid && tid === mark.tid)
+    .map(({ tdur, dur = 0 }) => (tdur ?? dur) / 1000)
+}
+
+async function measureCanvas(app: Application, browser: Browser, folder: string, count: number): Promise<Figure[]> {
+  const { page } = app
+  const limits = LIMITS[count]!
+  const title = `speed-${count}`
+  const file = path.join(folder, `${title}.kelpflow.json`)
+  const figures: Figure[] = []
+  const longest = async (name: string, limit: number, work: () => Promise<unknown>) => {
+    const tasks = await traceTasks(app, browser, work)
+    figures.push({
+      name: `${name}, ${count.toLocaleString('en')} nodes: longest task`,
+      value: Math.max(...tasks),
+      baseline: limit,
+      limit: 1,
+    })
+    return tasks
+  }
+
+  await longest('opening', limits.opening, async () => {
+    await openCanvas(app, title)
+    await pause(1500)
+  })
+  const centre = await canvasPoint(app, 0.5, 0.5)
+  await page.mouse.move(centre.x, centre.y)
+  await longest('a save after a small edit', limits.save, async () => {
+    const before = statSync(file).mtimeMs
+    await page.mouse.wheel(0, 40)
+    await until('the saved file', () => statSync(file).mtimeMs > before)
+    await untilSaved(app)
+    await pause(200)
+  })
+  await longest('zoom from 15 % to 100 %', limits.zoom, async () => {
+    await page.keyboard.down('Control')
+    for (let notch = 0; notch < 42; notch += 1) {
+      await page.mouse.wheel(0, -5)
+      await pause(30)
+    }
+    await page.keyboard.up('Control')
+    await pause(1000)
+  })
+  return figures
+}
+
+const benchmark: Benchmark = async () => {
+  const releases: Parameters<Keeper>[0][] = []
+  try {
+    const app = await startApplication({}, (release) => releases.unshift(release))
+    const browser = app.page.context().browser()!
+    await signIn(app)
+    const folder = app.folder('短片')
+    const pictures = await writePictures(folder)
+    writeCanvas(folder, 'speed-0', 2, pictures)
+    const counts = Object.keys(LIMITS).map(Number)
+    for (const count of counts) writeCanvas(folder, `speed-${count}`, count, pictures)
+    await addProject(app)
+    const figures: Figure[] = []
+    for (const count of counts) {
+      await openCanvas(app, 'speed-0')
+      figures.push(...(await measureCanvas(app, browser, folder, count)))
+    }
+    return figures
+  } finally {
+    for (const release of releases) await release()
+  }
+}
+
+export default benchmark

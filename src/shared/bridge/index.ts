@@ -4,6 +4,7 @@ import { type CanvasStorageMethods, GRANTED_CANVAS_CHANNELS } from './canvas-sto
 import type { BridgeMethods } from './channel.ts'
 import { GENERATION_CHANNELS } from './generation.ts'
 import { MATERIAL_CHANNELS } from './materials.ts'
+import { PACKAGE_CHANNELS } from './packages.ts'
 import { PERSONAL_CANVAS_CHANNELS } from './personal-canvases.ts'
 import { PROJECT_CHANNELS } from './projects.ts'
 import { CLOSE_SAVE_CHANNELS } from './close-save.ts'
@@ -19,6 +20,7 @@ import { VIDEO_FRAME_CHANNELS } from './video-frames.ts'
 export const BRIDGE_CHANNELS = Object.freeze({
   ...PROJECT_CHANNELS,
   ...PERSONAL_CANVAS_CHANNELS,
+  ...PACKAGE_CHANNELS,
   ...STORAGE_LOCATION_CHANNELS,
   ...GRANTED_CANVAS_CHANNELS,
   ...MATERIAL_CHANNELS,

@@ -6,9 +6,8 @@ import { addProject, canvasShown, signIn } from '../support/user.ts'
 const ANSWER = '可以叫**《雨夜便利店》**，也可以叫《最后一班车》。'
 
 it('answers beside the canvas, takes messages while it works, and remembers all of it', async () => {
-  const app = await startApplication({ screen: { width: 1280, height: 720 } })
+  const app = await startApplication({ screen: { width: 1280, height: 720 }, assistant: true })
   await signIn(app)
-  await app.page.evaluate(() => localStorage.setItem('tessary.assistant.preview', 'on'))
   await addProject(app)
   const control = controlOf(app)
   const panel = () => app.page.getByRole('complementary', { name: '助手' })

@@ -33,6 +33,8 @@ export interface ApplicationOptions {
   readonly screen?: { readonly width: number; readonly height: number }
   /** Without it the user prefers reduced motion: on a software GPU one running node's glow takes four cores. */
   readonly motion?: boolean
+  /** Without it the user has folded the assistant's panel away, so that the canvas has its room. */
+  readonly assistant?: boolean
 }
 
 interface Running {
@@ -62,6 +64,9 @@ export async function startApplication(options: ApplicationOptions = {}, keep: K
   }
   const [home, userData, automation] = [folder('home'), folder('user-data'), folder('automation')]
   const endpointFile = path.join(automation, 'endpoint')
+  if (!options.assistant) {
+    writeFileSync(path.join(userData, 'settings.json'), JSON.stringify({ agentChatLayout: { displayMode: 'tray' } }))
+  }
   const pageErrors: string[] = []
   let running: Running | undefined
   let orders = 0

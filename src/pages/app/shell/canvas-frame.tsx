@@ -9,7 +9,6 @@ import { EmptyState, Notice } from '#pages/ui/notice.tsx'
 import { useStore } from '#pages/ui/use-store.ts'
 import { useApp } from '../app-context.ts'
 import type { App } from '../app.ts'
-import { isAssistantShown } from '../assistant/preview.ts'
 import { createAssistantPlace } from '../assistant/place.ts'
 import { PERSONAL_SPACE_NAME } from '../library/entries.ts'
 import { folderName } from '../library/library.ts'
@@ -68,7 +67,6 @@ function createChatSeat(app: App, canvas: ShownCanvas, { host, undo }: Assistant
       }))
     },
     take() {
-      if (!isAssistantShown(app.storage)) return undefined
       conversation.show(null)
       sit()
       const stop = library.subscribe(sit)

@@ -7,6 +7,8 @@ import { RUN_ROOT } from '#shared/models/protocols/run-v2/replies.ts'
 import { DEFAULT_LIMITS } from '#shared/settings/task-spending.ts'
 import type { HarnessTaskRuntimeOptions } from '#main/assistant/loop/runtime/task-runtime.ts'
 import { until } from '../support/until.ts'
+import { generationNode } from '#shared/generation/requests/testing.ts'
+import { poolItemIdOf } from '#pages/app/state/model-catalog.ts'
 import { connectGenerating, lake } from './generating-tasks.ts'
 
 const CREATE = { method: 'POST', path: RUN_ROOT }
@@ -110,4 +112,38 @@ describe('a picture that the assistant generates', () => {
     expect(await settled()).toBe('succeeded')
     expect(await told()).toMatch(/"state":"generated"/)
   })
+})
+
+it('a Midjourney picture is varied as such: by an action that its service offers, on a node of its own', async () => {
+  const imagine = { modelId: poolItemIdOf('tessary-image-imagine'), aspectRatio: '1:1', prompt: '一座灯塔' }
+  const draft = testDraft({ nodes: [generationNode('tower', 'image', imagine), generationNode('child', 'image')] })
+  const { service, begin, saves } = await connectGenerating(draft)
+  const refOf = (index: number) => ({ $result: 'canvas_find_nodes', path: `nodes.${index}.nodeRef` })
+  const find = { calls: [{ name: 'canvas_find_nodes', arguments: {} }] }
+  service.script([
+    find,
+    { calls: [{ name: 'canvas_generate', arguments: { nodeRef: refOf(0) } }] },
+    { answer: 'Done.' },
+  ])
+  const first = await begin('Paint it')
+  await first.settled()
+  await first.decide((await first.offered()).confirmationId, 'approve')
+  expect(await first.settled()).toBe('succeeded')
+
+  const midjourneyAction = { sourceNodeRef: refOf(0), action: 'vary_strong', candidate: 2 }
+  service.script([
+    find,
+    { calls: [{ name: 'canvas_set_node_settings', arguments: { nodeRef: refOf(1), midjourneyAction } }] },
+    { calls: [{ name: 'canvas_generate', arguments: { nodeRef: refOf(1) } }] },
+    { answer: 'Done.' },
+  ])
+  const second = await begin('Vary the second one')
+  await second.settled()
+  const offer = await second.offered()
+  expect(offer.summary).toBe('生成素材 · 云绘 · Midjourney · 标准 1K；8 积分')
+  await second.decide(offer.confirmationId, 'approve')
+  expect(await second.settled()).toBe('succeeded')
+  const { prompt, generatedAssets } = asRecord(saves.at(-1)!.nodes[1]!.data)
+  expect(prompt).toBe('一座灯塔')
+  expect(generatedAssets).toHaveLength(4)
 })

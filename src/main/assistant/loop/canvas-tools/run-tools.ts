@@ -118,7 +118,12 @@ export function createRunTools(needs: RunToolsNeeds, input: RunToolsInput): Buil
       registryRevision,
       runStore,
       sourceReader,
-      domain: createHarnessMutationDomain({ scope, broker, queryDomain: reading.query }),
+      domain: createHarnessMutationDomain({
+        scope,
+        broker,
+        queryDomain: reading.query,
+        readMidjourneyAction: needs.generation.readMidjourneyAction,
+      }),
       resolvers: reading.resolvers,
       addReference,
     }),

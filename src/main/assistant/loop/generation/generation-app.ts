@@ -1,4 +1,5 @@
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
+import { resolveHarnessModelBinding } from '#main/account/cloud/model-http/model-binding.ts'
 import { type AccountNeeds, createManualAccount } from '#main/generation/manual/account.ts'
 import type { GenerationExecution as DeliveryPorts } from '#main/generation/delivery/register.ts'
 import { createLiveCatalog, type LiveCatalogNeeds } from '#main/generation/manual/prices/live-catalog.ts'
@@ -18,6 +19,7 @@ import {
   createReferencePort,
   createVoicePort,
 } from './journal-ports.ts'
+import { createMjActionSettings, type ReadMjActionOperation } from './mj-action-settings.ts'
 import { createRunAccount } from './run-account.ts'
 import { readExecutionPolicy } from './run-policy.ts'
 import { createMainGenerationV2Execution } from './run-v2-execution.ts'
@@ -36,6 +38,8 @@ export type RunGenerationNeeds = Pick<GenerationDomainNeeds, 'scope' | 'broker' 
   Pick<GenerationToolNeeds, 'sourceReader' | 'resolveNode' | 'addReference'>
 
 export interface GenerationApp {
+  /** Makes an image node a follow-up of an earlier picture. */
+  readonly readMidjourneyAction: ReadMjActionOperation
   /** One for each run. */
   readonly createTool: (run: RunGenerationNeeds) => GenerationTool
 }
@@ -69,12 +73,13 @@ export function createGenerationApp(needs: GenerationAppNeeds): GenerationApp {
     },
     readGenerationBudget,
   })
+  const runAccount = createRunAccount({ runStore, readSettings })
   const execution = createHarnessGenerationExecution({
     runtimeStore,
     storage,
     delivery,
     readSettings,
-    account: createRunAccount({ runStore, readSettings }),
+    account: runAccount,
     selection,
     run: createMainGenerationV2Execution({
       selection,
@@ -89,6 +94,13 @@ export function createGenerationApp(needs: GenerationAppNeeds): GenerationApp {
   })
 
   return Object.freeze<GenerationApp>({
+    readMidjourneyAction: createMjActionSettings({
+      account,
+      runAccount,
+      readSettings,
+      modelBinding: (kind, itemId) => resolveHarnessModelBinding(readSettings(), kind, itemId),
+      clock,
+    }),
     createTool(run) {
       const domain = createHarnessGenerationDomain({ ...run, execution, journal, voice, clock })
       return createHarnessGenerationTool({ ...run, runStore, domain, clock })

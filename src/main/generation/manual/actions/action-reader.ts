@@ -1,7 +1,6 @@
 import type { MidjourneyActionsAnswer } from '#shared/bridge/generation.ts'
 import type { MediaAsset } from '#shared/canvas/types.ts'
-import { modelSettingsForCloudRuntime } from '#shared/models/cloud/model-choice.ts'
-import { type AvailableDiscovery, sourceSnapshotDigest } from '#shared/models/midjourney/action-discovery.ts'
+import { sourceSnapshotDigest } from '#shared/models/midjourney/action-discovery.ts'
 import { PROTOCOL_V4 } from '#shared/models/midjourney/image-actions.ts'
 import { exact, fail, id } from '#shared/models/protocols/run-v2/core.ts'
 import { asList, asRecord, type UnknownRecord } from '#shared/kit/values.ts'
@@ -12,7 +11,7 @@ import { assertAsset } from '../../records/references/media-origin.ts'
 import type { ManualContext } from '../context.ts'
 import type { CanvasView } from '../saved-node.ts'
 import { mjActionReadFeedback, type ReadPhase } from './action-feedback.ts'
-import { actionModelTitle } from './action-model.ts'
+import { actionModelTitle, matchActionModel } from './action-model.ts'
 import { createDiscoveryCache } from './discovery-cache.ts'
 
 const MAX_ID_LENGTH = 512
@@ -40,19 +39,6 @@ function readImageSource(view: CanvasView, { nodeId, assetId, accountDigest }: P
     if (assertAsset(asset.cloudMediaOriginJson, asset).accountDigest !== accountDigest) fail('ACCOUNT')
     return { asset, modelItemId: data.modelId }
   })
-}
-
-/** The pool item that runs the actions: the node's own, else the only one of the source's model. */
-function matchModel(needs: ReaderNeeds, { appId, sourceSnapshot }: AvailableDiscovery, ownItemId: unknown) {
-  const isOfSource = (bound?: { readonly appId?: string; readonly modelId?: string }) =>
-    bound?.appId === appId && bound.modelId === sourceSnapshot.modelId
-  const { model, cloud } = needs.readSettings()
-  const items = modelSettingsForCloudRuntime(model, cloud).pool.items.filter(
-    (item) => item.capability === 'image' && item.accessType === 'cloud' && isOfSource(item.cloud),
-  )
-  const item = items.find((each) => each.id === ownItemId) ?? (items.length === 1 ? items[0] : undefined)
-  if (!item || !isOfSource(needs.modelBinding('image', item.id))) return fail('ACTION_MODEL_UNAVAILABLE')
-  return { modelItemId: item.id, modelTitle: actionModelTitle(item) }
 }
 
 /** Answers which follow-up actions are open for one picture of a saved node. The service is asked outside the gate. */
@@ -83,13 +69,14 @@ export function createMjActionReader(needs: ReaderNeeds) {
       if (!isSamePicture || account.digest() !== query.accountDigest) fail('ACTION_SOURCE_CHANGED')
       if (!origin) return { ok: true, discovery, ...NOTHING_OFFERED }
       phase = 'model'
-      const model = matchModel(needs, discovery, again.modelItemId)
+      const model = matchActionModel(needs, discovery, again.modelItemId)
       return {
         ok: true,
         discovery,
         origin,
         sourceSnapshotDigest: sourceSnapshotDigest(discovery.sourceSnapshot),
-        ...model,
+        modelItemId: model.id,
+        modelTitle: actionModelTitle(model),
       }
     } catch (failure) {
       return { ok: false, ...mjActionReadFeedback(failure, phase) }

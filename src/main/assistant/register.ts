@@ -3,9 +3,12 @@ import type { DesktopHost } from '#desktop/host.ts'
 import { ASSISTANT_CHANNELS } from '#shared/bridge/assistant.ts'
 import type { Cloud } from '#main/account/cloud/register.ts'
 import type { SettingsStore } from '#main/account/settings/store-interface.ts'
+import type { CloudRuntime } from '#main/generation/runs/task/register.ts'
+import { createRemoteMediaReader } from '#main/media/inputs/remote-media-bytes.ts'
 import type { Registrar } from '#main/platform/requests/trusted-ipc.ts'
 import type { CanvasStorageRuntime } from '#main/storage/grants/runtime.ts'
 import { ASSISTANT_RUNTIME_FOLDER } from '#main/storage/personal/relocation/assistant-business.ts'
+import { registerVisualSummary } from './context/vision/register.ts'
 import { createVerifiedExecutions } from './control/actions/verified-executions.ts'
 import { createAssistantRuntimeMigrationV1 } from './control/import/legacy-import.ts'
 import { registerAssistantRuntimeMainV1 } from './control/main-runtime.ts'
@@ -26,7 +29,8 @@ export interface AssistantNeeds extends Pick<GenerationAppNeeds, 'priceCatalog'>
   readonly cloud: Pick<Cloud, 'allowLoopback' | 'readHttpQuery' | 'renewExpiredSession'>
   readonly generation: GenerationAppNeeds['delivery'] &
     Pick<GenerationAppNeeds, 'decoding'> &
-    Pick<CanvasAppNeeds, 'videoFrames'>
+    Pick<CanvasAppNeeds, 'videoFrames'> &
+    Pick<CloudRuntime, 'runCloudRuntime'>
   readonly storage: CanvasAppNeeds['storage'] &
     GenerationAppNeeds['storage'] &
     Pick<CanvasStorageRuntime, 'resolveAssistantOwnedContext' | 'withGrantedExecutionRoot'>
@@ -89,8 +93,11 @@ export function registerAssistant(needs: AssistantNeeds) {
       ),
   })
   registrar.handle(ASSISTANT_CHANNELS.readExecutionModes, runtime.readExecutionModes)
+  const { runCloudRuntime } = generation
+  const stopSummaries = registerVisualSummary({ ...needs, runCloudRuntime, readRemote: createRemoteMediaReader() })
   const previews = registerHarnessHistoryPreviewIpc({ registrar, runtimeStore: router, canvasStorageRuntime: storage })
   function dispose(): void {
+    stopSummaries()
     previews.dispose()
     runtime.dispose()
     canvasApp.dispose()

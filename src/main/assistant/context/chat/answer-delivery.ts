@@ -35,7 +35,8 @@ export interface ChatRuns {
 const MAX_DELTA = 4000
 const CHARGE = /^扣点：\d+(?:\.\d+)?，余额：(?:\d+(?:\.\d+)?|∞)$/
 
-const withoutCharges = (output: string) =>
+/** An answer without the line that says what it cost. */
+export const withoutCharges = (output: string) =>
   output
     .split('\n')
     .filter((line) => !CHARGE.test(line.trim()))

@@ -17,6 +17,7 @@ export interface DirectRequest {
   readonly accept?: string
   /** Empty or absent: no credential is sent. */
   readonly apiKey?: string
+  readonly headers?: Readonly<Record<string, string>>
   /** Makes the request a POST: a form as multipart, anything else as JSON. */
   readonly body?: FormData | object
 }
@@ -48,12 +49,16 @@ async function encodeBody(body: DirectRequest['body']): Promise<{ type: string; 
 }
 
 /** As a browser does: only 307 and 308 repeat a POST, and the key never leaves the origin it was meant for. */
-async function followRedirects({ accept = '*/*', apiKey, ...request }: DirectRequest, signal: HttpRequest['signal']) {
+async function followRedirects(
+  { accept = '*/*', apiKey, headers: own, ...request }: DirectRequest,
+  signal: HttpRequest['signal'],
+) {
   let url = new URL(request.url)
   let body = await encodeBody(request.body)
   let key = apiKey
   for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects += 1) {
     const headers = {
+      ...own,
       Accept: accept,
       ...(key && { Authorization: `Bearer ${key}` }),
       ...(body && { 'Content-Type': body.type }),

@@ -1,21 +1,29 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, vi } from 'vitest'
 import { createChangeReadbacks } from '#main/assistant/context/saved-canvas/change-readback.ts'
+import { assistantProviderCanvasMutationExecutionReferenceV2 } from '#main/assistant/context/saved-canvas/execution-reference.ts'
 import { createAssistantCanvasGenerationStorageV2 } from '#main/assistant/context/saved-canvas/generation-readback.ts'
+import {
+  registerAssistantCanvasMutationReadbackIpcV2,
+  type ToolOwner,
+} from '#main/assistant/context/saved-canvas/readback-channel.ts'
 import {
   assistantCanvasQueryStorageBindingCurrentV2 as holds,
   createAssistantCanvasQueryStorageReaderV2,
   digestAssistantCanvasWorkflowFactsV2,
 } from '#main/assistant/context/saved-canvas/storage-binding.ts'
+import { mutationProof } from '#main/assistant/records/canvas-plans/retained-change.ts'
 import { commitChange } from '#pages/assistant/gateway/changes/commit-change.ts'
 import { commitAuthorizedPlanDraft } from '#pages/assistant/gateway/changes/commit-plan.ts'
 import { createGenerationDeliveryRunner } from '#pages/assistant/gateway/generation/delivery-runner.ts'
 import { outcomeFacade } from '#shared/assistant/facades/outcome.ts'
 import { planPrivateNodeUpdate } from '#shared/assistant/planners/node-update-plan.ts'
+import { buildAssistantCanvasMutationVerifiedReportV2 } from '#shared/assistant/plans/mutation-proof.ts'
 import { diffMutationObjects } from '#shared/assistant/plans/object-changes.ts'
 import { HEX } from '#shared/assistant/plans/testing.ts'
 import type { MutationIntent } from '#shared/assistant/plans/types.ts'
+import { ASSISTANT_CHANNELS as CHANNELS } from '#shared/bridge/assistant.ts'
 import { testNode } from '#shared/canvas/testing.ts'
 import type { CanvasDraft } from '#shared/canvas/types.ts'
 import { readCanvasV3GenerationInputSignatureFromSaved } from '#shared/generation/requests/from-saved.ts'
@@ -75,6 +83,16 @@ describe('what the saved canvas proves of a cloud run', () => {
     expect(read()).toBeNull()
     await page.save()
     expect(read()).toMatchObject({ changedFacts: [{ kind: 'node', id: 'a', fact: { data: { text: 'old!' } } }] })
+    const proof = mutationProof.verifyReadback(read(), intent)
+    const rendererReport = buildAssistantCanvasMutationVerifiedReportV2(intent, proof)
+    const { canvasTransactionId: transactionId, readbackDigest, receiptId } = proof
+    const result = { status: 'verified', receiptId, readbackDigest, transactionId }
+    const reported = { reference: { actionRef: 'action', executionKey: 'key' }, rendererReport, result }
+    const reference = assistantProviderCanvasMutationExecutionReferenceV2(reported)
+    expect(reference.mutationProof).toMatchObject({ intentDigest: HEX, undoPolicy: 'session-history-only' })
+    const other = { ...reported, result: { ...result, transactionId: 'other' } }
+    expect(() => assistantProviderCanvasMutationExecutionReferenceV2(other)).toThrow('not durably verified')
+
     expect(read(page.request({ receiptId: 'other' }))).toBeNull()
     expect(read(page.request(), { ...stored, planDigest: 'b'.repeat(64) })).toBeNull()
     page.session.patchNodeContent('a', { text: 'mine' })
@@ -96,15 +114,33 @@ describe('what the saved canvas proves of a cloud run', () => {
       confirmationGranted: true,
       requiresConfirmation: false,
     })
+    const planFor = (nodeIdentity: string) => ({
+      schema: 'plan',
+      scope: page.scope,
+      planDigest: HEX,
+      primitiveIntent: { ...CALL, nodeIdentity },
+    })
     const read = (nodeIdentity: string) => {
-      const stored = { schema: 'plan', scope: page.scope, planDigest: HEX, primitiveIntent: { ...CALL, nodeIdentity } }
       const request = page.request({ nodeIdentity })
-      return page.readbacks.readPersistedAssistantCanvasMutationV2(page.event(), request, stored)
+      return page.readbacks.readPersistedAssistantCanvasMutationV2(page.event(), request, planFor(nodeIdentity))
     }
     expect(read('made')).toBeNull()
     await page.save()
     expect(read('made')).toMatchObject({ node: { id: 'made' }, receipt: { proposalId: 'action' } })
     expect(read('a')).toBeNull()
+
+    const { actionId, executionKey } = CALL
+    const grant = { scope: page.scope, actionId, executionKey, intentDigest: HEX, actionGrantDigest: HEX }
+    const claim = { state: 'claimed', actionGrantDigest: HEX, claimId: 'claim' }
+    const owner: ToolOwner = { status: 'claimed', plan: planFor('made'), grant, claim }
+    const findToolOwner = vi.fn(async () => owner)
+    const router = { hasSenderBinding: () => true, inspectBinding: () => ({ authorityEpoch: 1 }) as never }
+    registerAssistantCanvasMutationReadbackIpcV2({ ...page, router, findToolOwner })
+    const ask = (request: object) => page.tab.request(CHANNELS.readPersistedAssistantCanvasMutationV2, request)
+    expect(await ask(page.request({ nodeIdentity: 'made' }))).toMatchObject({ node: { id: 'made' } })
+    expect(await ask(page.request())).toBeNull()
+    findToolOwner.mockResolvedValueOnce(owner).mockResolvedValueOnce({ ...owner, claim: { ...claim, state: 'free' } })
+    expect(await ask(page.request({ nodeIdentity: 'made' }))).toBeNull()
   })
 
   it('is a reserved node, whatever else is saved meanwhile', async () => {

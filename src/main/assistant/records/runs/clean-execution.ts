@@ -20,7 +20,8 @@ export const isInFlight = ({ state }: { readonly state: ExecutionState }) => isO
 export const isExecutionTruth = ({ state }: { readonly state: ExecutionState }) =>
   isOneOf(state, ['committed', 'verified', 'failed', 'recovery-required'])
 
-const proofError = (reason: string) => codedError(PROOF_CODE, reason)
+/** Of a change whose evidence does not hold. */
+export const proofError = (reason: string) => codedError(PROOF_CODE, reason)
 
 /** A canvas change of several steps is proven by the digest of exactly the facts that it changed. */
 export function cleanAssistantCanvasMutationExecutionProofV2(

@@ -4,6 +4,7 @@ import type { CloudSettings } from '#shared/models/cloud/cloud-settings.ts'
 import { runAgentChat, type AgentChat } from './agent-chat.ts'
 import type { AnswerEnvelope, ChatResult, ChatRuns } from './answer-delivery.ts'
 import { buildCloudPrompt } from './chat-prompt.ts'
+import { clipCloudContextText } from './context-clip.ts'
 import type { AgentRunCoordinator } from './chat-route.ts'
 import { runtimePromptLimit } from './prompt-usage.ts'
 
@@ -104,6 +105,21 @@ describe('the text of a turn', () => {
     expect(prepared.prompt).toContain('本轮没有声明可执行工具，只能分析和回答。')
     expect(prepared.prompt).toContain('1. 用户：早\n\n2. 助手：历史助手发言（历史助手）：\n早安')
     expect(prepared.projection).toBeUndefined()
+  })
+
+  it('keeps the beginning of what matters most when its facts are too long', () => {
+    const index = `V2 当前对话引用：图片1\n${'图'.repeat(3000)}`
+    const pack = `## 杂项\n${'杂'.repeat(900)}\n## V2 画布索引\n${index}\n## 项目记忆\n${'忆'.repeat(900)}`
+    const clipped = clipCloudContextText(pack, 2900)
+    expect(clipped.match(/^## .*$/gm)).toEqual(['## V2 画布索引', '## 项目记忆'])
+    expect(clipped).toHaveLength(2400 + 320 + 12 + 9)
+    expect(clipCloudContextText(pack, 10_000)).toBe(pack)
+    expect(clipCloudContextText('', 10)).toBe('')
+
+    const contextBudget = { totalTokens: 12_000 }
+    const contextText = `起${'事'.repeat(50_000)}止`
+    const prepared = buildCloudPrompt({ contextText, contextBudget, userMessage: '你好' })
+    expect(prepared.ok && prepared.prompt).toMatch(/起事{1000,}\s+……[^]+……\s+事{500,}止/)
   })
 
   it('is measured for a task, under a digest that any other tool changes', () => {

@@ -2,6 +2,7 @@ import { ASSISTANT_IDS, type AssistantId } from '#shared/settings/assistant-prof
 import { asList, asRecord, asText, isOneOf, isRecord, trimmedText, type UnknownRecord } from '#shared/kit/values.ts'
 import { estimateAssistantContextTokensV1 as tokensOf } from '../token-estimate.ts'
 import { composeCloudAgentPrompt, type CloudPrompt } from './cloud-prompt.ts'
+import { clipCloudContextText, clipMiddle } from './context-clip.ts'
 import {
   CLOUD_RUNTIME_PROMPT_LIMIT,
   contextUsageProjection,
@@ -19,6 +20,7 @@ export const STYLE_PACK_VERSION = 1
 
 const FORBIDDEN_CONTRACT = 'phase=forbid\nallowedActionTypes=none'
 const MAX_RUNTIME_LINES = 18
+const MOST_TOKENS_OF_A_UNIT = 3
 
 const linesOf = (value: unknown) =>
   asList(value)
@@ -98,10 +100,12 @@ function historyOf(recentMessages: unknown, assistantId: AssistantId): string {
   return entries.map((entry, index) => `${index + 1}. ${entry}`).join('\n\n') || '暂无历史消息。'
 }
 
-/** The facts of this turn, apart from the user's own words. */
-function contextOf({ contextText, safeCanvasSummary }: UnknownRecord): string {
-  const { summary } = asRecord(safeCanvasSummary)
-  return trimmedText(contextText) || trimmedText(summary)
+/** The facts of this turn, apart from the user's own words. They never fill more than half of the prompt. */
+function contextOf({ contextText, safeCanvasSummary }: UnknownRecord, promptTokens: number): string {
+  const facts = trimmedText(contextText) || trimmedText(asRecord(safeCanvasSummary).summary)
+  if (tokensOf(facts) <= promptTokens / 2) return facts
+  const clip = /^##\s/m.test(facts) ? clipCloudContextText : clipMiddle
+  return clip(facts, Math.floor(promptTokens / 2 / MOST_TOKENS_OF_A_UNIT))
 }
 
 const isFormal = (request: UnknownRecord) =>
@@ -126,7 +130,7 @@ export function buildCloudPrompt(request: UnknownRecord, assistantId: AssistantI
     actionContract: visibleContract(contract, request.toolNames),
     actionContractPolicy: contract,
     canonicalGoal,
-    contextText: contextOf(request),
+    contextText: contextOf(request, limit.prompt),
     historyText: historyOf(request.recentMessages, assistantId),
     legacyActionInstructions: request.actionInstructions,
     modelEnvelope,

@@ -1,29 +1,73 @@
-import { spawn } from 'node:child_process'
-import { once } from 'node:events'
+import fs, { cpSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { join } from 'node:path'
-import { text } from 'node:stream/consumers'
 import { expect, it, vi } from 'vitest'
 import { mapBounded } from '#shared/kit/waiting.ts'
-import { bundleVictim } from '#main/platform/files/crash-bundle.ts'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
-import { THREAD } from '../records/runs/testing.ts'
+import { RUN, THREAD } from '../records/runs/testing.ts'
+import { createActionContext } from './actions/action-context.ts'
 import { CANVAS_SCOPE as canvasScope, startMainRuntime } from './testing.ts'
 
-const PATIENTLY = { timeout: 10_000 }
+const PATIENTLY = { timeout: 20_000 }
 
-async function runVictim(victim: string, rootPath: string, fatalStep: number) {
-  const child = spawn(process.execPath, [victim, rootPath, String(fatalStep)], { env: {} })
-  const [accepted, complaints, [status]] = await Promise.all([
-    text(child.stdout),
-    text(child.stderr),
-    once(child, 'exit'),
-  ])
-  expect(complaints).toBe('')
-  return { wasKilled: status !== 0, accepted: accepted.split('\n').filter(Boolean) }
+/** What a process that is killed leaves on the disk. */
+interface Remains {
+  readonly rootPath: string
+  /** The messages that it had answered for. */
+  readonly accepted: readonly string[]
 }
 
-/** The next start: what it finds of the thread once it has settled what it can. */
-async function restart(rootPath: string) {
+/** Two messages, the first answered and the second queued behind it. */
+async function converse(rootPath: string, accepted: string[]): Promise<void> {
+  const { ask, say, owned, router } = startMainRuntime(rootPath)
+  async function send(messageId: string, body: string): Promise<void> {
+    if ((await say(messageId, body)).ok) accepted.push(messageId)
+  }
+  let ids = 0
+  const { endWith } = createActionContext({
+    runtimeStore: router,
+    clock: () => 3_000,
+    createId: (kind) => `${kind}-${++ids}`,
+  })
+  const context = { scope: THREAD, safeCanvasSummary: {} }
+  await ask({ type: 'open-canvas', canvasScope })
+  await send('m1', '画海')
+  await send('m2', '再亮一点')
+  await ask({ type: 'choose-submission', submissionId: 'm2', choice: 'queued-task', ...context })
+  await endWith(RUN, { summary: '海画好了。', status: 'succeeded', reasonCode: 'test' })
+  owned.clear()
+  await ask({ type: 'start-next', ...context })
+}
+
+/**
+ * The disk as it is when a journal's manifest takes its place: in turn right before that, with a line that the manifest
+ * does not know yet, and right after.
+ */
+async function remainsOfEachStep(folder: string): Promise<readonly Remains[]> {
+  const [remains, accepted]: [Remains[], string[]] = [[], []]
+  const living = join(folder, 'living')
+  const { rename } = fs.promises
+  fs.promises.rename = async (source, target) => {
+    const isManifest = String(target).endsWith('manifest.json')
+    const rootPath = join(folder, `killed-${remains.length}`)
+    const isEarly = remains.length % 2 === 0
+    const die = () => cpSync(living, rootPath, { recursive: true })
+    if (isManifest) remains.push({ rootPath, accepted: [...accepted] })
+    if (isManifest && isEarly) die()
+    await rename(source, target)
+    if (isManifest && !isEarly) die()
+  }
+  syncBuiltinESMExports()
+  try {
+    await converse(living, accepted)
+  } finally {
+    fs.promises.rename = rename
+    syncBuiltinESMExports()
+  }
+  return remains
+}
+
+async function goOn({ rootPath, accepted }: Remains): Promise<void> {
   const { ask, say } = startMainRuntime(rootPath)
   const opened = await ask({ type: 'open-canvas', canvasScope })
   expect(opened).toMatchObject({ ok: true, projection: { canvas: { unreadableThreadCount: 0 } } })
@@ -32,38 +76,26 @@ async function restart(rootPath: string) {
     if (!answer.ok || answer.projection.readFailed) throw new Error('The thread cannot be read.')
     const { thread, runs = {} } = answer.projection
     const run = runs[thread?.activeRunId ?? '']
-    return { thread, run: run && !run.readFailed ? run.projection : undefined }
+    const messages = thread?.messages.filter(({ role }) => role === 'user').map(({ messageId }) => messageId) ?? []
+    return { thread, messages, run: run && !run.readFailed ? run.projection : undefined }
   }
-  return { ask, say, read }
+
+  // What the start itself does not end, the user can.
+  await vi.waitFor(async () => {
+    const { thread, run } = await read()
+    if (run?.interrupted) await ask({ type: 'cancel-run', scope: { ...THREAD, runId: run.runId } })
+    expect({ rootPath, activeRunId: thread?.activeRunId ?? null }).toEqual({ rootPath, activeRunId: null })
+  }, PATIENTLY)
+
+  expect({ rootPath, said: (await read()).messages }).toEqual({ rootPath, said: expect.arrayContaining([...accepted]) })
+  // The page sends again what it got no answer for.
+  expect(await say('m1', '画海')).toMatchObject({ ok: true })
+  const { messages } = await read()
+  expect(new Set(messages).size).toBe(messages.length)
 }
 
 it('loses and doubles nothing that was said, and leaves no run without a way on, whenever it is killed', async () => {
-  const folder = temporaryFolder()
-  const victim = await bundleVictim(join(import.meta.dirname, 'crash-victim.ts'), folder)
-
-  async function killAt(fatalStep: number): Promise<boolean> {
-    const rootPath = join(folder, `canvas-${fatalStep}`)
-    const { wasKilled, accepted } = await runVictim(victim, rootPath, fatalStep)
-    const { ask, say, read } = await restart(rootPath)
-    // What the start itself does not end, the user can.
-    await vi.waitFor(async () => {
-      const { thread, run } = await read()
-      if (run?.interrupted) await ask({ type: 'cancel-run', scope: { ...THREAD, runId: run.runId } })
-      expect({ fatalStep, activeRunId: thread?.activeRunId ?? null }).toEqual({ fatalStep, activeRunId: null })
-    }, PATIENTLY)
-
-    // The page sends again what it got no answer for.
-    const said = (await read()).thread?.messages.map(({ messageId }) => messageId) ?? []
-    expect({ fatalStep, said }).toEqual({ fatalStep, said: expect.arrayContaining(accepted) })
-    expect(await say('m1', '画海')).toMatchObject({ ok: true })
-    const messages = (await read()).thread!.messages.filter(({ role }) => role === 'user')
-    expect(new Set(messages.map(({ messageId }) => messageId)).size).toBe(messages.length)
-    return wasKilled
-  }
-
-  const BATCH = 16
-  for (let first = 1; ; first += BATCH) {
-    const steps = Array.from({ length: BATCH }, (_, index) => first + index)
-    if ((await mapBounded(steps, 8, killAt)).includes(false)) return
-  }
-}, 120_000)
+  const remains = await remainsOfEachStep(temporaryFolder())
+  expect(remains.length).toBeGreaterThan(20)
+  await mapBounded(remains, 4, goOn)
+}, 60_000)

@@ -5,7 +5,7 @@ import type { ManagedCanvasRecord } from '#shared/bridge/personal-canvases.ts'
 import { STORAGE_LOCATION_CHANNELS as CHANNELS } from '#shared/bridge/storage-locations.ts'
 import { leftUnflushed, temporaryFolder } from '#main/platform/files/testing.ts'
 import { draftWith, namesIn, noteOf, primaryOf, stopAfter, succeeded, withoutFlushes } from '../personal/testing.ts'
-import { jsonOf, putFile, textOf } from '../projects/testing.ts'
+import { documentShowing, jsonOf, putFile, textOf } from '../projects/testing.ts'
 import { filesOf, inventory } from './migration/inventory.ts'
 import { startRun, type TestRun } from './testing.ts'
 
@@ -16,7 +16,8 @@ const onlyCanvas = (run: TestRun) => run.lifecycle.listCanvases()[0]!
 
 async function edit(run: TestRun, note: string): Promise<void> {
   const canvas = onlyCanvas(run)
-  succeeded(await run.saveAsPage(canvas, { ...draftWith(note), picture: { filePath: join(canvas.rootPath, PICTURE) } }))
+  const v2Canvas = documentShowing({ filePath: join(canvas.rootPath, PICTURE) })
+  succeeded(await run.saveAsPage(canvas, { ...draftWith(note), v2Canvas }))
 }
 
 async function runWithCanvas() {
@@ -29,7 +30,8 @@ async function runWithCanvas() {
 
 function expectWhole(run: TestRun, note: string): void {
   const canvas = onlyCanvas(run)
-  const { filePath } = (jsonOf(primaryOf(canvas)) as { draft: { picture: { filePath: string } } }).draft.picture
+  const { draft } = jsonOf(primaryOf(canvas)) as { draft: { v2Canvas: { nodes: { data: { filePath: string } }[] } } }
+  const { filePath } = draft.v2Canvas.nodes[0]!.data
   expect([noteOf(canvas), filePath, textOf(filePath)]).toEqual([
     note,
     join(run.root, canvas.canvasId, PICTURE),

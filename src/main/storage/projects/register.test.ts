@@ -14,7 +14,7 @@ import { tryAcquireCanonicalObjects } from '#main/platform/files/file-gate.ts'
 import { registerProjects } from './register.ts'
 import { createSafePathGuard } from './roots/safe-path-guard.ts'
 import type { CanvasStorageNeeds } from './storage-needs.ts'
-import { jsonOf, putFile, testCanvas, textOf } from './testing.ts'
+import { documentShowing, jsonOf, putFile, testCanvas, textOf } from './testing.ts'
 
 const FILE = 'a.kelpflow.json'
 
@@ -133,8 +133,12 @@ describe('adding a folder', () => {
   it('finds a renamed project after a restart and moves its file references, but not its run state', async () => {
     const { base, root, identityKey, save } = await withProject()
     const contentAt = (folder: string) => ({
-      nodes: [{ data: { filePath: join(folder, 'x.png'), text: join(root, 'x.png'), thumbnailPath: '/elsewhere/y' } }],
-      artifactRuns: [{ assets: [{ url: pathToFileURL(join(folder, '图 1.png')).href }] }],
+      ...documentShowing({
+        filePath: join(folder, 'x.png'),
+        displayName: join(root, 'x.png'),
+        thumbnailPath: '/elsewhere/y',
+      }),
+      artifactRuns: [{ artifacts: [{ assets: [{ url: pathToFileURL(join(folder, '图 1.png')).href }] }] }],
       assistantTaskLedger: { path: join(root, 'x.png') },
     })
     await save(testCanvas('a', { v2Canvas: contentAt(root) }))
@@ -213,8 +217,9 @@ it('finds the files of a copied project in the copy, though not those of a canva
   const { base, root, save, request, select } = await withProject()
   const names = ['same.png', 'gone.png', 'other.png', 'missing.png']
   const filesIn = (folder: string) => names.map((name) => join(folder, '.tessary/artifacts/images', name))
+  const showing = (paths: readonly string[]) => documentShowing(...paths.map((filePath) => ({ filePath })))
   for (const path of filesIn(root).slice(0, 3)) putFile(path, 'picture')
-  await save(testCanvas('a', { projectRoot: root, assets: filesIn(root).map((path) => ({ path })) }))
+  await save(testCanvas('a', { projectRoot: root, v2Canvas: showing(filesIn(root)) }))
   const copy = join(base, 'Film-copy')
   cpSync(root, copy, { recursive: true })
   putFile(filesIn(copy)[2]!, 'another picture')
@@ -222,8 +227,8 @@ it('finds the files of a copied project in the copy, though not those of a canva
   await request(CHANNELS.commitProjectFolder, (await select(copy)).candidateId)
   const loaded = await request(CHANNELS.loadProjectCanvas, copy, FILE, { prepareActivation: true })
   const [inCopy, inOriginal] = [filesIn(copy), filesIn(root)]
-  const expected = [inCopy[0], inCopy[1], inOriginal[2], inOriginal[3]].map((path) => ({ path }))
-  expect(loaded).toMatchObject({ draft: { projectRoot: copy, assets: expected } })
+  const expected = [inCopy[0]!, inCopy[1]!, inOriginal[2]!, inOriginal[3]!]
+  expect(loaded).toMatchObject({ draft: { projectRoot: copy, v2Canvas: showing(expected) } })
 })
 
 it('lists a copy that another program made as a canvas of its own, and opens it so that it can be saved', async () => {

@@ -19,3 +19,8 @@ export function putFile(path: string, content: unknown): void {
 
 export const textOf = (path: string): string => readFileSync(path, 'utf8')
 export const jsonOf = (path: string): unknown => JSON.parse(textOf(path))
+
+/** The document of a draft whose materials hold `data`, one each. */
+export const documentShowing = (...data: readonly object[]) => ({
+  nodes: data.map((each, index) => ({ id: `node-${index}`, type: 'tessary-v2-material', data: each })),
+})

@@ -5,7 +5,7 @@ import { orNull } from '#shared/kit/records.ts'
 import { assertPathInsideRoot } from '#main/platform/files/owned-paths.ts'
 import { ensureScopedDirectory, fsyncDirectory } from '#main/platform/files/scoped-directories.ts'
 import { assertOrdinaryFilePath, stableFileIdentity } from '#main/platform/files/stable-reads.ts'
-import type { PortableClosureItem } from './reference-closure.ts'
+import type { CarriedFile } from './carried-files.ts'
 
 export function assertFreeSpace(path: string, requiredBytes: number): void {
   const volume = orNull(() => statfsSync(path))
@@ -23,7 +23,7 @@ function flushFile(path: string): void {
 }
 
 /** Lays each file at its package path, never over an existing one. `verifyClosureFiles` proves the bytes. */
-export function copyClosureFiles(destinationRoot: string, items: readonly PortableClosureItem[]): void {
+export function copyClosureFiles(destinationRoot: string, items: readonly CarriedFile[]): void {
   for (const { packagePath, sourcePath, sourceIdentityKey, byteLength } of items) {
     const { dev, ino, size } = assertOrdinaryFilePath(sourcePath).stat
     if (`${dev}:${ino}` !== sourceIdentityKey || Number(size) !== byteLength) {
@@ -37,7 +37,7 @@ export function copyClosureFiles(destinationRoot: string, items: readonly Portab
   }
 }
 
-export function verifyClosureFiles(root: string, items: readonly PortableClosureItem[]): void {
+export function verifyClosureFiles(root: string, items: readonly CarriedFile[]): void {
   for (const { packagePath, byteLength, sha256 } of items) {
     const found = orNull(() => stableFileIdentity(assertPathInsideRoot(root, packagePath)))
     if (found?.sha256 !== sha256 || Number(found.size) !== byteLength) {

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
 import { assertOrdinaryAbsolutePath } from '#main/platform/files/owned-paths.ts'
 import { copyClosureFiles } from '../../references/closure-files.ts'
-import { collectPortableClosure } from '../../references/reference-closure.ts'
+import { collectCarriedFiles } from '../../references/carried-files.ts'
 import { refusal } from '../answers.ts'
 import { isPresent } from '../journal/durable-json.ts'
 import { expectedDeleteRoot, type PersonalStore } from '../store.ts'
@@ -18,11 +18,10 @@ export function copyDraft(store: PersonalStore, sourceCanvasId: string, payload:
   if (sourceRoot === null) return refusal('blocked', '画布不存在。')
   const identity = { transactionId: randomUUID(), canvasId: randomUUID(), workflowId: randomUUID() }
   const { clone, items } = isPresent(sourceRoot)
-    ? collectPortableClosure({
+    ? collectCarriedFiles({
         rawPayload: payload,
         ownerRoot: assertOrdinaryAbsolutePath(sourceRoot, { expectDirectory: true }).canonicalPath,
         destinationRoot: join(store.personalParentPath, identity.canvasId),
-        keepsOthers: true,
       })
     : { clone: payload, items: [] }
   return createCanvas(store, {

@@ -6,7 +6,7 @@ import type { ManagedCanvasRecord } from '#shared/bridge/personal-canvases.ts'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
 import { managedMarkerPath } from '../../grants/identity/personal-marker.ts'
 import { evidencePathOf } from '../../projects/canvases/damaged-recovery.ts'
-import { jsonOf, putFile, textOf } from '../../projects/testing.ts'
+import { documentShowing, jsonOf, putFile, textOf } from '../../projects/testing.ts'
 import { finishCreate } from '../crash-operations.ts'
 import { getCentralLedgerPath } from '../journal/ledger.ts'
 import {
@@ -22,14 +22,17 @@ import {
 import { recoveryCopyIdentity } from './copy-identity.ts'
 
 const PICTURE = join('.tessary', 'artifacts', 'images', 'a.png')
+/** What cannot come along stays named as it was. */
+const KEPT = { thumbnailPath: '/gone.png', objectUrl: 'https://example.test/a' }
 
 function withDamagedCanvas() {
   const storage = createTestStorage(temporaryFolder())
   const canvas = storage.create()
-  const asset = { path: join(canvas.rootPath, PICTURE), thumbnailPath: '/gone.png', url: 'https://example.test/a' }
-  putFile(asset.path, 'picture')
+  const filePath = join(canvas.rootPath, PICTURE)
+  putFile(filePath, 'picture')
+  const v2Canvas = documentShowing({ filePath, ...KEPT })
   for (const note of ['backed up', 'lost']) {
-    succeeded(storage.lifecycle.saveCanvasIfDigest(canvas.canvasId, '', { draft: { ...draftWith(note), asset } }))
+    succeeded(storage.lifecycle.saveCanvasIfDigest(canvas.canvasId, '', { draft: { ...draftWith(note), v2Canvas } }))
   }
   writeFileSync(primaryOf(canvas), 'half')
   const [item] = storage.lifecycle.recoverTransactions()
@@ -82,7 +85,7 @@ it('makes one copy with files of its own, and restores the original after the co
   const [copy, ...others] = lifecycle.listCanvases()
   const path = join(copy!.rootPath, 'files', PICTURE)
   expect([copy!.title, others, textOf(path)]).toEqual(['画布 1（恢复副本）', [], 'picture'])
-  expect(jsonOf(primaryOf(copy!))).toHaveProperty('draft.asset', { path, url: 'https://example.test/a' })
+  expect(jsonOf(primaryOf(copy!))).toHaveProperty('draft.v2Canvas', documentShowing({ filePath: path, ...KEPT }))
 
   takeOver(recoveryCopyIdentity(recoveryId).transactionId, copy!)
   succeeded(lifecycle.saveCanvasIfDigest(copy!.canvasId, '', { draft: draftWith('worked on') }))

@@ -5,7 +5,7 @@ import { WORKFLOW_FILE_SUFFIX } from '#shared/bridge/workflow-payload.ts'
 import { openOrdinaryRenameWitness } from '#main/platform/files/owned-files.ts'
 import { assertOrdinaryAbsolutePath, sameIdentity, WITHOUT_CONTENT_SHAPE } from '#main/platform/files/owned-paths.ts'
 import { assertFreeSpace, copyClosureFiles, verifyClosureFiles } from '../../references/closure-files.ts'
-import { collectPortableClosure, type PortableClosure } from '../../references/reference-closure.ts'
+import { type CarriedCanvas, collectCarriedFiles } from '../../references/carried-files.ts'
 import { strictReadWorkflowFile } from '../../projects/canvases/canvas-file.ts'
 import { canonicalObjectIdentity } from '#main/platform/files/file-gate.ts'
 import { demand } from '../answers.ts'
@@ -46,7 +46,7 @@ interface CopyPlan {
   readonly sourceRoot: string
   readonly copyRoot: string
   readonly title: string
-  readonly closure: PortableClosure
+  readonly closure: CarriedCanvas
 }
 
 type CopiedCanvas = { readonly canvas: ManagedCanvasRecord; readonly recoveryId?: string }
@@ -140,7 +140,7 @@ export function createRecoveryCopy(
     sourceRoot: source.canonicalPath,
     copyRoot,
     title: `${(asText(backup.payload.workflow.title) || '画布').slice(0, MAX_TITLE_STEM)}（恢复副本）`,
-    closure: collectPortableClosure({
+    closure: collectCarriedFiles({
       rawPayload: backup.payload,
       ownerRoot: source.canonicalPath,
       destinationRoot: copyRoot,

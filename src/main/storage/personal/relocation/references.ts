@@ -2,12 +2,12 @@ import { isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { orNull } from '#shared/kit/records.ts'
 import { asText } from '#shared/kit/values.ts'
+import { mapFileReferences, type ReferenceLocation } from '#shared/registry/file-references.ts'
 import type { WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
 import { digestFile, sameDigest } from '#main/platform/files/file-digest.ts'
 import { isInsideOrSame, samePath } from '#main/platform/files/paths.ts'
 import { assertOrdinaryFilePath } from '#main/platform/files/stable-reads.ts'
-import { isWebAddress, ownedPath, REQUIRED_FIELDS } from '../../references/reference-closure.ts'
-import { mapFileReferences, type ReferenceLocation } from '../../projects/roots/relocated-payload.ts'
+import { isWebAddress, ownedPath } from '../../references/carried-files.ts'
 import { ensure } from './root-canvases.ts'
 
 const ROOT_PLACEHOLDER = '$PERSONAL_CANVAS_ROOT'
@@ -37,9 +37,8 @@ const assertOwnedFile = (canvasRoot: string, path: string) =>
 /** Whether a file that the canvas cannot do without is gone, or lies outside its folder. */
 export function namesUnmovableFile(payload: WorkflowPayload, canvasRoot: string): boolean {
   let isFound = false
-  mapFileReferences(payload, ({ reference, field }) => {
-    const isRequired = REQUIRED_FIELDS.includes(field) && namesFile(reference)
-    isFound ||= isRequired && !orNull(() => assertOwnedFile(canvasRoot, reference))
+  mapFileReferences(payload, ({ reference, isRequired }) => {
+    isFound ||= isRequired && namesFile(reference) && !orNull(() => assertOwnedFile(canvasRoot, reference))
     return reference
   })
   return isFound
@@ -51,8 +50,7 @@ export async function rewriteOwnedReferences(payload: WorkflowPayload, source: s
   ensure(belongsToSource, 'PRIMARY_ROOT', 'personal Canvas primary does not belong to its source root')
   const jsonPathByFile = new Map<string, string>()
 
-  function rewrite({ reference, field, jsonPath }: ReferenceLocation): string {
-    const isRequired = REQUIRED_FIELDS.includes(field)
+  function rewrite({ reference, isRequired, jsonPath }: ReferenceLocation): string {
     const attempt = <Value>(step: () => Value) => (isRequired ? step() : orNull(step))
     const path = namesFile(reference) && attempt(() => pathOf(reference, source))
     if (!path) return reference

@@ -4,25 +4,10 @@ import { fileURLToPath, pathToFileURL } from 'node:url'
 import { orNull } from '#shared/kit/records.ts'
 import type { WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
 import { asText } from '#shared/kit/values.ts'
+import { mapFileReferences } from '#shared/registry/file-references.ts'
 import { isInside, isNetworkPath, samePath } from '#main/platform/files/paths.ts'
 
 const MAX_VISITS = 300_000
-const MAX_DEPTH = 64
-
-/** The fields that name a file, in whichever record of a canvas they stand. Prompts and texts are never touched. */
-export const REFERENCE_FIELDS = new Set([
-  'path',
-  'url',
-  'filePath',
-  'objectUrl',
-  'thumbnailPath',
-  'baseImagePath',
-  'documentPath',
-  'documentBinaryPath',
-])
-
-/** What runs and receipts recorded keeps naming the old location: digests are taken over it. */
-export const EXECUTION_FIELDS = new Set(['assistantTaskLedger', 'assistantActionLog', 'pendingGeneratedArtifact'])
 
 export function relocateReference(reference: string, root: string, aliases: readonly string[]): string {
   const isAddress = /^file:/i.test(reference)
@@ -32,41 +17,6 @@ export function relocateReference(reference: string, root: string, aliases: read
   if (alias === undefined) return reference
   const moved = resolve(root, relative(alias, path))
   return isAddress ? pathToFileURL(moved).href : moved
-}
-
-export interface ReferenceLocation {
-  readonly reference: string
-  readonly field: string
-  readonly jsonPath: string
-}
-
-/** A copy of a canvas with every file reference replaced by what `replace` answers for it. */
-export function mapFileReferences(
-  payload: WorkflowPayload,
-  replace: (location: ReferenceLocation) => string,
-  maxVisits = Infinity,
-): WorkflowPayload {
-  let visits = 0
-
-  function copy(value: unknown, jsonPath: string, depth: number): unknown {
-    if (typeof value !== 'object' || value === null) return value
-    visits += Array.isArray(value) ? 0 : 1
-    if (visits > maxVisits || depth > MAX_DEPTH) throw new Error('项目引用层级过深，无法恢复文件位置。')
-    if (Array.isArray(value)) return value.map((item, index) => copy(item, `${jsonPath}[${index}]`, depth + 1))
-    const copied = Object.entries(value).map(([key, member]) => [
-      key,
-      copyField(key, member, `${jsonPath}.${key}`, depth),
-    ])
-    return Object.fromEntries(copied)
-  }
-
-  function copyField(field: string, value: unknown, jsonPath: string, depth: number): unknown {
-    if (EXECUTION_FIELDS.has(field)) return structuredClone(value)
-    if (REFERENCE_FIELDS.has(field) && typeof value === 'string') return replace({ reference: value, field, jsonPath })
-    return copy(value, jsonPath, depth + 1)
-  }
-
-  return copy(payload, '$', 0) as WorkflowPayload
 }
 
 const pathOf = (reference: string) => (/^file:/i.test(reference) ? fileURLToPath(reference) : reference)
@@ -94,13 +44,17 @@ export function projectRelocatedPayload(
   const savedUnder = asText(payload.draft?.projectRoot)
   const isCopied = isAbsolute(savedUnder) && ![root, ...aliases].some((known) => samePath(known, savedUnder))
   if (!payload.draft || (aliases.length === 0 && !isCopied)) return payload
+  let visits = 0
   const relocated = mapFileReferences(
     payload,
     ({ reference }) => {
       const moved = relocateReference(reference, root, aliases)
       return isCopied && moved === reference ? relocateCopied(reference, root, savedUnder) : moved
     },
-    MAX_VISITS,
+    () => {
+      visits += 1
+      if (visits > MAX_VISITS) throw new Error('项目引用层级过深，无法恢复文件位置。')
+    },
   )
   return { ...relocated, draft: { ...relocated.draft, projectRoot: root } }
 }

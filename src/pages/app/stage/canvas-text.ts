@@ -45,15 +45,21 @@ export function createCanvasWriter(): CanvasWriter {
   return async (payload) => {
     const slices = startSlices()
     const pieces: string[] = []
-    let piece = ''
+    let waiting: string[] = []
+    let length = 0
+    // Joined here: a text that was only appended to is put together by its first reader, all pieces in one task.
+    function endPiece(): void {
+      pieces.push(waiting.join(''))
+      waiting = []
+      length = 0
+    }
     for (const text of write(payload, 0, '')) {
-      piece += text
-      if (piece.length >= JSON_PIECE_LENGTH) {
-        pieces.push(piece)
-        piece = ''
-      }
+      waiting.push(text)
+      length += text.length
+      if (length >= JSON_PIECE_LENGTH) endPiece()
       if (slices.isOver()) await slices.next()
     }
-    return [...pieces, piece]
+    endPiece()
+    return pieces
   }
 }

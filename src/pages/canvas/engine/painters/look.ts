@@ -33,6 +33,9 @@ const NEAR_ZOOM = 0.32
 /** 0 in the far view, 1 where there is room for texts. */
 export const detailAtZoom = (zoom: number): number => clamp((zoom - FAR_ZOOM) / (NEAR_ZOOM - FAR_ZOOM), 0, 1)
 
+/** The sketch of a text or table gives way to the real one. */
+export const showsTextAt = (zoom: number): boolean => detailAtZoom(zoom) >= 0.4
+
 export const usableSide = (length: unknown, fallback = 1): number => Math.max(1, finiteOr(length, fallback))
 export const cardSize = ({ width, height }: Size): Size => ({ width: usableSide(width), height: usableSide(height) })
 

@@ -7,6 +7,7 @@ import type { AccordionSyncResult, MaterialLayerNeeds, MaterialNodeLayer } from 
 import { createAudioCards } from './audio/audio-cards.ts'
 import { createAudioWaveformPreviewStore, type AudioWaveformPreviewStore } from './audio/waveform-preview-store.ts'
 import type { NodeDisplayState } from './cards/node-display-state.ts'
+import { holdBackDetails } from './detail-steps.ts'
 import { createCollapsedGroupAccordion } from './groups/collapsed-group-accordion.ts'
 import { createBasicGroupPresentation } from './groups/group-presentation.ts'
 import { createStatusLabelQuality } from './label-quality.ts'
@@ -16,7 +17,7 @@ import { createDisplayTextureManager, type DisplayTextureNeeds, type MediaStatus
 import { pictureSideFor } from './pictures/picture-sizes.ts'
 import { createPresentedFrameNews } from './presented-frame-news.ts'
 import { createRunAnimator } from './run/run-animator.ts'
-import type { SurfaceView } from './surfaces/surface-layer.ts'
+import { EMPTY_VIEW } from './surfaces/surface-layer.ts'
 import { createTableSurfaceLayer } from './surfaces/table-surface.ts'
 import { createTextSurfaceLayer } from './surfaces/text-surface.ts'
 
@@ -62,7 +63,7 @@ export function createMaterialNodeLayer(needs: MaterialNodeLayerNeeds): PaintedN
   const owned = createDisposalStore((error) => reportError(error))
   const edited = { title: '', table: '' }
   let visibleList: readonly string[] = []
-  let view: SurfaceView = { zoom: 1, deviceScaleFactor: 1, visibleNodeIds: new Set(), dense: false }
+  let view = EMPTY_VIEW
 
   const resolveState = (nodeId: string) => nodes.resolveState(nodeId)
   const visibleStates = () => visibleList.flatMap((nodeId) => resolveState(nodeId) ?? [])
@@ -132,13 +133,15 @@ export function createMaterialNodeLayer(needs: MaterialNodeLayerNeeds): PaintedN
 
   function takeView(visibleNodeIds: readonly string[], zoom: number, deviceScaleFactor: number, nodeCount: number) {
     const last = view
-    view = {
+    const next = {
       zoom: Math.max(MIN_ZOOM, finiteOr(zoom, 1)),
       deviceScaleFactor: Math.max(1, finiteOr(deviceScaleFactor, 1)),
       visibleNodeIds: visibleNodeIds === visibleList ? last.visibleNodeIds : new Set(visibleNodeIds),
       dense: nodeCount >= DENSE_NODE_COUNT,
     }
+    view = { ...next, heldBack: holdBackDetails(last, next, needs.getSnapshot()) }
     visibleList = visibleNodeIds
+    if (view.heldBack.size > 0) markDirty('surface')
     tables.syncViewportVisibility(view)
     texts.syncViewportVisibility(view)
     nodes.followView(last)
@@ -156,7 +159,10 @@ export function createMaterialNodeLayer(needs: MaterialNodeLayerNeeds): PaintedN
 
   const syncViewportQuality: MaterialNodeLayer['syncViewportQuality'] = (zoom, deviceScaleFactor, ids, nodeCount) => {
     const startedAt = performance.now()
+    const { heldBack } = view
     takeView(ids, zoom, deviceScaleFactor, nodeCount)
+    // This is no frame, so what came to show just now needs one.
+    if (heldBack !== view.heldBack) markDirty('surface')
     const states = visibleStates()
     const outdated = states
       .filter((state) => audio.ensurePreview(state) || resizePicture(state))
@@ -223,7 +229,7 @@ export function createMaterialNodeLayer(needs: MaterialNodeLayerNeeds): PaintedN
       return state !== null && textures.retryNodeTexture(state)
     },
     hasFailedTexture: (nodeId) => resolveState(nodeId)?.textureLoadFailed ?? false,
-    getPendingTextureCount: textures.textureRegistry.getPendingCount,
+    getPendingTextureCount: () => textures.textureRegistry.getPendingCount() + view.heldBack.size,
     dispose: owned.dispose,
   })
 }

@@ -16,6 +16,7 @@ import {
   type NodeDisplayState,
 } from './cards/node-display-state.ts'
 import { applyPresentedSlice } from './cards/slice-painting.ts'
+import { drawnZoomOf } from './detail-steps.ts'
 import { createDraggedNodes } from './dragged-nodes.ts'
 import { FAR_ZOOM } from './look.ts'
 import type { createNodePainter } from './node-painter.ts'
@@ -84,7 +85,8 @@ export function createNodeDisplays(needs: NodeDisplayNeeds) {
 
   function paint(display: NodeDisplay): void {
     const { source, selected } = display.input
-    const { zoom, deviceScaleFactor } = getView()
+    const { deviceScaleFactor } = getView()
+    const zoom = drawnZoomOf(getView(), source.id)
     const edited = needs.getEditedIds()
     const isNew = display.state === null
     const state = (display.state ??= createNodeDisplayState(source.id, display.container))
@@ -143,15 +145,21 @@ export function createNodeDisplays(needs: NodeDisplayNeeds) {
   }
 
   function followView(last: SurfaceView): void {
-    const { visibleNodeIds, zoom } = getView()
-    const looksChange = zoom !== last.zoom && (Math.max(zoom, last.zoom) > FAR_ZOOM || isCompatibility())
+    const view = getView()
+    const { visibleNodeIds, zoom, deviceScaleFactor, heldBack } = view
+    const zoomed = zoom !== last.zoom && (Math.max(zoom, last.zoom) > FAR_ZOOM || isCompatibility())
+    const looksChange = zoomed || heldBack !== last.heldBack
     if (visibleNodeIds === last.visibleNodeIds && !looksChange) return
     for (const nodeId of visibleNodeIds) {
       const entered = !last.visibleNodeIds.has(nodeId)
       const display = entered || looksChange ? displays.get(nodeId) : undefined
       if (entered) residency.forget(nodeId)
-      if (display?.state) fitCardToZoom(display.state, zoom, isCompatibility())
-      else if (display) paint(display)
+      if (display?.state) {
+        const { identity } = display.state
+        const hadTitle = identity.root.renderable
+        fitCardToZoom(display.state, drawnZoomOf(view, nodeId), isCompatibility())
+        if (!hadTitle) sharpenIdentityLabel(identity, deviceScaleFactor)
+      } else if (display) paint(display)
     }
     for (const nodeId of last.visibleNodeIds) {
       const display = visibleNodeIds.has(nodeId) ? undefined : displays.get(nodeId)

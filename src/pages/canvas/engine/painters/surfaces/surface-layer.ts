@@ -4,7 +4,8 @@ import type { Size } from '#shared/canvas/types.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { viewportRasterFactor } from '../../constants.ts'
 import type { CardInput } from '../cards/node-display-state.ts'
-import { cardSize, destroyTree, detailAtZoom } from '../look.ts'
+import { drawnZoomOf, NONE_HELD_BACK, type DetailView } from '../detail-steps.ts'
+import { cardSize, destroyTree, showsTextAt } from '../look.ts'
 
 const HIGHEST_FACTOR = 8
 /** However far the user zooms into a very large table, its texts take no more pixels than this. */
@@ -31,10 +32,8 @@ export interface SurfaceKind<Presentation> {
   readonly denseLimit?: number
 }
 
-export interface SurfaceView {
-  readonly zoom: number
+export interface SurfaceView extends DetailView {
   readonly deviceScaleFactor: number
-  readonly visibleNodeIds: ReadonlySet<string>
   readonly dense: boolean
 }
 
@@ -50,8 +49,13 @@ interface Entry<Presentation> {
   detailPainted: boolean
 }
 
-/** One or the other: the sketch showing through the text would strike it out. */
-const showsDetail = ({ zoom }: SurfaceView) => detailAtZoom(zoom) >= 0.4
+export const EMPTY_VIEW: SurfaceView = Object.freeze({
+  zoom: 1,
+  deviceScaleFactor: 1,
+  visibleNodeIds: new Set<string>(),
+  heldBack: NONE_HELD_BACK,
+  dense: false,
+})
 
 export type SurfaceLayer<Presentation> = ReturnType<typeof createSurfaceLayer<Presentation>>
 
@@ -59,7 +63,7 @@ export type SurfaceLayer<Presentation> = ReturnType<typeof createSurfaceLayer<Pr
 export function createSurfaceLayer<Presentation>(kind: SurfaceKind<Presentation>) {
   const { lowestFactor, denseLimit = Infinity } = kind
   const entries = new Map<string, Entry<Presentation>>()
-  let view: SurfaceView = { zoom: 1, deviceScaleFactor: 1, visibleNodeIds: new Set(), dense: false }
+  let view = EMPTY_VIEW
   let rankingDue = false
 
   // Doublings: back at zoom 1, factors of 2 and 4 have a mipmap of exactly the screen's size, where 1.5 and 3 would blur.
@@ -67,10 +71,13 @@ export function createSurfaceLayer<Presentation>(kind: SurfaceKind<Presentation>
     2 ** Math.ceil(Math.log2(viewportRasterFactor(of, { minimum: lowestFactor, maximum: HIGHEST_FACTOR })))
   const isVisible = ({ nodeId }: Entry<Presentation>) => view.visibleNodeIds.has(nodeId)
 
-  /** Each level is painted only once it shows: the far view measures and rasterises no text. */
+  /**
+   * One or the other: the sketch showing through the text would strike it out. Each is painted only once it shows, so
+   * the far view measures and rasterises no text.
+   */
   function applyDetailMix(entry: Entry<Presentation>): void {
     const { surface, presentation, card } = entry
-    const detailed = isVisible(entry) && showsDetail(view)
+    const detailed = isVisible(entry) && showsTextAt(drawnZoomOf(view, entry.nodeId))
     if (!detailed && !entry.overviewPainted) surface.paintOverview(presentation, card)
     if (detailed && !entry.detailPainted) surface.paintDetail(presentation, card)
     entry.overviewPainted ||= !detailed
@@ -143,7 +150,8 @@ export function createSurfaceLayer<Presentation>(kind: SurfaceKind<Presentation>
     view = next
     const othersInView = next.visibleNodeIds !== last.visibleNodeIds
     if (rankingDue || othersInView || zoomFactor(next) !== zoomFactor(last)) rankVisible()
-    if (!othersInView && showsDetail(next) === showsDetail(last)) return
+    const sameDetail = next.heldBack === last.heldBack && showsTextAt(next.zoom) === showsTextAt(last.zoom)
+    if (!othersInView && sameDetail) return
     for (const entry of entries.values()) if (isVisible(entry)) applyDetailMix(entry)
   }
 

@@ -4,6 +4,7 @@ import { projectTextPresentation } from '#shared/canvas/presentation/text-presen
 import type { TableNodeData } from '#shared/canvas/table/types.ts'
 import { testNode, testScene } from '#shared/canvas/testing.ts'
 import type { CanvasDraftNode } from '#shared/canvas/types.ts'
+import { NONE_HELD_BACK } from '../detail-steps.ts'
 import { createSurfaceLayer } from './surface-layer.ts'
 import { clipTableCellText, layoutTableSurface, projectTablePresentation } from './table-presentation.ts'
 import { tableTexts } from './table-surface.ts'
@@ -107,7 +108,7 @@ describe('surfaces', () => {
       },
     })
     function look(zoom: number, ids: string, dense = false): number[] {
-      const view = { zoom, deviceScaleFactor: 1, visibleNodeIds: new Set(ids), dense }
+      const view = { zoom, deviceScaleFactor: 1, visibleNodeIds: new Set(ids), heldBack: NONE_HELD_BACK, dense }
       layer.syncViewportVisibility(view)
       layer.syncViewportQuality(view)
       return [...factors]

@@ -1,0 +1,46 @@
+import type { SceneSnapshot } from '#shared/canvas/scene/types.ts'
+import { distanceBetween } from '../links/bezier.ts'
+import { FAR_ZOOM, showsTextAt } from './look.ts'
+
+/** A card's outline, title and text cost about half a millisecond when they first show. */
+const CARDS_PER_FRAME = 8
+
+/** Cards that are still drawn as from further away, each with the zoom that it is drawn for. */
+export type HeldBack = ReadonlyMap<string, number>
+export const NONE_HELD_BACK: HeldBack = new Map()
+
+export interface DetailView {
+  readonly zoom: number
+  readonly visibleNodeIds: ReadonlySet<string>
+  readonly heldBack: HeldBack
+}
+
+export const drawnZoomOf = ({ zoom, heldBack }: DetailView, nodeId: string): number => heldBack.get(nodeId) ?? zoom
+
+const levelAt = (zoom: number): number => (zoom > FAR_ZOOM ? 1 : 0) + (showsTextAt(zoom) ? 1 : 0)
+
+/**
+ * When the user zooms in, hundreds of cards get their details at the same zoom. They come over several frames, the
+ * middle of the view first; going back costs nothing and is never held up.
+ */
+export function holdBackDetails(
+  last: DetailView,
+  { zoom, visibleNodeIds }: Omit<DetailView, 'heldBack'>,
+  { nodesById, viewport }: SceneSnapshot,
+): HeldBack {
+  const wanted = levelAt(zoom)
+  const unchanged = visibleNodeIds === last.visibleNodeIds && wanted === levelAt(last.zoom)
+  if (wanted === 0 || (unchanged && last.heldBack.size === 0)) return NONE_HELD_BACK
+  const zoomBefore = (nodeId: string) => (last.visibleNodeIds.has(nodeId) ? drawnZoomOf(last, nodeId) : FAR_ZOOM)
+  const waiting = [...visibleNodeIds].filter((nodeId) => levelAt(zoomBefore(nodeId)) < wanted)
+  if (waiting.length <= CARDS_PER_FRAME) return NONE_HELD_BACK
+  const middle = { x: (viewport.width / 2 - viewport.x) / zoom, y: (viewport.height / 2 - viewport.y) / zoom }
+  const byDistance = waiting
+    .map((nodeId) => {
+      const frame = nodesById.get(nodeId)?.frame
+      const centre = frame && { x: frame.x + frame.width / 2, y: frame.y + frame.height / 2 }
+      return { nodeId, distance: centre ? distanceBetween(centre, middle) : Infinity }
+    })
+    .toSorted((a, b) => a.distance - b.distance)
+  return new Map(byDistance.slice(CARDS_PER_FRAME).map(({ nodeId }) => [nodeId, zoomBefore(nodeId)]))
+}

@@ -163,7 +163,7 @@ const withLedger = (ledger: object) => {
   payload.draft.v2Canvas.assistantTaskLedger = { version: 1, updatedAt: 1, status: 'done', ...ledger }
   return payload
 }
-const NODE = '$.draft.v2Canvas.nodes[0]!.data'
+const NODE = '$.draft.v2Canvas.nodes[0].data'
 const LEDGER = '$.draft.v2Canvas.assistantTaskLedger'
 
 describe('a canvas is refused', () => {

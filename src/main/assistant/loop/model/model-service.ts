@@ -7,6 +7,8 @@ import type {
 import type { ModelCodec } from '#shared/assistant/model/codec-types.ts'
 import type { TurnInput } from '#shared/assistant/model/wire-records.ts'
 import { canonicalJson } from '#shared/kit/canonical-json.ts'
+import { codedError } from '#shared/kit/errors.ts'
+import { orNull } from '#shared/kit/records.ts'
 
 // The service's routes for one model task. Creating a task and starting a turn are claimed in the session before they
 // are asked for, and asked for once; everything else may be repeated.
@@ -51,9 +53,16 @@ export interface ModelService {
   readonly events: (turnId: string, follow: Follow) => Promise<void>
 }
 
+/** A failing gateway answers in a form of its own, which says nothing about the request. */
+export function assertOfService(codec: ModelCodec, { status, body }: JsonAnswer): void {
+  const isForeign = status >= 500 && !orNull(() => codec.cleanErrorEnvelope(body, status))
+  if (isForeign) throw codedError('MODEL_TURN_HTTP_UNCONFIRMED')
+}
+
 /** Throws the service's own code. */
-export function refuseAnswer(codec: ModelCodec, { status, body }: JsonAnswer): never {
-  const { code, retryable } = codec.cleanErrorEnvelope(body, status)
+export function refuseAnswer(codec: ModelCodec, answer: JsonAnswer): never {
+  assertOfService(codec, answer)
+  const { code, retryable } = codec.cleanErrorEnvelope(answer.body, answer.status)
   throw Object.assign(new Error(code), { code, retryable })
 }
 

@@ -14,7 +14,7 @@ import { BILLING_CODE, matchBillingRefusal, refusalResponse } from '../../record
 import { enabled } from '../../records/policy/turn-approval.ts'
 import { harnessUsesPreflightRecovery } from '../../records/registry/revisions.ts'
 import type { FollowTurn } from './follow.ts'
-import { refuseAnswer } from './model-service.ts'
+import { assertOfService, refuseAnswer } from './model-service.ts'
 import type { PortContext } from './port-context.ts'
 import { failPort } from './port-state.ts'
 import type { ModelPortReadback } from './readback.ts'
@@ -64,7 +64,11 @@ export function createAdvanceTurn(
   async function measure({ input }: HarnessModelTurnRequest, signal: AbortSignal): Promise<JsonAnswer> {
     if (!harnessUsesPreflightRecovery(registry.revision)) return service.admit(input, { signal })
     const deadline = clock() + (http.controlTimeoutMs ?? CONTROL_TIMEOUT_MS)
-    const attempt = () => service.admit(input, { signal, timeoutMs: Math.max(1, Math.ceil(deadline - clock())) })
+    async function attempt(): Promise<JsonAnswer> {
+      const answer = await service.admit(input, { signal, timeoutMs: Math.max(1, Math.ceil(deadline - clock())) })
+      assertOfService(codec, answer)
+      return answer
+    }
     return attempt().catch(async (failure: unknown) => {
       const isLost = isOneOf(errorCode(failure), UNANSWERED)
       if (!isLost || signal.aborted || clock() >= deadline) throw failure

@@ -8,8 +8,10 @@ import { createRemoteMediaReader } from '#main/media/inputs/remote-media-bytes.t
 import type { Registrar } from '#main/platform/requests/trusted-ipc.ts'
 import type { CanvasStorageRuntime } from '#main/storage/grants/runtime.ts'
 import { ASSISTANT_RUNTIME_FOLDER } from '#main/storage/personal/relocation/assistant-business.ts'
+import { createConnectedChat } from './context/chat/connected-chat.ts'
 import { registerVisualSummary } from './context/vision/register.ts'
 import { createVerifiedExecutions } from './control/actions/verified-executions.ts'
+import { registerAssistantThreadChatIpc } from './control/channel/agent-chat.ts'
 import { createAssistantRuntimeMigrationV1 } from './control/import/legacy-import.ts'
 import { registerAssistantRuntimeMainV1 } from './control/main-runtime.ts'
 import { type CanvasAppNeeds, registerHarnessCanvasApp } from './loop/canvas-tools/canvas-app.ts'
@@ -29,8 +31,9 @@ export interface AssistantNeeds extends Pick<GenerationAppNeeds, 'priceCatalog'>
   readonly cloud: Pick<Cloud, 'allowLoopback' | 'readHttpQuery' | 'renewExpiredSession'>
   readonly generation: GenerationAppNeeds['delivery'] &
     Pick<GenerationAppNeeds, 'decoding'> &
-    Pick<CanvasAppNeeds, 'videoFrames'> &
-    Pick<CloudRuntime, 'runCloudRuntime'>
+    Pick<CanvasAppNeeds, 'videoFrames'> & {
+      readonly runtime: Pick<CloudRuntime, 'runCloudRuntime' | 'runCloudRuntimeStream'>
+    }
   readonly storage: CanvasAppNeeds['storage'] &
     GenerationAppNeeds['storage'] &
     Pick<CanvasStorageRuntime, 'resolveAssistantOwnedContext' | 'withGrantedExecutionRoot'>
@@ -93,10 +96,18 @@ export function registerAssistant(needs: AssistantNeeds) {
       ),
   })
   registrar.handle(ASSISTANT_CHANNELS.readExecutionModes, runtime.readExecutionModes)
-  const { runCloudRuntime } = generation
-  const stopSummaries = registerVisualSummary({ ...needs, runCloudRuntime, readRemote: createRemoteMediaReader() })
+  const { runtime: runs } = generation
+  const stopSummaries = registerVisualSummary({ ...needs, ...runs, readRemote: createRemoteMediaReader() })
+  const chat = registerAssistantThreadChatIpc({
+    registrar,
+    runtimeStore: router,
+    canvasStorageRuntime: storage,
+    readSettingsFromDisk: settings.readSettingsFromDisk,
+    runAgentChat: createConnectedChat({ cloud, settings, runtime: runs }),
+  })
   const previews = registerHarnessHistoryPreviewIpc({ registrar, runtimeStore: router, canvasStorageRuntime: storage })
   function dispose(): void {
+    chat.dispose()
     stopSummaries()
     previews.dispose()
     runtime.dispose()

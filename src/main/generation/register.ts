@@ -50,5 +50,5 @@ export function registerGeneration(needs: GenerationNeeds) {
   })
   delivery.results.bindPersonalCanvases(needs.personalCanvases)
   const { runtime: videoFrames } = registerVideoFrames({ ...needs, captureVideoFrames: createFrameCapture(needs) })
-  return Object.freeze({ ...delivery, decoding, videoFrames, runCloudRuntime: cloudRuntime.runCloudRuntime })
+  return Object.freeze({ ...delivery, decoding, videoFrames, runtime: cloudRuntime })
 }

@@ -4,8 +4,8 @@ import { canonicalJson, digest, type JsonObject } from '#shared/kit/canonical-js
 import { codedError } from '#shared/kit/errors.ts'
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
 import { type UnknownRecord, withoutAbsent } from '#shared/kit/values.ts'
-import type { ImageCatalogChoices } from '../../records/generation/image-catalog.ts'
-import { assertQualifiedImageSelection } from '../../records/generation/image-choices.ts'
+import type { ImageCatalogChoices } from '../../records/generation/images/catalog.ts'
+import { assertQualifiedImageSelection } from '../../records/generation/images/choices.ts'
 import {
   type NamedConfiguration,
   parametersFor,

@@ -7,6 +7,7 @@ import type { HarnessToolOutcome } from '../../records/tools/types.ts'
 import type { OwnedRuntimeRouter, RunStorageOwner } from '../../store/router-types.ts'
 import type { ReadDefaultConfiguration } from '../generation/default-configuration.ts'
 import type { GenerationApp } from '../generation/generation-app.ts'
+import type { ImageSelectingPlan } from '../generation/images/catalog-owner.ts'
 import { resolveTranscript } from '../generation/transcripts.ts'
 import { createHarnessToolSource, createToolRegistry, type HarnessToolSource } from '../kernel/tool-source.ts'
 import type { CanvasBroker } from './broker.ts'
@@ -43,16 +44,21 @@ export interface BuiltRunTools extends RunTools {
   readonly sourceReader: HarnessToolSource
 }
 
-/** What a new media node of this run takes when the model names nothing. */
-function withDefaults(
+/** What a new media node of this run takes when the model names nothing, and what it may choose from. */
+function withMediaChoices(
   { readContext }: CanvasAppDomain,
   { registryRevision }: RunToolsInput,
-  readDefaultConfiguration: ReadDefaultConfiguration,
+  { readDefaultConfiguration, generation }: Pick<RunToolsNeeds, 'readDefaultConfiguration' | 'generation'>,
 ): CanvasAppDomain['readContext'] {
-  const { generationPurposes } = harnessRegistryPolicy(registryRevision)
-  return async (scope, source, signal) => {
+  const { generationPurposes, qualifiedImageCatalog } = harnessRegistryPolicy(registryRevision)
+  return async (scope, source, signal = new AbortController().signal) => {
     const context = await readContext(scope, source, signal)
-    if (!generationPurposes || context.readiness === 'busy') return context
+    const { kind } = source.arguments
+    if ((!generationPurposes && !qualifiedImageCatalog) || context.readiness === 'busy') return context
+    if (kind === 'image' && !generationPurposes) {
+      const imageChoices = await generation.imageCatalog.qualify(source, context, signal).catch(() => null)
+      return imageChoices ? { ...context, imageChoices } : { ...context, readiness: 'image-unavailable' }
+    }
     const defaultConfiguration = await readDefaultConfiguration(source, context, signal)
     return defaultConfiguration ? { ...context, defaultConfiguration } : context
   }
@@ -75,8 +81,7 @@ function createSourceReader(
 }
 
 export function createRunTools(needs: RunToolsNeeds, input: RunToolsInput): BuiltRunTools {
-  const { runtimeStore, broker, storage, clock, references, readDefaultConfiguration, noteVerified, videoFrames } =
-    needs
+  const { runtimeStore, broker, storage, clock, references, noteVerified, videoFrames } = needs
   const { scope, registryRevision } = input
   const { runStore } = runtimeStore
   const owner = runtimeStore.captureRunStorageOwner(scope)
@@ -100,7 +105,10 @@ export function createRunTools(needs: RunToolsNeeds, input: RunToolsInput): Buil
     },
     clock,
   })
-  const readContext = withDefaults(domain, input, readDefaultConfiguration)
+  const readContext = withMediaChoices(domain, input, needs)
+  const { imageCatalog } = needs.generation
+  const verifyImages = (plan: object, signal: AbortSignal) =>
+    imageCatalog.verifyDraft(plan as ImageSelectingPlan, signal)
   const built: readonly CanvasTool[] = [
     ...reading.tools,
     createHarnessConfigurationTool({ scope, registryRevision, sourceReader, readContext, references, clock }),
@@ -112,6 +120,7 @@ export function createRunTools(needs: RunToolsNeeds, input: RunToolsInput): Buil
       readContext,
       references,
       addReference,
+      verifyDraft: verifyImages,
     }),
     ...createWritingTools({
       scope,
@@ -122,6 +131,8 @@ export function createRunTools(needs: RunToolsNeeds, input: RunToolsInput): Buil
         scope,
         broker,
         queryDomain: reading.query,
+        qualifyImageContext: imageCatalog.qualify,
+        verifyImageSelection: verifyImages,
         readMidjourneyAction: needs.generation.readMidjourneyAction,
       }),
       resolvers: reading.resolvers,

@@ -5,6 +5,7 @@ import type { GenerationExecution as DeliveryPorts } from '#main/generation/deli
 import { createLiveCatalog, type LiveCatalogNeeds } from '#main/generation/manual/prices/live-catalog.ts'
 import type { ImageReader } from '#main/generation/records/references/image-facts.ts'
 import type { AssetReaders } from '#main/generation/runs/v2/delivery/result-download.ts'
+import { imageParent } from '../../records/generation/images/run-binding.ts'
 import { enabled as hasLimits } from '../../records/generation/spending/ledger.ts'
 import { mediaFundingParent } from '../../records/generation/submission/funding-parent.ts'
 import { generationQuoteAllowance } from '../../records/policy/execution-policy.ts'
@@ -20,6 +21,9 @@ import {
   createVoicePort,
 } from './journal-ports.ts'
 import { createMjActionSettings, type ReadMjActionOperation } from './mj-action-settings.ts'
+import { createHarnessImageCatalogOwner, type ImageCatalogOwner } from './images/catalog-owner.ts'
+import { createHarnessImageExecution } from './images/image-execution.ts'
+import { createImageSelection } from './images/image-selection.ts'
 import { createRunAccount } from './run-account.ts'
 import { readExecutionPolicy } from './run-policy.ts'
 import { createMainGenerationV2Execution } from './run-v2-execution.ts'
@@ -38,6 +42,8 @@ export type RunGenerationNeeds = Pick<GenerationDomainNeeds, 'scope' | 'broker' 
   Pick<GenerationToolNeeds, 'sourceReader' | 'resolveNode' | 'addReference'>
 
 export interface GenerationApp {
+  /** For the runs that may choose only among the pictures that the service runs. */
+  readonly imageCatalog: ImageCatalogOwner
   /** Makes an image node a follow-up of an earlier picture. */
   readonly readMidjourneyAction: ReadMjActionOperation
   /** One for each run. */
@@ -74,6 +80,27 @@ export function createGenerationApp(needs: GenerationAppNeeds): GenerationApp {
     readGenerationBudget,
   })
   const runAccount = createRunAccount({ runStore, readSettings })
+  const results = {
+    runtimeStore,
+    jobs: delivery.jobs,
+    readers: decoding,
+    apiOriginOf: (accountDigest: string) => new URL(account.connectionOf(accountDigest).baseUrl).origin,
+    allowLoopback: cloud.allowLoopback,
+    clock,
+  }
+  const imageSelection = createImageSelection({
+    account,
+    async readFundingParent(scope, terms) {
+      const { state } = await runStore.readHarnessModelSession({ scope })
+      return imageParent(state, terms)
+    },
+    clock,
+  })
+  const imageCatalog = createHarnessImageCatalogOwner({
+    account: runAccount,
+    readSettings,
+    readSnapshot: imageSelection.readCatalogSnapshot,
+  })
   const execution = createHarnessGenerationExecution({
     runtimeStore,
     storage,
@@ -81,19 +108,16 @@ export function createGenerationApp(needs: GenerationAppNeeds): GenerationApp {
     readSettings,
     account: runAccount,
     selection,
-    run: createMainGenerationV2Execution({
-      selection,
-      journal,
-      runtimeStore,
-      jobs: delivery.jobs,
-      readers: decoding,
-      apiOriginOf: (accountDigest) => new URL(account.connectionOf(accountDigest).baseUrl).origin,
-      allowLoopback: cloud.allowLoopback,
-      clock,
-    }),
+    run: createMainGenerationV2Execution({ ...results, selection, journal }),
+    images: {
+      catalog: imageCatalog,
+      selection: imageSelection,
+      run: createHarnessImageExecution({ ...results, selection: imageSelection, wait: needs.waitForPoll }),
+    },
   })
 
   return Object.freeze<GenerationApp>({
+    imageCatalog,
     readMidjourneyAction: createMjActionSettings({
       account,
       runAccount,

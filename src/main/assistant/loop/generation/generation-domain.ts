@@ -18,13 +18,14 @@ import {
   generationSuccessReference,
   type PlanTarget,
 } from '../../records/generation/plan-record.ts'
+import type { CatalogContext } from '../../records/generation/purposes.ts'
 import { transcriptOf } from '../../records/generation/outcomes.ts'
 import type { GenerationResult, MaterializedGeneration, VoiceConsentRow } from '../../records/generation/types.ts'
 import type { ExecutionReference } from '../../records/runs/types.ts'
 import type { CanvasBroker } from '../canvas-tools/broker.ts'
 import { createRecoveryPresentation } from '../canvas-tools/recovery-presentation.ts'
 import type { CanvasAppDomain } from '../canvas-tools/types.ts'
-import type { HarnessGenerationExecution } from './generation-execution.ts'
+import type { HarnessGenerationExecution, WithActor } from './generation-execution.ts'
 import type { GenerationJournalPort, VoiceConsentPort } from './run-v2-ports.ts'
 import type { EndedPhase } from '../../records/generation/outcomes.ts'
 import type { ExecutionOptions, PreparedGeneration } from './types.ts'
@@ -87,20 +88,24 @@ export function createHarnessGenerationDomain(needs: GenerationDomainNeeds) {
   }
 
   /** What the call was prepared with before the user was asked, or the node as it stands now. */
-  async function planFor(source: ToolSource, target: PlanTarget, signal: AbortSignal): Promise<MainGenerationPlan> {
+  async function planFor(
+    source: ToolSource,
+    target: PlanTarget,
+    signal: AbortSignal,
+  ): Promise<{ readonly plan: MainGenerationPlan; readonly context?: CatalogContext }> {
     const held = (await journal.read(source))?.intent.plan ?? (await voice.read(source))?.plan
     if (held) {
       const plan = cleanMainGenerationPlan(held)
       const isSame = plan.nodeId === target.nodeId && plan.source.sourceDigest === source.sourceDigest
       if (!isSame) fail('GENERATION_RUN_INTENT_SOURCE')
       await broker.ensureOriginalFile(source, 'prepare')
-      return plan
+      return { plan }
     }
     const { summary, mediaCatalogFacts, readiness } = await canvasDomain.readContext(scope, source, signal)
     if (readiness) fail('MAIN_GENERATION_CANVAS_BUSY')
     await broker.ensureOriginalFile(source, 'prepare')
     if (!broker.hasRoom(scope)) fail('MAIN_GENERATION_CANVAS_FILE_LIMIT')
-    return createMainGenerationPlan({
+    const plan = createMainGenerationPlan({
       source,
       target,
       draft: savedDraft(),
@@ -108,19 +113,20 @@ export function createHarnessGenerationDomain(needs: GenerationDomainNeeds) {
       mediaCatalogFacts: mediaCatalogFacts as unknown as MediaCatalogFacts,
       workflowScopeKey: broker.environment(scope).workflowScopeKey,
     })
+    return { plan, context: { summary, mediaCatalogFacts } }
   }
 
   async function prepare(source: ToolSource, target: PlanTarget, signal: AbortSignal): Promise<PreparedGeneration> {
-    const plan = await planFor(source, target, signal)
-    const quoted = await execution.quote(plan, signal, (step) => broker.withActor(source, 'prepare', step, { signal }))
+    const { plan, context } = await planFor(source, target, signal)
+    const withActor: WithActor = (step) => broker.withActor(source, 'prepare', step, { signal })
+    const quoted = await execution.quote(plan, signal, withActor, context)
     if ('voiceConsent' in quoted) return quoted
     if (!quoted.ok) throw Object.assign(new Error('MAIN_GENERATION_QUOTE_UNAVAILABLE'), { reason: quoted.reason })
-    const { quote: cost, modelBinding, generationRun } = quoted
+    const { ok: _ok, quote: cost, ...bindings } = quoted
     if (!Number.isFinite(cost.costPoints) || cost.costPoints < 0) fail('MAIN_GENERATION_QUOTE_UNAVAILABLE')
     const { planDigest: _digest, ...body } = plan
     const confirmationSummary = { ...plan.confirmationSummary, cost }
-    const priced = { ...body, modelBinding, confirmationSummary, ...(generationRun && { generationRun }) }
-    return cleanMainGenerationPlan(sealPlan(priced))
+    return cleanMainGenerationPlan(sealPlan({ ...body, ...bindings, confirmationSummary }))
   }
 
   async function execute(plan: MainGenerationPlan, options: ExecutionOptions): Promise<GenerationResult> {

@@ -10,14 +10,20 @@ import type { ExecutionHooks } from '#main/generation/delivery/runs/run-request.
 import type { RunRequest } from '#main/generation/records/references/types.ts'
 import type { CanvasStorageRuntime } from '#main/storage/grants/runtime.ts'
 import type { StagingRequest } from '#main/storage/grants/work/staging-paths.ts'
+import { assertQualifiedGenerationSelection } from '../../records/generation/images/choices.ts'
+import { isImageRunPlan } from '../../records/generation/images/run-binding.ts'
 import type { MainGenerationPlan } from '../../records/generation/plan.ts'
 import { resultPolicyOf } from '../../records/generation/plan-record.ts'
+import type { CatalogContext } from '../../records/generation/purposes.ts'
 import type { GenerationResult } from '../../records/generation/types.ts'
 import type { AssistantRun } from '../../records/runs/types.ts'
 import { threadScopeOf } from '../../store/thread-of-run.ts'
 import type { RunLease } from '../../store/types.ts'
 import type { ActorWork, CanvasEnvironment } from '../canvas-tools/broker.ts'
 import { verifyAssistantGenerationAssetsV2 } from './asset-verification.ts'
+import type { ImageCatalogOwner } from './images/catalog-owner.ts'
+import type { ImageExecution } from './images/image-execution.ts'
+import type { ImageSelection } from './images/image-selection.ts'
 import type { ReadRunAccount } from './run-account.ts'
 import type { RunV2Execution } from './run-v2-execution.ts'
 import type { RunSelection } from './run-v2-selection.ts'
@@ -42,6 +48,11 @@ export interface GenerationExecutionNeeds {
   readonly account: ReadRunAccount
   readonly selection: Pick<RunSelection, 'quote'>
   readonly run: RunV2Execution
+  readonly images: {
+    readonly catalog: Pick<ImageCatalogOwner, 'qualify'>
+    readonly selection: Pick<ImageSelection, 'quoteFromSnapshot'>
+    readonly run: ImageExecution
+  }
 }
 
 /** Takes the page of the canvas for one short local step; uploads and prices hold nobody up. */
@@ -58,7 +69,7 @@ const isPlain = (plan: MainGenerationPlan): boolean => plan.kind !== 'image' && 
 export type HarnessGenerationExecution = ReturnType<typeof createHarnessGenerationExecution>
 
 export function createHarnessGenerationExecution(needs: GenerationExecutionNeeds) {
-  const { runtimeStore, storage, delivery, readSettings, account, selection, run: runV2 } = needs
+  const { runtimeStore, storage, delivery, readSettings, account, selection, run: runV2, images } = needs
   const { results, owner } = delivery
 
   const modelOf = ({ kind, request }: MainGenerationPlan): ModelBinding =>
@@ -92,13 +103,35 @@ export function createHarnessGenerationExecution(needs: GenerationExecutionNeeds
     }
   }
 
-  async function quote(plan: MainGenerationPlan, signal: AbortSignal, withActor: WithActor): Promise<GenerationQuote> {
+  const runnerOf = (plan: MainGenerationPlan) => (isImageRunPlan(plan) ? images.run : runV2)
+
+  /** The model must be one that the service runs, and the page offers, at this moment. */
+  async function quoteImage(
+    plan: MainGenerationPlan,
+    modelBinding: ModelBinding,
+    signal: AbortSignal,
+    context: CatalogContext | undefined,
+  ): Promise<GenerationQuote> {
+    const imageChoices = await images.catalog.qualify(plan.source, context ?? fail('CANVAS_BUSY'), signal)
+    assertQualifiedGenerationSelection(imageChoices, plan, modelBinding)
+    const answer = await images.selection.quoteFromSnapshot(plan, modelBinding, imageChoices.snapshot, signal)
+    return { ...answer, imageChoices }
+  }
+
+  async function quote(
+    plan: MainGenerationPlan,
+    signal: AbortSignal,
+    withActor: WithActor,
+    context?: CatalogContext,
+  ): Promise<GenerationQuote> {
     const { scope } = plan.source
     const accountDigest = await account(scope)
     await assertActive(plan)
     const modelBinding = modelOf(plan)
     const authority = plan.request.referenceAssets.length > 0 ? referenceAuthority(plan, withActor) : undefined
-    const answer = await selection.quote(plan, modelBinding, signal, authority)
+    const answer = isImageRunPlan(plan)
+      ? await quoteImage(plan, modelBinding, signal, context)
+      : await selection.quote(plan, modelBinding, signal, authority)
     if (!same(modelOf(plan), modelBinding)) fail('MODEL_CHANGED')
     if ((await account(scope)) !== accountDigest) fail('ACCOUNT_CHANGED')
     return answer
@@ -169,7 +202,7 @@ export function createHarnessGenerationExecution(needs: GenerationExecutionNeeds
           return post()
         })
       const runHooks = { releaseCanvasBeforeNetwork, withRuntimeSubmit, signal }
-      return runV2.run(plan, owned, runHooks, { recoverOnly: isRecovery, recoveryId, acceptTask, signal })
+      return runnerOf(plan).run(plan, owned, runHooks, { recoverOnly: isRecovery, recoveryId, acceptTask, signal })
     }
     const assertOriginalRecovery = (_request: unknown, data: { readonly runPlanDigest?: unknown }) =>
       data.runPlanDigest === plan.planDigest ? taskId : undefined
@@ -209,7 +242,7 @@ export function createHarnessGenerationExecution(needs: GenerationExecutionNeeds
       await work.assertCurrent()
       await assertActive(plan)
     } else {
-      const { closedWithoutTask, handle } = await runV2.recoverIdentity(plan, acceptTask, signal)
+      const { closedWithoutTask, handle } = await runnerOf(plan).recoverIdentity(plan, acceptTask, signal)
       if (closedWithoutTask) return { ok: false, upstreamCalled: false, executionIdentity } as GenerationResult
       if (!handle) return { ok: false, executionIdentity } as GenerationResult
       if (taskId !== undefined && handle.taskId !== taskId) fail('TASK_CHANGED')
@@ -228,7 +261,8 @@ export function createHarnessGenerationExecution(needs: GenerationExecutionNeeds
     quote,
     execute,
     verifyAssets: verifyAssistantGenerationAssetsV2,
-    readFailureMessage: (plan: MainGenerationPlan) => runV2.readFailureMessage(plan),
+    readFailureMessage: async (plan: MainGenerationPlan) =>
+      isImageRunPlan(plan) ? undefined : runV2.readFailureMessage(plan),
 
     async readSaved(plan: MainGenerationPlan, taskId: string, environment: CanvasEnvironment) {
       return results.readHarnessSealedOutcome(savedRequest(plan, taskId, environment))

@@ -96,9 +96,12 @@ export function createGenerationStages({ scope, journal, domain, sourceReader, r
   }
 
   /** After a stop only a recovery that the user began may still deliver. */
-  async function mayDeliver({ mediaTransport }: GenerationOperation, recoveryId: string | undefined): Promise<boolean> {
+  async function mayDeliver(
+    { imageTransport, mediaTransport }: GenerationOperation,
+    recoveryId: string | undefined,
+  ): Promise<boolean> {
     const run = await journal.getRun()
-    const { stop, recovery } = mediaTransport ?? {}
+    const { stop, recovery } = imageTransport ?? mediaTransport ?? {}
     const isStopped = !run || run.stopIntent || run.terminal || stop
     return !isStopped || (recovery?.active === true && recovery.id === recoveryId)
   }

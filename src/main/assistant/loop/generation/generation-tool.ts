@@ -130,19 +130,21 @@ export function createHarnessGenerationTool(needs: GenerationToolNeeds): Generat
     if (recoveryId === undefined) return
     const { operations } = await journal.read()
     for (const [callId, { plan, stage }] of Object.entries(operations)) {
-      if (!plan.generationRun || !isOneOf(stage?.phase, RECOVERABLE)) continue
+      const type = plan.imageRun ? 'image' : plan.generationRun ? 'media' : undefined
+      if (!type || !isOneOf(stage?.phase, RECOVERABLE)) continue
       const event = { type: 'recovery-authorized', recoveryId, source: 'user' } as const
-      await journal.write({ type: 'media', callId, event } as never)
+      await journal.write({ type, callId, event } as never)
     }
   }
 
   async function finishImageRecovery({ recoveryId }: RecoveryRecord): Promise<void> {
     if (recoveryId === undefined) return
     const { operations } = await journal.read()
-    for (const [callId, { mediaTransport }] of Object.entries(operations)) {
-      const { active, id } = mediaTransport?.recovery ?? {}
+    for (const [callId, { imageTransport, mediaTransport }] of Object.entries(operations)) {
+      const type = imageTransport ? 'image' : 'media'
+      const { active, id } = (imageTransport ?? mediaTransport)?.recovery ?? {}
       const event = { type: 'recovery-ended', recoveryId } as const
-      if (active && id === recoveryId) await journal.write({ type: 'media', callId, event } as never)
+      if (active && id === recoveryId) await journal.write({ type, callId, event } as never)
     }
   }
 

@@ -4,7 +4,7 @@ import type { WorkflowPlacement } from '#shared/assistant/generation/types.ts'
 import type { DraftCommand } from '#shared/assistant/plans/draft-command.ts'
 import type { CanvasDraft, CanvasDraftNode } from '#shared/canvas/types.ts'
 import type { ExecutionReceipt } from '#shared/canvas/assistant/types.ts'
-import type { ImageCatalogChoices } from '../generation/image-catalog.ts'
+import type { ImageCatalogChoices } from '../generation/images/catalog.ts'
 
 export const DRAFT_PLAN_SCHEMAS = [
   'assistant-main-canvas-draft-plan-v1',

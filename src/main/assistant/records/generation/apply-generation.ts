@@ -4,6 +4,7 @@ import { isHarnessRun } from '../harness/owned-run.ts'
 import { replayHarnessJournal } from '../journal/replay.ts'
 import type { RunReducer } from '../runs/types.ts'
 import { applyEdit } from './edits.ts'
+import { applyImageEvent } from './images/transport.ts'
 import { applyDecision, applyOffer } from './offers.ts'
 import { applyAmendment, applyPause } from './spending/pauses.ts'
 import { BEGINNING, withStage } from './stages.ts'
@@ -42,6 +43,7 @@ const REDUCERS: { readonly [Type in GenerationEvent['type']]?: (context: Context
   offered: (context) => applyOffer(context, failState),
   decided: (context) => applyDecision(context, failState),
   stage: applyStage,
+  image: applyImageEvent,
   media: applyMainGenerationV2,
   'generation-v2': applyMainGenerationV2,
   'generation-reference': applyReferences,

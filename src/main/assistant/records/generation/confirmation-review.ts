@@ -140,13 +140,16 @@ function reviewRun(plan: MainGenerationPlan): ReviewFields {
 
 export function generationReview(plan: MainGenerationPlan): ReviewFields {
   if (plan.generationRun) return reviewRun(plan)
-  const { kind, confirmationSummary, request } = plan
-  const { aspectRatio, durationSeconds } = request.node.generationSettings ?? {}
+  const { kind, confirmationSummary, request, imageChoices } = plan
+  const { aspectRatio, durationSeconds, modelItemId, sizePreset } = request.node.generationSettings ?? {}
+  const qualified = imageChoices?.models
+    .find((model) => model.modelItemId === modelItemId)
+    ?.specs.find(({ specId }) => specId === sizePreset)
   return cleanReview({
     kind,
     count: 1,
     aspectRatio: kind === 'audio' ? null : aspectRatio || null,
-    specLabel: confirmationSummary.specLabel,
+    specLabel: qualified?.label ?? confirmationSummary.specLabel,
     durationSeconds: durationSeconds && durationSeconds > 0 ? durationSeconds : null,
     prompt: request.node.input,
     chargePoints: generationCharge(plan),

@@ -3,7 +3,7 @@ import type { MediaCatalogModel } from '#shared/models/protocols/run-v1/catalog.
 import type { MediaRunAck, MediaRunQuote, MediaRunStopAck } from '#shared/models/protocols/run-v1/replies.ts'
 import type { MediaRunPrepared } from '#shared/models/protocols/run-v1/request.ts'
 import type { MediaRunStatus } from '#shared/models/protocols/run-v1/status.ts'
-import type { TransportRecovery } from './image-run.ts'
+import type { TransportRecovery } from './images/run.ts'
 import type { MainGenerationPlan } from './plan.ts'
 
 // Generations of the first generation-run protocol.

@@ -11,8 +11,8 @@ import { orNull } from '#shared/kit/records.ts'
 import { isFiniteNumber, isOneOf, isRecord, type UnknownRecord, withoutAbsent } from '#shared/kit/values.ts'
 import { MEDIA_KINDS } from '#shared/media/media-kinds.ts'
 import { FIELDS, pickValues, V1_FIELDS } from '#shared/models/midjourney/image-controls.ts'
-import type { ImageCatalogChoices } from './image-catalog.ts'
-import { assertQualifiedImageSelection } from './image-choices.ts'
+import type { ImageCatalogChoices } from './images/catalog.ts'
+import { assertQualifiedImageSelection } from './images/choices.ts'
 
 // The model names settings as the user reads them. Here they become the choices of the catalogue.
 

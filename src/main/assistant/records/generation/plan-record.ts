@@ -14,6 +14,8 @@ import { matches } from '#shared/kit/records.ts'
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
 import { asList, asRecord, isOneOf, isRecord } from '#shared/kit/values.ts'
 import type { ExecutionReference } from '../runs/types.ts'
+import { assertQualifiedGenerationSelection } from './images/choices.ts'
+import { cleanImageBinding, isImageRunPlan } from './images/run-binding.ts'
 import { cleanBinding as cleanRunV2Binding } from './submission/binding.ts'
 import { GENERATION_PLAN_SCHEMA, type MainGenerationPlan } from './plan.ts'
 import { identityOf, isMediaRunPlan, policyOf, sealPlan, takesReferences, usesV2 } from './plan-identity.ts'
@@ -215,11 +217,12 @@ function checkResult(plan: MainGenerationPlan): void {
 }
 
 function checkRun(plan: MainGenerationPlan): void {
-  const { modelBinding, imageRun, imageChoices, generationRun, source } = plan
-  const policy = policyOf(plan)
-  const isQualifiedImage = modelBinding !== undefined && plan.kind === 'image' && policy.qualifiedImageCatalog
-  // Pictures of the older catalogue and its protocols have no run of their own yet.
-  if (imageRun !== undefined || imageChoices !== undefined || isQualifiedImage) failGeneration('IMAGE_CHOICES')
+  const { modelBinding, imageRun, imageChoices, generationRun, kind, source } = plan
+  const isQualified = kind === 'image' && policyOf(plan).qualifiedImageCatalog === true
+  if (imageChoices ? !isQualified || !modelBinding : isQualified && modelBinding) failGeneration('IMAGE_CHOICES')
+  if (imageChoices) assertQualifiedGenerationSelection(imageChoices, plan, modelBinding!)
+  if (imageRun) cleanImageBinding(plan)
+  else if (modelBinding && isImageRunPlan(plan)) failGeneration('IMAGE_BINDING_MISSING')
   if (generationRun !== undefined) {
     if (!usesV2(source)) failGeneration('MEDIA_BINDING_MISSING')
     cleanRunV2Binding(plan)

@@ -9,7 +9,7 @@ import type { VoiceConsent } from '#main/generation/runs/v2/input/voice-consent.
 import type { TaskModeAuthorization, UserDecision } from '../confirmations/types.ts'
 import type { HarnessJournalState } from '../journal/types.ts'
 import type { DerivedRunState, ExecutionReference } from '../runs/types.ts'
-import type { ImageEvent, ImageTransportState } from './image-run.ts'
+import type { ImageEvent, ImageTransportState } from './images/run.ts'
 import type { MediaIntentEvent, MediaIntentRow, MediaRunEvent, MediaTransportState } from './media-run.ts'
 import type { MainGenerationPlan } from './plan.ts'
 import type { AnySubmissionState, CatalogModel, GenerationV2Event, SubmissionRow } from './run-v2.ts'

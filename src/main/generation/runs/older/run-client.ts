@@ -9,6 +9,7 @@ import { withTimeLimit } from '#shared/kit/waiting.ts'
 import type { AccountAccess, ModelConnection } from '#main/account/cloud/model-http/model-account.ts'
 import { checkOrigin, guard, requestBytes } from '#main/platform/http/guarded-request.ts'
 import { isJsonContentType, jsonRequestHeaders } from '../v2/run/json-exchange.ts'
+import type { SubmitHook } from '../v2/run/run-request.ts'
 
 // The six requests that media runs and image runs have in common. Each call is one attempt, and keeps no state.
 
@@ -81,6 +82,8 @@ export interface RunClient<Records extends RunRecords> {
     prepared: Records['prepared'],
     approved: Records['quote'],
     signal?: AbortSignal,
+    /** Has the last word: it sends the request itself, or refuses. */
+    submit?: SubmitHook,
   ) => Answer<Records, 'ack'>
   readonly lookup: (prepared: Records['prepared'], signal?: AbortSignal) => Answer<Records, 'ack'>
   readonly stop: (
@@ -104,6 +107,7 @@ interface Call<Value> {
   readonly taskId?: string
   /** Asked for at the last moment before the send. */
   readonly headers?: () => Readonly<Record<string, string>>
+  readonly submit?: SubmitHook | undefined
   readonly successStatuses?: readonly number[]
   readonly decode: (reply: UnknownRecord, apiOrigin: string) => Value
 }
@@ -129,17 +133,21 @@ function createPerform<Records extends RunRecords>(protocol: RunProtocol<Records
   }
 
   async function attempt<Value>(call: Call<Value>, signal: AbortSignal): Promise<Value | Records['error']> {
-    const { body, taskId, successStatuses = [200] } = call
+    const { body, taskId, submit = (post) => post(), successStatuses = [200] } = call
     const { appId, clientRunId } = call.prepared.body
     const { origin, accessToken } = await connect(appId, signal)
-    const { status, contentType, buffer } = await requestBytes({
-      url: origin + protocol.path + call.path,
-      method: body === undefined ? 'GET' : 'POST',
-      headers: { ...jsonRequestHeaders(accessToken, body), ...call.headers?.() },
-      body,
-      signal,
-      maxBytes: MAX_BODY_BYTES,
-    }).catch(unconfirmed)
+    let sent: ReturnType<typeof requestBytes> | undefined
+    const send = () =>
+      (sent = requestBytes({
+        url: origin + protocol.path + call.path,
+        method: body === undefined ? 'GET' : 'POST',
+        headers: { ...jsonRequestHeaders(accessToken, body), ...call.headers?.() },
+        body,
+        signal,
+        maxBytes: MAX_BODY_BYTES,
+      }).catch(unconfirmed))
+    await submit(send)
+    const { status, contentType, buffer } = await (sent ?? fail('SUBMIT_OWNER_REJECTED'))
     signal.throwIfAborted()
     if (!isJsonContentType(contentType)) fail('HTTP_RESPONSE')
     const reply = protocol.parse(new TextDecoder('utf-8', { fatal: true }).decode(buffer!))
@@ -190,7 +198,7 @@ export function createRunClient<Records extends RunRecords>(
       return perform({ prepared, signal, path: '/quote', body: prepared.bodyJson, decode })
     },
 
-    async create(request, approved, signal) {
+    async create(request, approved, signal, submit) {
       const prepared = assertPrepared(request)
       const quote = protocol.cleanQuote(approved, prepared, now())
       // Checked again, so that a quote that expired while the connection was read is never presented.
@@ -202,6 +210,7 @@ export function createRunClient<Records extends RunRecords>(
         path: '',
         body: prepared.bodyJson,
         headers,
+        submit,
         successStatuses: [200, 201],
         decode,
       })

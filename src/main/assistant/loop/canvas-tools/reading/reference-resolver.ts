@@ -158,10 +158,10 @@ export function createReferenceResolver(options: ResolverOptions): ReferenceReso
     if (record) {
       await checkCall(state, record.callId)
       const published = publishedBy(record).nodeBinding as
-        | (PublishedObjects['nodeBinding'] & Pick<ResolvedNode, 'layoutOrigin'>)
+        | (PublishedObjects['nodeBinding'] & Pick<ResolvedNode, 'layoutOrigin' | 'dataDigest'>)
         | undefined
-      const { layoutOrigin, nodeIdentity = '' } = published ?? {}
-      const binding = bindingIn(record) ?? { nodeId: nodeIdentity }
+      const { layoutOrigin, dataDigest, nodeIdentity = '' } = published ?? {}
+      const binding = bindingIn(record) ?? { nodeId: nodeIdentity, ...(dataDigest && { dataDigest }) }
       return { ...binding, ...(layoutOrigin && { layoutOrigin }) }
     }
     const known = flags.knownGraphNodeReferences && publishedNodeReference(state, nodeRef, readSchema)

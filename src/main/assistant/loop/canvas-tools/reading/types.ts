@@ -173,6 +173,8 @@ export interface ResolvedNode {
   readonly nodeRef?: string
   readonly kind?: string
   readonly layoutOrigin?: WorkflowPlacement
+  /** Of a node that the task created, as it was then. */
+  readonly dataDigest?: string
 }
 
 export interface TableReferences extends Omit<ObservedTable, 'entries'> {

@@ -17,7 +17,7 @@ import type { MjActionOperation } from '#shared/models/midjourney/assistant-acti
 import { cleanMainNodeMutationPlan, isMutationPlan } from '../../../records/canvas-plans/plan-records.ts'
 import { mutationExecutionReference, mutationProof } from '../../../records/canvas-plans/retained-change.ts'
 import type { MutationPlan, WritePlan } from '../../../records/canvas-plans/write-plan.ts'
-import type { ImageCatalogChoices } from '../../../records/generation/image-catalog.ts'
+import type { ImageCatalogChoices } from '../../../records/generation/images/catalog.ts'
 import { harnessRegistryPolicy, harnessUsesGenerationRunImages } from '../../../records/registry/revisions.ts'
 import type { CanvasBroker } from '../broker.ts'
 import type { HarnessQueryCapture, HarnessQueryDomain, TableReferences } from '../reading/types.ts'

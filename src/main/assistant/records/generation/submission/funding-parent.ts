@@ -14,22 +14,26 @@ export interface ParentTerms {
   readonly newCharge?: boolean
 }
 
+type Failing = (reason: 'IDENTITY' | 'NEW_CHARGE_BLOCKED') => never
+
 function fail(reason: string): never {
   throw codedError(`GENERATION_RUN_PARENT_${reason}`)
 }
 
-export function mediaFundingParent(
+/** Null for a model task of the first family, which pays for nothing but itself. */
+export function payingTaskId(
   session: HarnessModelSession | undefined,
   terms: ParentTerms & { readonly accountDigest: string; readonly appId: string },
-): Parent {
+  refuse: Failing,
+): string | null {
   const { accountDigest, appId, now = Number.NaN, newCharge = false } = terms
   const { authorization, ack: held, cancel, close, fence, funding } = session ?? {}
-  if (authorization?.accountDigest !== accountDigest || authorization.create.appId !== appId) return fail('IDENTITY')
+  if (authorization?.accountDigest !== accountDigest || authorization.create.appId !== appId) return refuse('IDENTITY')
   const codec = modelCodec(authorization.capability)
   const create = codec.cleanCreateTask(authorization.create)
-  if (!codec.isV2) fail('PROTOCOL')
-  const { clientTaskId, modelId, expiresAt, state, taskId } = held ? codec.cleanTaskAck(held) : fail('IDENTITY')
-  if (clientTaskId !== create.clientTaskId || modelId !== create.modelId) fail('IDENTITY')
+  if (!codec.isV2) return null
+  const { clientTaskId, modelId, expiresAt, state, taskId } = held ? codec.cleanTaskAck(held) : refuse('IDENTITY')
+  if (clientTaskId !== create.clientTaskId || modelId !== create.modelId) refuse('IDENTITY')
   const isOpen =
     Number.isSafeInteger(now) &&
     now >= 0 &&
@@ -39,7 +43,14 @@ export function mediaFundingParent(
     !close &&
     !fence &&
     funding?.continuation === 'allowed'
-  if (newCharge && !isOpen) fail('NEW_CHARGE_BLOCKED')
+  return newCharge && !isOpen ? refuse('NEW_CHARGE_BLOCKED') : taskId
+}
+
+export function mediaFundingParent(
+  session: HarnessModelSession | undefined,
+  terms: ParentTerms & { readonly accountDigest: string; readonly appId: string },
+): Parent {
+  const taskId = payingTaskId(session, terms, fail) ?? fail('PROTOCOL')
   return Object.freeze({ protocol: 'model-task-v2', taskId })
 }
 

@@ -1,0 +1,66 @@
+import { existsSync } from 'node:fs'
+import { describe, expect, it } from 'vitest'
+import { testDraft } from '#shared/canvas/testing.ts'
+import type { JsonObject } from '#shared/kit/canonical-json.ts'
+import { asRecord } from '#shared/kit/values.ts'
+import { connectGenerating } from './generating-tasks.ts'
+
+/** The terms of that time. */
+const EARLIER: Parameters<typeof connectGenerating>[1] = {
+  registryRevision: 'main-canvas-tools-v30',
+  taskBudget: { currency: 'points', maxChargePoints: '10', maxTurns: 16 },
+  generationBudget: { currency: 'points', maxRequests: 8, maxChargePoints: '20' },
+}
+const CREATE = { method: 'POST', path: '/runtime/v2/image-runs' }
+const POLL = { method: 'GET', path: '/runtime/v2/image-runs/tasks/*' }
+
+const resultOf = (tool: string, path: string) => ({ $result: tool, path }) as unknown as JsonObject
+
+async function askForPicture() {
+  const canvas = await connectGenerating(testDraft(), EARLIER)
+  const configurationRef = resultOf('canvas_prepare_configuration', 'configurationRef')
+  const nodeRef = resultOf('canvas_create_draft', 'nodeRef')
+  canvas.service.script([
+    { calls: [{ name: 'canvas_prepare_configuration', arguments: { kind: 'image', model: '绘境 · 速写' } }] },
+    { calls: [{ name: 'canvas_create_draft', arguments: { kind: 'image', content: '雪山下的湖', configurationRef } }] },
+    { calls: [{ name: 'canvas_generate', arguments: { nodeRef } }] },
+    { answer: 'Done.' },
+  ])
+  const task = await canvas.begin('Paint it')
+  expect(await task.settled()).toBe('waiting-confirmation')
+  const { confirmationId, summary } = await task.offered()
+  return {
+    ...canvas,
+    ...task,
+    summary,
+    approve: () => task.decide(confirmationId, 'approve'),
+    node: () => asRecord(canvas.saves.at(-1)!.nodes[0]!.data),
+    creates: () => canvas.service.requests(CREATE).length,
+  }
+}
+
+describe('a picture of a task that began with an earlier version', () => {
+  it('is priced, paid for once although the answer was lost, and saved', async () => {
+    const { summary, service, approve, settled, told, node, creates } = await askForPicture()
+    expect(summary).toBe('生成图片1 · 绘境 · 速写 · 1K；2 积分')
+    service.addFault({ kind: 'close-after', ...CREATE })
+    await approve()
+    expect(await settled()).toBe('succeeded')
+    expect(await told('canvas_generate')).toMatch(/"state":"generated"/)
+    const { runStatus, generatedAsset } = node()
+    expect(runStatus).toBe('done')
+    expect(existsSync(String(asRecord(generatedAsset).path))).toBe(true)
+    expect(creates()).toBe(1)
+  })
+
+  it('is fetched by a recovery when its result could not be read', async () => {
+    const { service, approve, settled, tasks, scope, node, creates } = await askForPicture()
+    service.addFault({ kind: 'status', status: 500, times: 'always', ...POLL })
+    await approve()
+    expect(await settled()).toBe('recovery-required')
+    service.clearFaults()
+    await tasks.recoverRun!({ scope, trigger: 'user-resume' } as never)
+    expect(node().runStatus).toBe('done')
+    expect(creates()).toBe(1)
+  })
+})

@@ -8,7 +8,9 @@ import { testDraft, testEdge, testNode } from '#shared/canvas/testing.ts'
 import type { CanvasDraftNode } from '#shared/canvas/types.ts'
 import { pause } from '#shared/kit/waiting.ts'
 import { type Application, type Keeper, startApplication } from '../support/application.ts'
-import { canvasPoint } from '../support/canvas.ts'
+import { canvasPoint, createNode, readSavedCanvas } from '../support/canvas.ts'
+import { chooseModel, runButtonOf, untilPriced, writePrompt } from '../support/generation.ts'
+import { FIRST_PATH } from '../support/studio.ts'
 import { until } from '../support/until.ts'
 import { addProject, openCanvas, signIn, untilSaved } from '../support/user.ts'
 
@@ -18,6 +20,7 @@ const CELL = { width: 560, height: 400 }
 const PICTURES = 24
 const PROSE = '清晨六点，雾还没有散。镜头从湖面缓缓升起，越过一片金黄的芦苇，远处的雪山被第一缕阳光点亮。'.repeat(4)
 const START_ZOOM = 0.15
+const WAITING_MS = 5000
 
 interface Limits {
   readonly opening: number
@@ -125,10 +128,31 @@ async function measureCanvas(app: Application, browser: Browser, folder: string,
   return figures
 }
 
+/** What the browser's processes take while one node generates and nobody touches anything. */
+async function measureWaiting(app: Application, browser: Browser): Promise<Figure> {
+  const folder = await addProject(app, '等待')
+  await createNode(app, folder, FIRST_PATH.picture.label)
+  await chooseModel(app, FIRST_PATH.picture.model)
+  await writePrompt(app, '雾中的湖')
+  await untilPriced(app)
+  await runButtonOf(app).click()
+  await until('the running node', () => readSavedCanvas(folder).nodes.some(({ data }) => 'runStatus' in data))
+  await pause(3000)
+  const session = await browser.newBrowserCDPSession()
+  const cpuSeconds = async () =>
+    (await session.send('SystemInfo.getProcessInfo')).processInfo.reduce((sum, { cpuTime }) => sum + cpuTime, 0)
+  const [before, startedAt] = [await cpuSeconds(), performance.now()]
+  await pause(WAITING_MS)
+  const cores = (1000 * ((await cpuSeconds()) - before)) / (performance.now() - startedAt)
+  return { name: 'one running node, against one processor core', value: cores, baseline: 1, limit: 1, unit: 'cores' }
+}
+
 const benchmark: Benchmark = async () => {
   const releases: Parameters<Keeper>[0][] = []
   try {
-    const app = await startApplication({}, (release) => releases.unshift(release))
+    const app = await startApplication({ motion: true, serviceOptions: ['--task-ms', '60000'] }, (release) =>
+      releases.unshift(release),
+    )
     const browser = app.page.context().browser()!
     await signIn(app)
     const folder = app.folder('短片')
@@ -142,7 +166,7 @@ const benchmark: Benchmark = async () => {
       await openCanvas(app, 'speed-0')
       figures.push(...(await measureCanvas(app, browser, folder, count)))
     }
-    return figures
+    return [...figures, await measureWaiting(app, browser)]
   } finally {
     for (const release of releases) await release()
   }

@@ -1,5 +1,6 @@
 import '#pages/ui/base.css'
 import { createRoot } from 'react-dom/client'
+import { isEndlessMotionCalm } from '#pages/ui/endless-motion.ts'
 import { desktop } from '#pages/bridge/desktop.ts'
 import { AppContext } from './app-context.ts'
 import { createApp } from './app.ts'
@@ -22,3 +23,5 @@ async function start(): Promise<void> {
 }
 
 void start()
+// Style sheets read its answer from the root element.
+requestIdleCallback(isEndlessMotionCalm)

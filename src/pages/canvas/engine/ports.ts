@@ -68,6 +68,8 @@ export interface MaterialLayerNeeds {
   /** For motions: runs ahead of the next frame, and what it marks is drawn in that frame. */
   readonly scheduleBeforeFrame: FrameScheduler['scheduleBeforeFrame']
   readonly getReducedMotion: () => boolean
+  /** Whether what moves endlessly by itself rests; also on a software renderer, where each frame costs whole cores. */
+  readonly isEndlessMotionCalm: () => boolean
   /** Canvas2D draws no meshes and runs no shaders. When this turns true, every object is updated once. */
   readonly isCompatibility: () => boolean
 }

@@ -25,7 +25,7 @@ function setUp(reducedMotion = false) {
   }
   const context = new Proxy(drawing, { get: (target, name) => target[name] ?? (() => {}) })
   const canvas = Object.assign(document.createElement('canvas'), { getContext: () => context })
-  const layer = createEdgeLayer({ canvas, getReducedMotion: () => reducedMotion, getHoveredEdgeId: () => '' })
+  const layer = createEdgeLayer({ canvas, isEndlessMotionCalm: () => reducedMotion, getHoveredEdgeId: () => '' })
   const scene = session.sceneStore.getSnapshot
   const render = (changedIds: string[] = []) =>
     layer.renderFrame({

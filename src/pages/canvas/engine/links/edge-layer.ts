@@ -16,7 +16,7 @@ export interface EdgeLayerNeeds extends Pick<
   'getHoveredEdgeId' | 'getFrameOverride' | 'getPortAnchorOverride'
 > {
   readonly canvas: HTMLCanvasElement
-  readonly getReducedMotion: () => boolean
+  readonly isEndlessMotionCalm: () => boolean
   readonly isUserInteracting?: () => boolean
   readonly getAppearance?: () => FlowAppearance | undefined
 }
@@ -33,7 +33,7 @@ export function createEdgeLayer(needs: EdgeLayerNeeds): EdgeLayer {
   if (!context) throw codedError('CANVAS_V3_EDGE_CONTEXT_UNAVAILABLE')
   const paintFrame = createEdgePainter(canvas, context)
   const fader = createMotionFader()
-  const isFlowMotionEnabled = () => !needs.getReducedMotion() && !document.hidden
+  const isFlowMotionEnabled = () => !needs.isEndlessMotionCalm() && !document.hidden
   const isFlowMotionPaused = () => fader.getOpacity() === 0
   const builder = createEdgeFrameBuilder({ ...needs, isFlowMotionEnabled, isFlowMotionPaused })
   const appearance = () => needs.getAppearance?.() ?? DEFAULT_FLOW_APPEARANCE

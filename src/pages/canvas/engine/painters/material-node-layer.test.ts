@@ -12,7 +12,7 @@ function shownTexts(object: Container): string[] {
   return object instanceof Text ? [object.text] : object.children.flatMap(shownTexts)
 }
 
-function setUp(draft: Partial<CanvasDraft>) {
+function setUp(draft: Partial<CanvasDraft>, isCalm = false) {
   vi.useFakeTimers()
   let scene = testScene(draft)
   const loaded: { url: string; texture: Texture }[] = []
@@ -26,6 +26,7 @@ function setUp(draft: Partial<CanvasDraft>) {
       return () => void frameWork.delete(work)
     },
     getReducedMotion: () => false,
+    isEndlessMotionCalm: () => isCalm,
     isCompatibility: () => false,
     async loadTexture({ sourceUrl: url }) {
       if (url.includes('.tiff')) throw new Error('no picture')
@@ -133,6 +134,17 @@ describe('the material node layer', () => {
     expect(textsOf('a')[0]).toBe('100')
     for (let frame = 0; frame < 12; frame += 1) runFrame(40)
     expect([runFrame(40), textsOf('a')]).toEqual([false, ['音频']])
+  })
+
+  it('rests between the figures of a run when motion is calm, and still lets it fade', () => {
+    const { textsOf, look, update, runFrame } = setUp({ nodes: [testNode('audio', 'a')] }, true)
+    look(['a'])
+    update('a', {}, { runStatus: 'running', runStage: 'processing', runProgress: 0.5 })
+    expect([runFrame(40), runFrame(40)]).toEqual([false, false])
+    update('a', {}, { runStatus: 'done', generatedAt: 5 })
+    expect([runFrame(40), textsOf('a')[0]]).toEqual([true, '100'])
+    for (let frame = 0; frame < 12; frame += 1) runFrame(40)
+    expect(textsOf('a')).toEqual(['音频'])
   })
 
   it('follows a move at once and grows into a new shape', () => {

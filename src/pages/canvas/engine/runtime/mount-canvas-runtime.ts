@@ -6,7 +6,7 @@ import {
   type FrameReceipt,
   type MarkDirty,
 } from '../frame/frame-scheduler.ts'
-import { listen } from '#pages/ui/listeners.ts'
+import { isEndlessMotionCalm, watchEndlessMotion } from '#pages/ui/endless-motion.ts'
 import { sceneEntries, syncSceneEntries } from '../frame/scene-entries.ts'
 import { createSpatialIndex } from '../frame/spatial-index.ts'
 import { createCanvasInputController, type CanvasInputController } from '../input/canvas-input-controller.ts'
@@ -115,6 +115,7 @@ function assemble<Layer extends MaterialNodeLayer>(needs: CanvasRuntimeNeeds<Lay
       markDirty,
       scheduleBeforeFrame,
       getReducedMotion,
+      isEndlessMotionCalm,
       isCompatibility: () => isCompatibility(),
     }),
   )
@@ -139,7 +140,7 @@ function assemble<Layer extends MaterialNodeLayer>(needs: CanvasRuntimeNeeds<Lay
   )
   const edgeLayer = createEdgeLayer({
     canvas: stage.edgeCanvas,
-    getReducedMotion,
+    isEndlessMotionCalm,
     getHoveredEdgeId: () => input.hover.getHoveredEdgeId(),
     getFrameOverride: resolveFrameOverride,
     getPortAnchorOverride: needs.connections?.getPortAnchorOverride,
@@ -186,11 +187,11 @@ function assemble<Layer extends MaterialNodeLayer>(needs: CanvasRuntimeNeeds<Lay
   needs.mediaResidencyIdleLease?.bindInputBoundaries(root, window)
   if (onDropFiles) owned.add(acceptDroppedFiles({ root, getSnapshot, markUserInteractionStarted, onDropFiles }))
   owned.add(watchViewportMetrics(root, session.setViewportMetrics))
-  // The lights on the links stop in a hidden document and under reduced motion; a frame starts or clears them.
+  // The lights on the links stop in a hidden document and when motion is calm; a frame starts or clears them.
   const redrawLinks = () => markDirty('edge')
   document.addEventListener('visibilitychange', redrawLinks)
   owned.add(() => document.removeEventListener('visibilitychange', redrawLinks))
-  owned.add(listen(motionPreference, { change: redrawLinks }))
+  owned.add(watchEndlessMotion(redrawLinks))
 
   const runtime = Object.freeze<CanvasRuntime<Layer>>({
     interactionController: input,

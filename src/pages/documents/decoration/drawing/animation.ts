@@ -1,5 +1,6 @@
 import { createDisposalStore, type DisposalStore } from '#shared/kit/disposal.ts'
 import { clamp } from '#shared/kit/values.ts'
+import { isEndlessMotionCalm, watchEndlessMotion } from '#pages/ui/endless-motion.ts'
 
 export interface Decoration {
   readonly setActive: (active: boolean) => void
@@ -71,35 +72,40 @@ export interface AnimationSteps {
   readonly observed: Element
   readonly resize: () => void
   readonly advance: (now: number, elapsedMs: number) => void
-  /** Motion has become impossible: the drawing is inactive, the page hidden, or the user wants less motion. */
+  /** Motion has become impossible: the drawing is inactive, the page hidden, or motion is calm. */
   readonly rest?: (motionReduced: boolean) => void
+  /** While this holds, it also moves when only endless motion is calm. */
+  readonly isFollowingPointer?: () => boolean
 }
 
 export interface Animation extends Decoration {
   readonly owned: DisposalStore
   readonly isMoving: () => boolean
   readonly isMotionReduced: () => boolean
+  /** To be called when the pointer has moved. */
+  readonly wake: () => void
 }
 
 /** Frames run only while the drawing is active, visible and allowed to move. It starts inactive. */
-export function createAnimation({ observed, resize, advance, rest }: AnimationSteps): Animation {
+export function createAnimation({ observed, resize, advance, rest, isFollowingPointer }: AnimationSteps): Animation {
   const owned = createDisposalStore()
-  const reducedMotion = reducedMotionQuery()
   let active = false
   let previous = 0
 
-  const isMoving = () => active && !reducedMotion.matches && !document.hidden
+  const mayMove = () => !isEndlessMotionCalm() || (isFollowingPointer?.() === true && !reducedMotionQuery().matches)
+  const isMoving = () => active && !document.hidden && mayMove()
   const frame = oncePerFrame(owned, (now) => {
     advance(now, Math.max(0, now - previous))
     previous = now
-    frame.request()
+    if (isMoving()) frame.request()
+    else follow()
   })
 
   function follow(): void {
     if (owned.isDisposed()) return
     if (!isMoving()) {
       frame.cancel()
-      rest?.(reducedMotion.matches)
+      rest?.(isEndlessMotionCalm())
     } else if (!frame.isPending()) {
       previous = performance.now()
       frame.request()
@@ -110,12 +116,13 @@ export function createAnimation({ observed, resize, advance, rest }: AnimationSt
   sizes.observe(observed)
   owned.add(() => sizes.disconnect())
   listen(owned, document, 'visibilitychange', follow)
-  listen(owned, reducedMotion, 'change', follow)
+  owned.add(watchEndlessMotion(follow))
 
   return {
     owned,
     isMoving,
-    isMotionReduced: () => reducedMotion.matches,
+    isMotionReduced: isEndlessMotionCalm,
+    wake: () => isMoving() && follow(),
     setActive(next) {
       if (next === active) return
       active = next

@@ -97,12 +97,14 @@ export function initParticles(stage: HTMLElement, canvas: HTMLCanvasElement, pro
     pointer.velocityX += (moved(x - pointer.x) - pointer.velocityX) * 0.42
     pointer.velocityY += (moved(y - pointer.y) - pointer.velocityY) * 0.42
     Object.assign(pointer, { x, y, active: true })
+    animation.wake()
   }
 
   const animation = createAnimation({
     observed: stage,
     resize: rebuildParticles,
     advance,
+    isFollowingPointer: () => pointer.active,
     rest(motionReduced) {
       deactivatePointer()
       if (motionReduced) settle(0)

@@ -64,11 +64,14 @@ function createGhost() {
   return { canvas, eyes, figure }
 }
 
+const EYES_SETTLE_MS = 600
+
 /** Without a GPU the style sheet's still colours show through, and the eyes live all the same. */
 function initGhost({ canvas, eyes, figure }: ReturnType<typeof createGhost>) {
   const surface = orNull(() => createShaderSurface(canvas, LIQUID, 1.8))
   const axes = [0, 1].map(() => ({ pointer: NaN, offset: 0, velocity: 0 }))
   let seconds = 0
+  let pointerMovedAt = -Infinity
   let playbackRate = PLAYBACK_RATES.idle
   canvas.hidden = !surface
 
@@ -99,14 +102,14 @@ function initGhost({ canvas, eyes, figure }: ReturnType<typeof createGhost>) {
       surface?.draw((seconds += step * playbackRate))
     },
     rest: () => updateEyes(1 / 60, 0),
+    isFollowingPointer: () => performance.now() - pointerMovedAt < EYES_SETTLE_MS,
   })
   animation.owned.add(() => surface?.release())
-  listen(
-    animation.owned,
-    window,
-    'pointermove',
-    ({ clientX, clientY }) => ([axes[0]!.pointer, axes[1]!.pointer] = [clientX, clientY]),
-  )
+  listen(animation.owned, window, 'pointermove', ({ clientX, clientY }) => {
+    ;[axes[0]!.pointer, axes[1]!.pointer] = [clientX, clientY]
+    pointerMovedAt = performance.now()
+    animation.wake()
+  })
   return { ...animation, setMood: (mood: GhostMood = 'idle') => void (playbackRate = PLAYBACK_RATES[mood]) }
 }
 

@@ -7,13 +7,19 @@ import type { CardInput, NodeDisplayState } from '../cards/node-display-state.ts
 import { destroyTree, FAR_ZOOM } from '../look.ts'
 import { createRunLightTexturePool } from './light-field.ts'
 import { createRunProgressEstimator, describeRunForProgress, type RunDescriptor } from './progress-estimator.ts'
-import { animateRunChrome, createRunChrome, layoutRunChrome, updateRunChromeStatus } from './run-chrome.ts'
+import {
+  animateRunChrome,
+  createRunChrome,
+  layoutRunChrome,
+  readRunChromeTexts,
+  updateRunChromeStatus,
+} from './run-chrome.ts'
 import { buildRunFrame } from './run-frame.ts'
 
 const EXIT_DURATION_MS = 420
 /** The lights drift slowly: every second display frame is enough. */
 const STEP_INTERVAL_MS = 30
-/** Under reduced motion and in the far view only the percentage moves. */
+/** When motion is calm and in the far view only the percentage moves. */
 const CALM_INTERVAL_MS = 500
 /** After a frame this slow, as without a graphics card, the lights pause so that input and loading get their turn. */
 const SLOW_FRAME_MS = 50
@@ -43,7 +49,7 @@ export function createRunAnimator(needs: RunAnimatorNeeds) {
   let lastTickAt: number | null = null
 
   const isFar = () => needs.getSnapshot().viewport.zoom <= FAR_ZOOM
-  const isCalm = () => needs.getReducedMotion() || isFar()
+  const isCalm = () => needs.isEndlessMotionCalm() || isFar()
 
   function removeChrome(state: NodeDisplayState): void {
     if (state.productionRunChrome) destroyTree(state.productionRunChrome.root)
@@ -51,20 +57,23 @@ export function createRunAnimator(needs: RunAnimatorNeeds) {
     running.delete(state)
   }
 
-  function step(state: NodeDisplayState, { descriptor, stage, reported }: ProgressContext, now: number): void {
+  /** Answers whether it looks different now. */
+  function step(state: NodeDisplayState, { descriptor, stage, reported }: ProgressContext, now: number): boolean {
     const chrome = state.productionRunChrome
-    if (!chrome) return
+    if (!chrome) return false
     if (chrome.exitStartedAt !== null) {
       chrome.root.alpha = Math.min(1, 1 - (now - chrome.exitStartedAt) / EXIT_DURATION_MS)
       if (chrome.root.alpha <= 0) removeChrome(state)
-      return
+      return true
     }
     const percent = estimator.sample(state.nodeId, descriptor, stage, reported, now)
+    const before = readRunChromeTexts(chrome)
     const frame = buildRunFrame(now, percent === null ? null : percent / 100, stage)
     // A new figure rebuilds the draw list of the whole world, which a gesture would feel.
     if (chrome.lastTimestamp === null || needs.getSnapshot().interaction.kind === 'idle')
       updateRunChromeStatus(chrome, frame)
     if (chrome.lastTimestamp === null || !isFar()) animateRunChrome(chrome, frame, !isCalm())
+    return !isCalm() || readRunChromeTexts(chrome) !== before
   }
 
   function tick(now: number): void {
@@ -75,10 +84,11 @@ export function createRunAnimator(needs: RunAnimatorNeeds) {
     if (shown.length === 0) return
     if (now - lastStepAt >= STEP_INTERVAL_MS) {
       lastStepAt = now
-      for (const [state, context] of shown) step(state, context, now)
-      needs.markDirty('animation')
+      const changed = shown.filter(([state, context]) => step(state, context, now))
+      if (changed.length > 0) needs.markDirty('animation')
     }
-    if (isCalm()) return calmTimer.start(wake, CALM_INTERVAL_MS)
+    const isFading = shown.some(([{ productionRunChrome }]) => productionRunChrome?.exitStartedAt)
+    if (isCalm() && !isFading) return calmTimer.start(wake, CALM_INTERVAL_MS)
     lastTickAt = now
     wake()
   }
@@ -106,9 +116,11 @@ export function createRunAnimator(needs: RunAnimatorNeeds) {
     if (!chrome) return
     layoutRunChrome(chrome, card, cardRadius(card))
     if (chrome.exitStartedAt !== null) return
-    if (!succeeded || isCalm() || !needs.isVisible(state.nodeId)) return removeChrome(state)
+    if (!succeeded || needs.getReducedMotion() || isFar() || !needs.isVisible(state.nodeId)) return removeChrome(state)
     chrome.exitStartedAt = performance.now()
     updateRunChromeStatus(chrome, buildRunFrame(chrome.exitStartedAt, 1, 'materializing'))
+    calmTimer.stop()
+    wake()
   }
 
   /** Part of every paint; the presentation is null for what is no generation node. */

@@ -107,6 +107,10 @@ export function updateRunChromeStatus({ statusLabel, progressRing, kind }: RunCh
   setProgressRingValue(progressRing, frame.progressDeterminate ? Math.round(frame.progressValue * 100) : null)
 }
 
+/** All that moves while motion is calm. */
+export const readRunChromeTexts = ({ statusLabel, progressRing }: RunChrome): string =>
+  `${statusLabel.text} ${progressRing.percentageLabel.text}`
+
 /** Answers whether the factor changed. */
 export function setRunChromeResolution({ statusLabel, progressRing }: RunChrome, factor: number): boolean {
   setRasterFactor(progressRing.percentageLabel, factor)

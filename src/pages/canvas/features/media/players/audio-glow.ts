@@ -1,6 +1,6 @@
 import { createDisposalStore } from '#shared/kit/disposal.ts'
 import { clamp } from '#shared/kit/values.ts'
-import { listen } from '#pages/ui/listeners.ts'
+import { isEndlessMotionCalm, watchEndlessMotion } from '#pages/ui/endless-motion.ts'
 import {
   createGlowLightTransform,
   GLOW_LIGHT_SIZE,
@@ -80,7 +80,6 @@ export function createAudioGlows(): AudioGlows {
 
   function startWatching() {
     const owned = createDisposalStore()
-    const motion = matchMedia('(prefers-reduced-motion: reduce)')
     const intersections = new IntersectionObserver((entries) => {
       for (const { target, isIntersecting } of entries)
         Object.assign(glows.get(target) ?? {}, { visible: isIntersecting })
@@ -97,16 +96,16 @@ export function createAudioGlows(): AudioGlows {
     })
     const observers = [intersections, sizes]
     for (const observer of observers) owned.add(() => observer.disconnect())
-    owned.add(listen(motion, { change: restart }))
+    owned.add(watchEndlessMotion(restart))
     document.addEventListener('visibilitychange', restart)
     owned.add(() => document.removeEventListener('visibilitychange', restart))
-    return { motion, observers, dispose: owned.dispose }
+    return { observers, dispose: owned.dispose }
   }
 
   function restart(): void {
     cancelAnimationFrame(pendingFrame)
     lastFrameAt = null
-    const reducedMotion = watchers?.motion.matches
+    const reducedMotion = isEndlessMotionCalm()
     for (const glow of glows.values()) {
       glow.root.dataset.glowMoving = String(canMove(glow))
       if (!isAlive(glow) || !(canMove(glow) ? reducedMotion : !glow.playing)) continue

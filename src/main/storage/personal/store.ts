@@ -13,6 +13,8 @@ export interface PersonalStore {
   readonly now: () => number
   /** The last strict read of each canvas file. Losing it only costs time. */
   readonly strictReads: ReadMemory<CanvasEvidence>
+  /** Transactions that wait for their files: no recovery may meet one halfway. */
+  readonly running: Set<string>
 }
 
 export const isUuidV4 = (value: unknown): value is string => matches(value, UUID_V4_PATTERN)

@@ -143,7 +143,11 @@ describe('a file that a canvas shows holds it back when it', () => {
   it('changes while it is read', () => {
     const { at, collect } = withFolder('a.png')
     const changing = (change: () => void) => () =>
-      collect([material(at('a.png'))], { inject: (stage) => void (stage === 'opened' && change()) })
+      collect([material(at('a.png'))], {
+        inject(stage) {
+          if (stage === 'opened') change()
+        },
+      })
     expect(changing(() => appendFileSync(at('a.png'), 'more'))).toThrow(/^PORTABLE_REFERENCE_CHANGED at \$\./)
     expect(changing(() => rmSync(at('a.png')))).toThrow('PORTABLE_REFERENCE_CHANGED')
   })

@@ -1,23 +1,14 @@
-import { createHash } from 'node:crypto'
-import { type BigIntStats, closeSync, fsyncSync, openSync, readSync, unlinkSync, writeSync } from 'node:fs'
+import { type BigIntStats, closeSync, fsyncSync, openSync, unlinkSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { fileError, ignoringFailure } from '#main/platform/files/failures.ts'
-import { descriptorStatus, isSingleLinkFile, sameObject } from '#main/platform/files/paths.ts'
+import { descriptorStatus, sameObject } from '#main/platform/files/paths.ts'
 import { assertOrdinaryFilePath, STREAM_CHUNK_BYTES } from '#main/platform/files/stable-reads.ts'
+import { streamPromisedFile, writeAll } from '../../references/promised-file.ts'
 import { canonicalJson, type PortableFrameSource, type PortablePackageManifest } from './manifest.ts'
 import { assertOrdinaryDirectoryPath, type OrdinaryFolder } from './ordinary-folder.ts'
 import { FRAME_PREFIX_BYTES, HEADER_BYTES, MAGIC } from './package-size.ts'
 
 export type OnBytes = (count: number) => void
-
-export function writeAll(descriptor: number, bytes: Uint8Array): void {
-  for (let offset = 0; offset < bytes.length;) {
-    const left = bytes.length - offset
-    const count = writeSync(descriptor, bytes, offset, left)
-    if (!Number.isInteger(count) || count <= 0 || count > left) throw fileError('PORTABLE_WRITE_INCOMPLETE')
-    offset += count
-  }
-}
 
 function assertWriterPathIdentity(filePath: string, opened: BigIntStats, parent: OrdinaryFolder): void {
   const isSame =
@@ -41,41 +32,6 @@ function headerOf(manifest: PortablePackageManifest, manifestBytes: number): Buf
   header[18] = manifest.kind === 'canvas' ? 1 : 2
   header.writeUInt32LE(manifestBytes, 20)
   return header
-}
-
-/** Streams a file, proving that it is the one that was promised and that it does not change meanwhile. */
-export function streamPromisedFile(
-  source: Extract<PortableFrameSource, { readonly sourcePath: string }>,
-  buffer: Buffer,
-  onChunk: (chunk: Buffer) => void,
-): void {
-  const changed = () => fileError('PORTABLE_SOURCE_CHANGED')
-  const { resolved, stat } = assertOrdinaryFilePath(source.sourcePath)
-  const descriptor = openSync(resolved, 'r')
-  try {
-    const opened = descriptorStatus(descriptor)
-    const isPromised =
-      isSingleLinkFile(opened) &&
-      sameObject(opened, stat) &&
-      `${opened.dev}:${opened.ino}` === source.sourceIdentityKey &&
-      String(opened.size) === source.byteLength
-    if (!isPromised) throw changed()
-    const hash = createHash('sha256')
-    const length = Number(opened.size)
-    for (let position = 0; position < length;) {
-      const count = readSync(descriptor, buffer, 0, Math.min(buffer.length, length - position), position)
-      if (count === 0) throw changed()
-      const chunk = buffer.subarray(0, count)
-      hash.update(chunk)
-      onChunk(chunk)
-      position += count
-    }
-    const held = descriptorStatus(descriptor)
-    const isUnchanged = held.size === opened.size && held.mtimeNs === opened.mtimeNs && held.nlink === 1n
-    if (!isUnchanged || hash.digest('hex') !== source.sha256) throw changed()
-  } finally {
-    closeSync(descriptor)
-  }
 }
 
 function writeFrames(

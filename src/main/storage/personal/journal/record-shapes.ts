@@ -5,6 +5,8 @@ import { asRecord, asText, finiteOr, withoutAbsent } from '#shared/kit/values.ts
 export const CREATE_KIND = 'personal-create'
 export const PRIMARY_RECOVERY_KIND = 'personal-primary-recovery'
 export const MUTATION_KINDS = ['personal-save', 'personal-rename'] as const
+/** Of exports, imports of projects and copies into them: they are no work on a personal canvas. */
+export const PACKAGE_KINDS = ['export-commit', 'project-export', 'project-import', 'personal-to-project-copy'] as const
 export type MutationKind = (typeof MUTATION_KINDS)[number]
 
 export interface StagingIdentity {

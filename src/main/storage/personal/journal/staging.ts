@@ -7,6 +7,7 @@ import { ignoringFailure } from '#main/platform/files/failures.ts'
 import { openOrdinaryRenameWitness, type RenameWitness } from '#main/platform/files/owned-files.ts'
 import { linkStatus, samePath } from '#main/platform/files/paths.ts'
 import { fsyncDirectory } from '#main/platform/files/scoped-directories.ts'
+import { type Later, outcomeOf, type Steps } from '../../projects/canvases/steps.ts'
 import { demand } from '../answers.ts'
 import { isUuidV4 } from '../store.ts'
 import { isPresent } from './durable-json.ts'
@@ -20,7 +21,7 @@ export const STAGING_NAME = /^\.([0-9a-f-]{36})\.([0-9a-f-]{36})\.([0-9a-f-]{36}
 /** From a creator whose commit has to be proven. */
 export interface CommitEvidence {
   /** Throws when the committed tree is not what was staged. */
-  readonly verifyCommitted: (finalRoot: string) => void
+  readonly verifyCommitted: (finalRoot: string) => Later<void>
   readonly beforeRollback?: () => void
   readonly close?: () => void
 }
@@ -109,7 +110,7 @@ function rollBack(witness: RenameWitness, commit: StagingCommit, failure: Commit
 }
 
 /** Only a commit with evidence is rolled back when it fails. */
-export function commitOwnedStagingDirectory(commit: StagingCommit): StagingIdentity {
+export function* commitOwnedStagingDirectory(commit: StagingCommit): Steps<StagingIdentity> {
   const { stagingRoot, finalRoot, expectedIdentity, commitEvidence } = commit
   let witness: RenameWitness | undefined
   let isValidating = false
@@ -120,7 +121,7 @@ export function commitOwnedStagingDirectory(commit: StagingCommit): StagingIdent
     fsyncDirectory(dirname(finalRoot))
     witness.verifyAt(finalRoot)
     isValidating = true
-    commitEvidence?.verifyCommitted(finalRoot)
+    yield* outcomeOf(commitEvidence?.verifyCommitted(finalRoot))
     isValidating = false
     const { dev, ino } = witness.verifyAt(finalRoot)
     return { dev, ino }

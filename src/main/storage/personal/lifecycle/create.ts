@@ -10,6 +10,8 @@ import {
   ensureScopedDirectory,
   fsyncDirectory,
 } from '#main/platform/files/scoped-directories.ts'
+import { tryAcquireCanonicalObjects } from '#main/platform/files/file-gate.ts'
+import { type Later, outcomeOf, runAtOnce, runWaiting, type Steps } from '../../projects/canvases/steps.ts'
 import { strictReadWorkflowFile } from '../../projects/canvases/canvas-file.ts'
 import { writeWorkflowPayloadDurable } from '../../projects/canvases/verified-write.ts'
 import { getProjectMemoryLayout } from '../../projects/layout.ts'
@@ -58,9 +60,9 @@ export interface CreateRequest {
   readonly draft?: WorkflowDraft
   readonly managedIdentity?: CreateIdentity
   /** May add files below the staging root and rewrite the canvas file. */
-  readonly prepareStaging?: (staged: StagedCanvas) => void
+  readonly prepareStaging?: (staged: StagedCanvas) => Later<void>
   /** With it, a commit that was not proven is never promoted. */
-  readonly validateStaging?: (staged: StagedCanvas) => CommitEvidence | undefined
+  readonly validateStaging?: (staged: StagedCanvas) => Later<CommitEvidence | undefined>
 }
 
 /** `recoveryId` is the transaction, which stays open until it is registered and a page has acknowledged it. */
@@ -113,7 +115,7 @@ function anchorPhase(store: PersonalStore, { transactionId, target }: Creation, 
 }
 
 /** Answers the digest of the canvas file as it finally stands. */
-function buildInStaging(store: PersonalStore, creation: Creation, request: CreateRequest): string {
+function* buildInStaging(store: PersonalStore, creation: Creation, request: CreateRequest): Steps<string> {
   const { stagingRoot, finalRoot, workflowFileName, workflowId, canvasId, createdAt } = creation
   const title = managedCanvasTitle(request.title, '') || allocateCanvasTitle(scanVisibleManagedCanvasRoots(store))
   const layout = getProjectMemoryLayout(stagingRoot)
@@ -125,7 +127,7 @@ function buildInStaging(store: PersonalStore, creation: Creation, request: Creat
     workflow: { id: workflowId, title, fileName: workflowFileName, updatedAt: createdAt },
     draft: { ...(request.draft ?? defaultManagedCanvasDraft(finalRoot)), projectRoot: finalRoot },
   })
-  request.prepareStaging?.({ stagingRoot, finalRoot, workflowFileName, workflowId })
+  yield* outcomeOf(request.prepareStaging?.({ stagingRoot, finalRoot, workflowFileName, workflowId }))
 
   const { digest } = strictReadWorkflowFile(join(stagingRoot, workflowFileName))
   const identity = { version: 1, storageKind: 'personal', canvasId, workflowFileName, primaryDigest: digest } as const
@@ -135,7 +137,7 @@ function buildInStaging(store: PersonalStore, creation: Creation, request: Creat
   return digest
 }
 
-function runCreation(store: PersonalStore, creation: Creation, request: CreateRequest): void {
+function* runCreation(store: PersonalStore, creation: Creation, request: CreateRequest): Steps<void> {
   const { stagingRoot, finalRoot } = creation
   mkdirSync(stagingRoot)
   const stagingIdentity = captureOwnedStagingDirectory(stagingRoot)
@@ -143,13 +145,13 @@ function runCreation(store: PersonalStore, creation: Creation, request: CreateRe
   fsyncDirectory(store.personalParentPath)
   recordPhase(store, creation, 'staging-created', stagingRoot)
 
-  creation.target = { ...creation.target, primaryDigest: buildInStaging(store, creation, request) }
+  creation.target = { ...creation.target, primaryDigest: yield* buildInStaging(store, creation, request) }
   anchorPhase(store, creation, 'prepared', stagingRoot)
   recordPhase(store, creation, 'prepared', stagingRoot)
 
-  const commitEvidence = request.validateStaging?.(creation)
+  const commitEvidence = yield* outcomeOf(request.validateStaging?.(creation))
   const commit = { stagingRoot, finalRoot, expectedIdentity: stagingIdentity, commitEvidence }
-  creation.target = { ...creation.target, stagingIdentity: commitOwnedStagingDirectory(commit) }
+  creation.target = { ...creation.target, stagingIdentity: yield* commitOwnedStagingDirectory(commit) }
   const isProven = creation.target.commitValidationRequired
   if (isProven) anchorPhase(store, creation, 'commit-validated', finalRoot)
   recordPhase(store, creation, 'committed-awaiting-main-registration', finalRoot)
@@ -169,14 +171,14 @@ function giveUp(store: PersonalStore, creation: Creation, failure: CommitFailure
   return !receipt || removeOwnedCanonicalLedger(store.userDataPath, receipt)
 }
 
-function createUnderLease(store: PersonalStore, creation: Creation, request: CreateRequest): CreateAnswer {
+function* createUnderLease(store: PersonalStore, creation: Creation, request: CreateRequest): Steps<CreateAnswer> {
   const { canvasId, transactionId, finalRoot } = creation
   try {
     ensureOrdinaryScopeRoot(store.personalParentPath)
     demand(!isPresent(finalRoot), '画布身份已存在，拒绝覆盖。')
     // Ids that were handed in may have been tried before.
     if (request.managedIdentity) recoverOwnedManagedStaging(store, canvasId, transactionId)
-    runCreation(store, creation, request)
+    yield* runCreation(store, creation, request)
     ignoringFailure(() => compactManagedIndexFromMarkers(store))
     return { ok: true, status: 'opened', ...located(recordFromRoot(store, finalRoot)), recoveryId: transactionId }
   } catch (error) {
@@ -187,14 +189,35 @@ function createUnderLease(store: PersonalStore, creation: Creation, request: Cre
   }
 }
 
-export function createCanvas(store: PersonalStore, request: CreateRequest = {}): CreateAnswer {
+function planFor(store: PersonalStore, request: CreateRequest): Creation {
   const identity = assertManagedCanvasCreateIdentity(request.managedIdentity) ?? {
     transactionId: randomUUID(),
     canvasId: randomUUID(),
     workflowId: randomUUID(),
   }
-  const creation = planCreation(store, identity, request.validateStaging !== undefined)
-  return withRootLease(creation.finalRoot, 'managed-canvas-transaction', busy(), () =>
-    createUnderLease(store, creation, request),
+  return planCreation(store, identity, request.validateStaging !== undefined)
+}
+
+const LEASE_LABEL = 'managed-canvas-transaction'
+
+/** For requests whose steps all block. */
+export function createCanvas(store: PersonalStore, request: CreateRequest = {}): CreateAnswer {
+  const creation = planFor(store, request)
+  return withRootLease(creation.finalRoot, LEASE_LABEL, busy(), () =>
+    runAtOnce(createUnderLease(store, creation, request)),
   )
+}
+
+/** For a canvas whose files take their time. Recovery leaves it alone until it has ended. */
+export async function createCanvasWaiting(store: PersonalStore, request: CreateRequest): Promise<CreateAnswer> {
+  const creation = planFor(store, request)
+  const lease = tryAcquireCanonicalObjects([creation.finalRoot], LEASE_LABEL)
+  if (!lease) return busy()
+  store.running.add(creation.transactionId)
+  try {
+    return await runWaiting(createUnderLease(store, creation, request))
+  } finally {
+    store.running.delete(creation.transactionId)
+    lease.release()
+  }
 }

@@ -17,10 +17,12 @@ export function copyDraft(store: PersonalStore, sourceCanvasId: string, payload:
   const sourceRoot = expectedDeleteRoot(store, sourceCanvasId)
   if (sourceRoot === null) return refusal('blocked', '画布不存在。')
   const identity = { transactionId: randomUUID(), canvasId: randomUUID(), workflowId: randomUUID() }
-  const { clone, items } = isPresent(sourceRoot)
+  const ownerRoot =
+    isPresent(sourceRoot) && assertOrdinaryAbsolutePath(sourceRoot, { expectDirectory: true }).canonicalPath
+  const { clone, items } = ownerRoot
     ? collectCarriedFiles({
         rawPayload: payload,
-        ownerRoot: assertOrdinaryAbsolutePath(sourceRoot, { expectDirectory: true }).canonicalPath,
+        ownerRoot,
         destinationRoot: join(store.personalParentPath, identity.canvasId),
       })
     : { clone: payload, items: [] }
@@ -28,6 +30,8 @@ export function copyDraft(store: PersonalStore, sourceCanvasId: string, payload:
     title: payload.workflow.title,
     draft: clone.draft,
     managedIdentity: identity,
-    prepareStaging: ({ stagingRoot }) => copyClosureFiles(stagingRoot, items),
+    prepareStaging({ stagingRoot }) {
+      if (ownerRoot) copyClosureFiles({ destinationRoot: stagingRoot, sourceRoot: ownerRoot, items })
+    },
   })
 }

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { describe, expect, it, vi } from 'vitest'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
-import { jsonOf, putFile, testCanvas } from '../../projects/testing.ts'
+import { documentShowing, jsonOf, putFile, testCanvas } from '../../projects/testing.ts'
 import { getRootAnchorDirectory, writeCentralLedger } from '../journal/ledger.ts'
 import { getDeleteTombstoneDirectory } from '../journal/tombstone-format.ts'
 import {
@@ -212,13 +212,14 @@ it('keeps what a page holds as a canvas of its own, with its files, beside one t
   const { lifecycle, canvas, bin } = withCanvas()
   const picture = join(canvas.rootPath, '.tessary/artifacts/images/a.png')
   putFile(picture, 'picture')
-  const draft = { ...draftWith('mine'), asset: { path: picture }, lost: { path: join(canvas.rootPath, 'gone.png') } }
+  const showing = (filePath: string) => documentShowing({ filePath }, { filePath: join(canvas.rootPath, 'gone.png') })
+  const draft = { ...draftWith('mine'), v2Canvas: showing(picture) }
   const keep = () =>
     succeeded(lifecycle.copyDraft(canvas.canvasId, testCanvas('a', draft, { title: '海港（我的改动）' })))
   const first = keep().canvas
   const moved = join(first.rootPath, 'files/.tessary/artifacts/images/a.png')
   expect([first.title, noteOf(first), noteOf(canvas)]).toEqual(['海港（我的改动）', 'mine', 'old'])
-  expect(jsonOf(primaryOf(first))).toMatchObject({ draft: { asset: { path: moved }, lost: draft.lost } })
+  expect(jsonOf(primaryOf(first))).toMatchObject({ draft: { v2Canvas: showing(moved) } })
   expect(readFileSync(moved, 'utf8')).toBe('picture')
   renameSync(canvas.rootPath, join(bin, 'gone'))
   expect(noteOf(keep().canvas)).toBe('mine')

@@ -21,7 +21,7 @@ import {
 } from './acknowledgement.ts'
 import { activateCanvasWhenAvailable } from './activation-guard.ts'
 import { getCanvas, readChangedCanvases, scanVisibleManagedCanvasRoots } from './canvas-roots.ts'
-import { createCanvas } from './create.ts'
+import { createCanvas, createCanvasWaiting } from './create.ts'
 import { copyDraft } from './draft-copy.ts'
 import { readCanvasInformation } from './information.ts'
 import { renameCanvas } from './mutation.ts'
@@ -58,6 +58,7 @@ export function createManagedCanvasLifecycle(needs: LifecycleNeeds) {
     userDataPath: needs.userDataPath,
     now: needs.now ?? Date.now,
     strictReads: createReadMemory(),
+    running: new Set(),
   }
   const hasNoPlaceYet = () => needs.personalRootMode === 'unconfirmed' && !isPresent(personalParentPath)
 
@@ -70,6 +71,7 @@ export function createManagedCanvasLifecycle(needs: LifecycleNeeds) {
     activateCanvasWhenAvailable: activateCanvasWhenAvailable.bind(null, store),
 
     createCanvas: createCanvas.bind(null, store),
+    createCanvasWaiting: createCanvasWaiting.bind(null, store),
     copyDraft: copyDraft.bind(null, store),
     registerTransaction: registerTransaction.bind(null, store),
     prepareTransactionAcknowledgement: prepareTransactionAcknowledgement.bind(null, store),

@@ -4,7 +4,12 @@ import { asText, isOneOf } from '#shared/kit/values.ts'
 import { WORKFLOW_FILE_SUFFIX } from '#shared/bridge/workflow-payload.ts'
 import { openOrdinaryRenameWitness } from '#main/platform/files/owned-files.ts'
 import { assertOrdinaryAbsolutePath, sameIdentity, WITHOUT_CONTENT_SHAPE } from '#main/platform/files/owned-paths.ts'
-import { assertFreeSpace, copyClosureFiles, verifyClosureFiles } from '../../references/closure-files.ts'
+import {
+  assertFreeSpace,
+  type CopiedClosureFile,
+  copyClosureFiles,
+  verifyClosureFiles,
+} from '../../references/closure-files.ts'
 import { type CarriedCanvas, collectCarriedFiles } from '../../references/carried-files.ts'
 import { strictReadWorkflowFile } from '../../projects/canvases/canvas-file.ts'
 import { canonicalObjectIdentity } from '#main/platform/files/file-gate.ts'
@@ -49,6 +54,9 @@ interface CopyPlan {
   readonly closure: CarriedCanvas
 }
 
+const filesOf = ({ items }: CarriedCanvas): readonly CopiedClosureFile[] =>
+  items.map(({ packagePath, sha256, byteLength }) => ({ relativePath: packagePath, sha256, byteLength }))
+
 type CopiedCanvas = { readonly canvas: ManagedCanvasRecord; readonly recoveryId?: string }
 
 function assertIsBackup({ identity, copyRoot, title, closure }: CopyPlan): void {
@@ -61,7 +69,7 @@ function assertIsBackup({ identity, copyRoot, title, closure }: CopyPlan): void 
       JSON.stringify(draft) === JSON.stringify({ ...closure.clone.draft, projectRoot: copyRoot }),
     '恢复副本无账本内容与原已验证备份不匹配。',
   )
-  verifyClosureFiles(copyRoot, closure.items)
+  verifyClosureFiles(copyRoot, filesOf(closure))
 }
 
 function resumeCreate(store: PersonalStore, found: ManagedCanvasLedgerRecord, canvas: ManagedCanvasRecord): void {
@@ -92,7 +100,7 @@ function resumeCreatedCanvas(store: PersonalStore, plan: CopyPlan, linked?: Reco
 
 function proveStaging({ closure }: CopyPlan, { stagingRoot, workflowFileName }: StagedCanvas): CommitEvidence {
   function verifyTree(root: string): void {
-    verifyClosureFiles(root, closure.items)
+    verifyClosureFiles(root, filesOf(closure))
     strictReadWorkflowFile(join(root, workflowFileName))
   }
   verifyTree(stagingRoot)
@@ -118,7 +126,8 @@ function createCopy(store: PersonalStore, plan: CopyPlan): CopiedCanvas {
     title,
     draft: closure.clone.draft,
     managedIdentity: identity,
-    prepareStaging: ({ stagingRoot }) => copyClosureFiles(stagingRoot, closure.items),
+    prepareStaging: ({ stagingRoot }) =>
+      void copyClosureFiles({ destinationRoot: stagingRoot, sourceRoot, items: closure.items }),
     validateStaging: (staged) => proveStaging(plan, staged),
   })
   if (!created.ok) throw new Error(created.error || '恢复副本未能建立为可打开的个人画布。')

@@ -5,6 +5,7 @@ import { readLedgerRecords } from '../journal/ledger.ts'
 import {
   type ManagedCanvasLedgerRecord,
   MUTATION_KINDS,
+  PACKAGE_KINDS,
   PRIMARY_RECOVERY_KIND,
   targetCanvasId,
 } from '../journal/record-shapes.ts'
@@ -50,7 +51,6 @@ function recoverRecord(store: PersonalStore, record: ManagedCanvasLedgerRecord):
       itemAfterRepair(repair(store, record)),
     )
   }
-  // A create never waits, so this pass cannot meet one halfway.
   return itemAfterRepair((awaitsPage(record) ? recoverAcknowledgement : repairCreateLedger)(store, record))
 }
 
@@ -61,13 +61,17 @@ export function recoverTransactions(store: PersonalStore): RecoveryItem[] {
   try {
     removeLeftovers(store)
     discoverDamagedPrimaries(store)
-    return readLedgerRecords(store.userDataPath).map((record) => {
-      try {
-        return recoverRecord(store, record)
-      } catch (error) {
-        return { ...itemOf(record, 'blocked-evidence'), ...blocked(error) }
-      }
-    })
+    const isSettled = ({ transactionId, kind }: ManagedCanvasLedgerRecord) =>
+      !store.running.has(transactionId) && !isOneOf(kind, PACKAGE_KINDS)
+    return readLedgerRecords(store.userDataPath)
+      .filter(isSettled)
+      .map((record) => {
+        try {
+          return recoverRecord(store, record)
+        } catch (error) {
+          return { ...itemOf(record, 'blocked-evidence'), ...blocked(error) }
+        }
+      })
   } catch (error) {
     return [blocked(error)]
   }

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, it } from 'vitest'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
-import { jsonOf, putFile, textOf } from '../../projects/testing.ts'
+import { documentShowing, jsonOf, putFile, textOf } from '../../projects/testing.ts'
 import { createTestStorage, draftWith, primaryOf, succeeded } from '../testing.ts'
 import type { AssistantDataPort, OwnedCanvasDescriptor } from './assistant-business.ts'
 import { preparePersonalRootForTarget } from './rebind-root.ts'
@@ -15,9 +15,11 @@ const JOURNAL = '.tessary/generation-staging/generation-pending.json'
 const HASH = 'a'.repeat(64)
 
 const referencesIn = (root: string) => ({
-  absolute: { filePath: join(root, PICTURE), url: pathToFileURL(join(root, PICTURE)).href },
-  relative: { path: PICTURE, url: 'https://example.com/a.png', thumbnailPath: '/elsewhere/a.png' },
-  missingPreview: { thumbnailPath: join(root, 'gone.png') },
+  v2Canvas: documentShowing(
+    { filePath: join(root, PICTURE), objectUrl: pathToFileURL(join(root, PICTURE)).href },
+    { filePath: PICTURE, objectUrl: 'https://example.com/a.png', thumbnailPath: '/elsewhere/a.png' },
+    { thumbnailPath: join(root, 'gone.png') },
+  ),
 })
 
 async function copiedRoot(references: (root: string) => object = referencesIn) {
@@ -43,9 +45,9 @@ it('rebinds a copy and its backup to the new place, keeping the form of each ref
 it.each<[string, (copy: string) => void, ((root: string) => object)?]>([
   ['REFERENCE_CHANGED', (copy) => putFile(join(copy, PICTURE), 'PICTURE')],
   [
-    'REFERENCE_EXTERNAL: required Canvas reference is outside its owner at $.draft.a[0].filePath',
+    'REFERENCE_EXTERNAL: required Canvas reference is outside its owner at $.draft.v2Canvas.nodes[0].data.filePath',
     () => {},
-    () => ({ a: [{ filePath: '/a.png' }] }),
+    () => ({ v2Canvas: documentShowing({ filePath: '/a.png' }) }),
   ],
   ['CANVAS_SET: published personal Canvas set is incomplete', (copy) => rmSync(copy, { recursive: true })],
   [

@@ -33,3 +33,14 @@ export async function runResponsively<Result>(
     awaited = step.value
   }
 }
+
+/** For steps that wait only for their own work, for as long as it takes. What fails there fails at its step. */
+export async function runWaiting<Result>(steps: Steps<Result>): Promise<Result> {
+  let step = steps.next()
+  while (!step.done) {
+    const waited = await Promise.allSettled([step.value])
+    const [outcome] = waited
+    step = outcome.status === 'fulfilled' ? steps.next(outcome.value) : steps.throw(outcome.reason)
+  }
+  return step.value
+}

@@ -43,6 +43,7 @@ async function stageWithUnsavedCanvas(refused = '') {
       completeManagedCanvasSwitch: step('complete'),
       rollbackCanvasStorageContext: step('rollback'),
       keepCanvasOriginal: step('keep original'),
+      leaveCanvas: step('leave'),
     } as unknown as StageNeeds['bridge'],
     toasts: { show: () => steps.push('tell') },
     createCanvas: (canvas) =>
@@ -87,4 +88,13 @@ it('saves what arrives while the next canvas is fetched, and never writes the le
   expect(await first.autosave.save()).toBe(false)
   await vi.runAllTimersAsync()
   expect(steps).toEqual(['save a', 'save a', 'activate', 'commit'])
+})
+
+it('keeps a canvas on the screen until work on it can go on without it, and opens the next one only then', async () => {
+  const { stage, steps } = await stageWithUnsavedCanvas()
+  stage.subscribe(() => steps.push(stage.getSnapshot().shown?.identity.canvasId ?? 'welcome'))
+  const left = stage.leave()
+  await stage.enter('b', async () => handed('b'))
+  expect(await left).toBe(true)
+  expect(steps).toEqual(['a', 'save a', 'leave', 'welcome', 'activate', 'commit', 'b', 'b'])
 })

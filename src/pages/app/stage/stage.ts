@@ -18,7 +18,7 @@ export interface StageState {
 export interface Stage extends ReadableStore<StageState> {
   /** `fetchCanvas` throws the sentence of its failure, or answers null when the user backed out. */
   readonly enter: (name: string, fetchCanvas: () => Promise<HandedCanvas | null>) => Promise<boolean>
-  /** Saves and goes back to the welcome view; false when the canvas has to stay. */
+  /** Saves and goes back to the welcome view, once work on the canvas can go on behind it; false when it has to stay. */
   readonly leave: () => Promise<boolean>
   /** Leaves without saving: the canvas was deleted, or the user gave its changes up. */
   readonly abandon: () => void
@@ -39,6 +39,7 @@ const LONGEST_WAIT_FOR_SURFACE_MS = 2500
 export function createStage({ bridge, toasts, createCanvas, onEntered, beforeLeaving }: StageNeeds): Stage {
   const { getSnapshot, subscribe, set } = createStore<StageState>({ shown: null, entering: null })
   const patch = (change: Partial<StageState>) => set({ ...getSnapshot(), ...change })
+  let leaving: Promise<unknown> = Promise.resolve()
 
   async function saveShown(): Promise<void> {
     const { shown } = getSnapshot()
@@ -82,6 +83,16 @@ export function createStage({ bridge, toasts, createCanvas, onEntered, beforeLea
     patch({ shown: null })
   }
 
+  async function leave(): Promise<boolean> {
+    if (getSnapshot().entering !== null) return false
+    await saveShown()
+    await beforeLeaving?.()
+    // The canvas stays until the page has answered the last command about it: nobody else could.
+    await bridge.leaveCanvas().catch(saveShown)
+    abandon()
+    return true
+  }
+
   return Object.freeze<Stage>({
     getSnapshot,
     subscribe,
@@ -89,6 +100,7 @@ export function createStage({ bridge, toasts, createCanvas, onEntered, beforeLea
       if (getSnapshot().entering !== null) return false
       patch({ entering: name })
       const entered = await reported('画布没有打开，请重试。', async () => {
+        await leaving
         await saveShown()
         if (getSnapshot().shown) await beforeLeaving?.()
         const handed = await fetchCanvas()
@@ -98,16 +110,11 @@ export function createStage({ bridge, toasts, createCanvas, onEntered, beforeLea
       patch({ entering: null })
       return entered
     },
-    leave: () =>
-      reported('画布未保存，请重试。', async () => {
-        if (getSnapshot().entering !== null) return false
-        await saveShown()
-        await beforeLeaving?.()
-        abandon()
-        // Work on the canvas goes on without it being seen; if not, it waits for the canvas.
-        void bridge.leaveCanvas().catch(() => {})
-        return true
-      }),
+    leave() {
+      const left = reported('画布未保存，请重试。', leave)
+      leaving = left
+      return left
+    },
     abandon,
   })
 }

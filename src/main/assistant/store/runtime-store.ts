@@ -1,10 +1,11 @@
-import { codedError, errorCode } from '#shared/kit/errors.ts'
+import { codedError } from '#shared/kit/errors.ts'
 import { type RunScope, runScope, scopeDigest } from '#shared/kit/runtime-scopes.ts'
 import { createKeyedLock } from '#shared/kit/waiting.ts'
 import { GENESIS_CURSOR } from '#main/platform/files/journal-records.ts'
 import type { HarnessRunMethods, HarnessThreadMethods } from '../records/harness/store-methods.ts'
 import type { AssistantRun } from '../records/runs/types.ts'
 import type { AssistantThread } from '../records/threads/types.ts'
+import { atCurrentCursor } from './current-cursor.ts'
 import { createAssistantRunStoreV1, type RunStoreNeeds } from './run-store.ts'
 import { threadScopeOf } from './thread-of-run.ts'
 import { createAssistantThreadStoreV1, type ThreadStoreNeeds } from './thread-store.ts'
@@ -42,17 +43,6 @@ const BLOCKED = Object.freeze({ status: 'blocked' } as const)
 const NOBODY: ExecutionOwners = { verify: () => null }
 
 const storeError = (reason: string, text: string) => codedError(`ASSISTANT_RUNTIME_STORE_${reason}`, text)
-
-/** Repeats a write that another one overtook; any other failure stands. */
-async function atCurrentCursor<Result>(attempts: number, write: () => Promise<Result>): Promise<Result> {
-  for (let attempt = 1; ; attempt += 1) {
-    try {
-      return await write()
-    } catch (error) {
-      if (attempt === attempts || !errorCode(error)?.includes('CURSOR_CONFLICT')) throw error
-    }
-  }
-}
 
 /** A port onto a store that is made later: each call goes to the store as it is then. */
 function forwarding<Port extends object>(storeOf: () => Port): Port {
@@ -133,11 +123,15 @@ export function createAssistantRuntimeStoreV1(needs: RuntimeStoreNeeds): FolderR
 
     async createAndBindRun({ run: creation, now = creation.createdAt }) {
       const scope = threadScopeOf(runScope(creation.scope))
-      const thread = await threadStore.getThread({ scope })
-      if (thread?.state !== 'active') {
+      async function readActive(): Promise<AssistantThread> {
+        const thread = await threadStore.getThread({ scope })
+        if (thread?.state === 'active') return thread
         throw storeError('THREAD_NOT_ACTIVE', 'run requires an active canonical thread')
       }
-      const bound = await bind(thread, await runStoreCore.createRun({ run: creation }), now)
+      await readActive()
+      const run = await runStoreCore.createRun({ run: creation })
+      // Something may be written of an earlier run, such as the thread's name.
+      const bound = await atCurrentCursor(MAX_THREAD_ATTEMPTS, async () => bind(await readActive(), run, now))
       const { runDigest, status, scope: bornScope } = bound.run
       const binding = { scope, runId: bornScope.runId, runDigest, bindingDigest: bound.bindingDigest }
       if (status === 'created' || !(await threadStore.verifyRunBinding(binding))) {

@@ -51,6 +51,22 @@ describe('the run of a task', () => {
     for (const [change, text] of cases) await expect(prepare(continued, change)).rejects.toThrow(text)
   })
 
+  it('starts although the name of an earlier task is being written to the thread', async () => {
+    const { runtimeStore, prepare } = await open()
+    const { threadStore } = runtimeStore
+    const names = ['雨夜', '灯塔']
+    /** Another writer comes between a read of the thread and the write that follows it. */
+    async function overtaken() {
+      const thread = await threadStore.getThread({ scope: THREAD })
+      const title = names.pop()
+      if (title) await threadStore.renameThread({ expected: thread!.cursor, scope: THREAD, title, now: 5 })
+      return thread
+    }
+    const store = { ...runtimeStore, threadStore: { ...threadStore, getThread: overtaken } }
+    const { thread } = await prepare({ mode: 'new' }, { runtimeStore: store })
+    expect(thread).toMatchObject({ title: '雨夜', activeRunId: RUN.runId })
+  })
+
   it('answers a queued message that stands in the thread, and no other', async () => {
     const { runtimeStore, prepare } = await open()
     const queued = { mode: 'queued', runId: RUN.runId } as const

@@ -6,6 +6,7 @@ import { goalSummaryOf } from '#shared/assistant/runtime/goal-summary.ts'
 import { MAIN_HARNESS_PROTOCOL } from '#shared/assistant/runtime/run-terms.ts'
 import type { AssistantRun } from '../../records/runs/types.ts'
 import type { AssistantThread, ThreadMessage } from '../../records/threads/types.ts'
+import { atCurrentCursor } from '../../store/current-cursor.ts'
 import type { RuntimeStore } from '../../store/types.ts'
 import type { TaskLifecycle } from '../model-task-runtime.ts'
 import { fieldId, type RefuseField } from '../task-fields.ts'
@@ -16,6 +17,7 @@ import { fieldId, type RefuseField } from '../task-fields.ts'
 const MODES = ['new', 'queued', 'continue'] as const
 const MESSAGE_PAGE = 200
 const MAX_PAGES = 32
+const MAX_ATTEMPTS = 4
 
 /** Is to throw the caller's own error. */
 export type OnRefused = (text: string) => unknown
@@ -117,8 +119,11 @@ export async function prepareAssistantTaskRunV1(input: TaskRunPreparation): Prom
   if (typeof sourceRunLink !== 'boolean' || (sourceRunLink && !runtimeProtocol)) {
     return refuse('source run locator is invalid')
   }
-  const thread = await threadStore.getThread({ scope: threadIdentity })
-  if (thread?.state !== 'active') return refuse('task requires one active thread')
+  async function readActive(): Promise<AssistantThread> {
+    const current = await threadStore.getThread({ scope: threadIdentity })
+    return current?.state === 'active' ? current : refuse('task requires one active thread')
+  }
+  const thread = await readActive()
   const { contextCheckpointId } = thread
   const answer = (current: AssistantThread, run: AssistantRun): PreparedTaskRun => ({
     thread: current,
@@ -145,22 +150,25 @@ export async function prepareAssistantTaskRunV1(input: TaskRunPreparation): Prom
     return answer(thread, run)
   }
 
-  if (thread.activeRunId) return refuse('new task requires one idle thread')
+  const refuseBusy = () => refuse('new task requires one idle thread')
+  if (thread.activeRunId) return refuseBusy()
   if (lifecycle.mode === 'queued') await findCommitted()
   else {
-    await threadStore.appendMessage({
-      expected: thread.cursor,
-      message: {
-        schema: 'assistant-thread-message-v1',
-        scope: threadIdentity,
-        messageId: sourceMessageId,
-        role: 'user',
-        body: userMessage,
-        source: 'user-input',
-        attachmentRefs,
-        createdAt,
-        ...(sourceRunLink && { sourceRunId: runIdentity.runId }),
-      },
+    const message: ThreadMessage = {
+      schema: 'assistant-thread-message-v1',
+      scope: threadIdentity,
+      messageId: sourceMessageId,
+      role: 'user',
+      body: userMessage,
+      source: 'user-input',
+      attachmentRefs,
+      createdAt,
+      ...(sourceRunLink && { sourceRunId: runIdentity.runId }),
+    }
+    // Right after an earlier task, words and a name of it may still be written to the thread.
+    await atCurrentCursor(MAX_ATTEMPTS, async () => {
+      const { activeRunId, cursor: expected } = await readActive()
+      return activeRunId ? refuseBusy() : threadStore.appendMessage({ expected, message })
     })
   }
   const bound = await runtimeStore.createAndBindRun({

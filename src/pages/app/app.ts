@@ -48,7 +48,7 @@ export function createApp(bridge: DesktopBridge, storage: Storage, initialSettin
     onEntered: ({ scopeKey }) => library.noteOpened(scopeKey),
     beforeLeaving: () => assistant.tellIfTaskWaits(toasts),
   })
-  const assistant = createAssistant({ port: bridge, storage })
+  const assistant = createAssistant({ port: bridge, storage, onSpent: () => void account.refresh() })
   const account = createAccount({ bridge, settings, leaveCanvas: stage.leave })
   const canvases = createCanvasActions({ bridge, library, stage, toasts })
   const saveShownCanvas = async () => (await stage.getSnapshot().shown?.saveAll()) ?? true

@@ -1,5 +1,6 @@
 import type { HistoryMediaAnswer, HistoryMediaRequest } from '#shared/bridge/assistant-runtime.ts'
 import { createStore, type ReadableStore, type Store } from '#shared/kit/store.ts'
+import { isOneOf } from '#shared/kit/values.ts'
 import type { AssistantAttentionState } from '#pages/canvas/features/media/attention/attention.ts'
 import type { Toasts } from '#pages/ui/toasts.tsx'
 import { userSentence } from '#pages/ui/user-sentence.ts'
@@ -35,6 +36,8 @@ export interface Assistant {
 export interface AssistantNeeds {
   readonly port: AssistantPort
   readonly storage: Pick<Storage, 'getItem' | 'setItem'>
+  /** Called when a task or a generation of it has ended, which cost points. */
+  readonly onSpent?: () => void
 }
 
 function attentionOf(state: ConversationState): AssistantAttentionState {
@@ -57,6 +60,11 @@ function waitsForUser({ runs, thread }: ConversationState): boolean {
   return !!run && (run.confirmation !== null || run.clarification !== null)
 }
 
+/** How much the shown thread's working task has generated. */
+const countResults = ({ runs, thread }: ConversationState): number =>
+  runs[thread?.activeRunId ?? '']?.activities.filter(({ phase }) => isOneOf(phase, ['generated', 'transcribed']))
+    .length ?? 0
+
 const newestReply = ({ thread }: ConversationState) =>
   thread?.messages.findLast(({ role }) => role === 'assistant')?.messageId
 
@@ -66,7 +74,7 @@ async function importOldConversations({ command, getSnapshot }: Conversation): P
   if (source) await command('import-legacy', { source }).catch(() => {})
 }
 
-export function createAssistant({ port, storage }: AssistantNeeds): Assistant {
+export function createAssistant({ port, storage, onSpent }: AssistantNeeds): Assistant {
   const conversation = createConversation({ port })
   const drafts = createDrafts(storage)
   const sending = createSending({ conversation, drafts, port })
@@ -83,10 +91,14 @@ export function createAssistant({ port, storage }: AssistantNeeds): Assistant {
     const hasQuestion = waitsForUser(state) && !waitsForUser(last)
     const hasSettled = state.place === last.place && settledThreads(last, state).length > 0
     if (!isWatched.getSnapshot() && (hasReply || hasQuestion || hasSettled)) hasNews.set(true)
+    const hasResult = isSame && countResults(state) > countResults(last)
     last = state
     attention.set(attentionOf(state))
+    if (hasSettled || hasResult) onSpent?.()
     if (state.phase === 'ready' && state.place !== offeredPlace) {
       offeredPlace = state.place
+      // A task may have gone on while another canvas was shown.
+      onSpent?.()
       void sending.refreshModes()
       void importOldConversations(conversation)
     }

@@ -22,7 +22,8 @@ function showCanvas(state: Parameters<typeof createStandInRuntime>[0]) {
     getItem: (key: string) => stored.get(key) ?? null,
     setItem: (key: string, value: string) => void stored.set(key, value),
   }
-  const assistant = createAssistant({ port: runtime.port, storage })
+  const onSpent = vi.fn()
+  const assistant = createAssistant({ port: runtime.port, storage, onSpent })
   const nodes = new Map(
     [
       attachment('text', 'text'),
@@ -43,7 +44,7 @@ function showCanvas(state: Parameters<typeof createStandInRuntime>[0]) {
   const state_ = assistant.conversation.getSnapshot
   const sent = (type: string) => runtime.commands.filter((command) => command.type === type)
   const draft = () => assistant.drafts.get(assistant.sending.draftKey())
-  return { ...assistant, runtime, nodes, state: state_, sent, draft }
+  return { ...assistant, runtime, nodes, state: state_, sent, draft, onSpent }
 }
 
 const working = () => ({
@@ -69,6 +70,38 @@ it('follows a working task by its run alone, and reads the thread when it has en
   runtime.changeThread('t1', { activeRunId: null })
   runtime.changeRun('t1', 'r1', { status: 'succeeded' })
   await settled(() => [state().thread?.activeRunId, state().runs['r1']?.status], [null, 'succeeded'])
+})
+
+it('has the balance read again with every result and with the end of a task', async () => {
+  const { onSpent, runtime, state } = showCanvas(working())
+  await settled(() => state().runs['r1']?.status, 'waiting-model')
+  onSpent.mockClear()
+  const activities = [{ id: 'a1', ordinal: 1, phase: 'generated', label: '' }] as const
+  runtime.changeRun('t1', 'r1', { activities })
+  await settled(() => onSpent.mock.calls.length, 1)
+  runtime.changeThread('t1', { activeRunId: null })
+  runtime.changeRun('t1', 'r1', { status: 'succeeded', activities })
+  await settled(() => onSpent.mock.calls.length, 2)
+})
+
+it('offers to undo a task once', async () => {
+  const done = { status: 'succeeded', undo: 'available' } as const
+  const { runtime, state, tasks } = showCanvas({
+    threads: { t1: openThread('t1', { runIds: ['r1'] }) },
+    runs: { r1: runProjection('r1', done) },
+  })
+  await settled(() => state().runs['r1']?.undo, 'available')
+  runtime.on('request-undo', () => {
+    runtime.change(
+      ({ threads }) => ({
+        threads: { t1: { ...threads['t1']!, runIds: ['r1', 'r2'] } },
+        runs: { r1: runProjection('r1', { ...done, undo: 'requested' }), r2: runProjection('r2') },
+      }),
+      't1',
+    )
+  })
+  await tasks.undo('r1')
+  expect(state().runs['r1']?.undo).toBe('requested')
 })
 
 it('starts the next queued task after one that succeeded, and after no other', async () => {

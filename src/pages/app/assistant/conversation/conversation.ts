@@ -49,7 +49,9 @@ export interface Conversation extends ReadableStore<ConversationState> {
   readonly refresh: () => void
   readonly openThread: (threadId: string) => void
   readonly newThread: () => void
+  /** Once, when it comes into view. */
   readonly loadRun: (runId: string) => void
+  readonly readRun: (runId: string) => Promise<boolean>
   readonly loadEarlier: () => Promise<void>
 }
 
@@ -202,6 +204,7 @@ export function createConversation({ port, newId = () => crypto.randomUUID(), wa
     threadScope,
     runScope,
     refresh: () => reader?.wantCanvas(),
+    readRun,
     show(place) {
       reader?.dispose()
       reader = null

@@ -106,7 +106,12 @@ export function createTasks(conversation: Conversation, getAssistantMode: () => 
         ...(text !== undefined && { text }),
         ...context(),
       }),
-    undo: (runId) => run('request-undo', { scope: runScope(runId) }),
+    async undo(runId) {
+      const isRequested = await run('request-undo', { scope: runScope(runId) })
+      // It is offered once.
+      if (isRequested) await conversation.readRun(runId).catch(() => {})
+      return isRequested
+    },
     rename: (threadId, title) => run('rename-thread', { scope: threadScope(threadId), title }),
     archive: (threadId) => leaveThread('archive-thread', threadId),
     remove: (threadId) => leaveThread('delete-thread', threadId),

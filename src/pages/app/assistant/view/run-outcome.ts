@@ -11,6 +11,7 @@ export interface RunOutcome {
 
 const INTERRUPTED = '应用上次关闭时这个任务还没有完成。已完成的内容仍然保留，可以接着做，也可以在这里停止。'
 const RECOVERY = '任务停在一个需要核对的步骤，系统不会自动重做。请先看看画布上的结果。'
+const RECOVERED = '中断的步骤已经核对完成，结果保存在画布上。'
 const WAY_OUT = '如果不再需要这个任务，归档或删除这个对话即可。'
 
 /** What a task left behind that did not simply succeed, and the ways on. */
@@ -23,7 +24,9 @@ export function runOutcome(run: RunProjection, isHarness: boolean): RunOutcome |
     return { tone: 'info', text: '任务已停止，已完成的内容仍然保留。', remedies: ['send-again', ...canUndo] }
   }
   if (run.status === 'recovery-required') {
-    const canResume = isHarness || (run.executionRecovery ?? run.generationRecovery)?.canRecover === true
+    const recovery = run.executionRecovery ?? run.generationRecovery
+    if (recovery?.state === 'recovered') return { tone: 'info', text: RECOVERED, remedies: canUndo }
+    const canResume = isHarness || recovery?.canRecover === true
     const remedies: readonly RunRemedy[] = canResume ? ['resume', ...canUndo] : canUndo
     return { tone: 'warning', text: `${failure?.message ?? RECOVERY}${WAY_OUT}`, remedies }
   }

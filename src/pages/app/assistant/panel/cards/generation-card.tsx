@@ -3,6 +3,7 @@ import { useState } from 'react'
 import type { RunProjection } from '#shared/bridge/assistant-projection.ts'
 import type { GenerationReview } from '#shared/assistant/formats/generation-confirmation.ts'
 import type { AudioSettings } from '#shared/assistant/formats/generation-review.ts'
+import { withoutReferenceExplanation } from '#shared/generation/requests/reference-explanation.ts'
 import { Button } from '#pages/ui/button.tsx'
 import { TextArea } from '#pages/ui/field.tsx'
 import { useSurface } from '../surface.ts'
@@ -57,6 +58,7 @@ export function GenerationCard({
   const hasExpired = now >= intent.expiresAt
   const { confirmationId, costPoints, review } = intent
   const { canRefreshGenerationQuote, canSupplement, generationEditor, runId } = run
+  const prompt = withoutReferenceExplanation(review?.prompt ?? '')
   const isUpperBound = !!review && 'quoteKind' in review && review.quoteKind === 'upper_bound'
   const price = `${isUpperBound ? '最多 ' : ''}${costPoints} 积分`
   const canEdit = generationEditor?.confirmationId === confirmationId
@@ -114,7 +116,7 @@ export function GenerationCard({
           </div>
         ))}
       </dl>
-      {review?.prompt && <blockquote tabIndex={0}>{review.prompt}</blockquote>}
+      {prompt && <blockquote tabIndex={0}>{prompt}</blockquote>}
     </DecisionCard>
   )
 }

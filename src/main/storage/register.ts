@@ -7,6 +7,7 @@ import type { PageEvent, Registrar } from '#main/platform/requests/trusted-ipc.t
 import { registerCanvasStorage } from './grants/register.ts'
 import { registerCanvasResourceMetadataIpc } from './grants/resource-metadata.ts'
 import { createResourceLibrary } from './library/library-file.ts'
+import { registerProjectResourceIndexIpc } from './library/register.ts'
 import { prepareStorageLocations, type StorageLocationNeeds, type StorageLocations } from './locations/register.ts'
 import { registerStorageOverviewIpc } from './locations/requests/handlers.ts'
 import type { StorageRequestNeeds } from './locations/requests/needs.ts'
@@ -69,12 +70,15 @@ export function registerStorage(needs: StorageNeeds) {
     assertSafePath: guard.assertSafePath,
     resolveCanvasRoot: (request, event) => storage.resolveGrantedCanvasContext(request, event).rootPath,
   })
-  registerCanvasResourceMetadataIpc({ ...needs, storage, library: createResourceLibrary() })
+  const libraries = createResourceLibrary()
+  const drawPoster = createPosterDrawer(needs)
+  registerCanvasResourceMetadataIpc({ ...needs, storage, library: libraries })
+  registerProjectResourceIndexIpc({ ...needs, storage, libraries, images: host.images, drawPoster })
   registerMaterials({
     ...needs,
     storage,
     images: host.images,
-    drawPoster: createPosterDrawer(needs),
+    drawPoster,
     userDataPath: host.application.folder('userData'),
     temporaryFolder: host.application.folder('temp'),
     thumbnailCacheRoot: () => locations.startup.thumbnailCacheRoot,

@@ -6,6 +6,7 @@ import { GENERATION_CHANNELS } from './generation.ts'
 import { MATERIAL_CHANNELS } from './materials.ts'
 import { PACKAGE_CHANNELS } from './packages.ts'
 import { PERSONAL_CANVAS_CHANNELS } from './personal-canvases.ts'
+import { PROJECT_RESOURCE_CHANNELS } from './project-resources.ts'
 import { PROJECT_CHANNELS } from './projects.ts'
 import { CLOSE_SAVE_CHANNELS } from './close-save.ts'
 import { RESOURCE_METADATA_CHANNELS } from './resource-metadata.ts'
@@ -25,6 +26,7 @@ export const BRIDGE_CHANNELS = Object.freeze({
   ...GRANTED_CANVAS_CHANNELS,
   ...MATERIAL_CHANNELS,
   ...RESOURCE_METADATA_CHANNELS,
+  ...PROJECT_RESOURCE_CHANNELS,
   ...SHELL_CHANNELS,
   ...ACCOUNT_CHANNELS,
   ...SETTINGS_CHANNELS,

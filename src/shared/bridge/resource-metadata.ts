@@ -15,6 +15,8 @@ export interface ResourceMetadata extends ResourceMetadataPatch {
   readonly sourcePath?: string
   readonly firstSeenAt?: number
   readonly contentCategorySource?: string
+  /** Only files of a project have it. */
+  readonly favorite?: boolean
 }
 
 export interface CanvasResourceEntry {

@@ -75,11 +75,16 @@ function cleanPatch(value: unknown, categories: readonly string[]): UnknownRecor
 
 const shortDigest = (text: string, digits: number) => createHash('sha1').update(text).digest('hex').slice(0, digits)
 
-/** A file has the id that the project's resource index gives it, whichever node shows it. */
+/** The id of a file in the project's resource index. */
+export function stableResourceId(root: string, path: string): string {
+  const inRoot = relative(root, resolve(root, path)).replaceAll('\\', '/').replace(/^\/+/, '')
+  return shortDigest(inRoot.trim().toLowerCase(), 20)
+}
+
+/** A file has the same marks whichever node shows it. */
 export function metadataId({ root, workflowKey }: MetadataPlace, { id, sourcePath }: CanvasResourceEntry): string {
   if (!sourcePath) return workflowKey ? `canvas:${shortDigest(workflowKey, 16)}:${id}` : id
-  const path = relative(root, resolve(root, sourcePath)).replaceAll('\\', '/').replace(/^\/+/, '')
-  return `project:${shortDigest(path.trim().toLowerCase(), 20)}`
+  return `project:${stableResourceId(root, sourcePath)}`
 }
 
 /** What the user once said under the bare resource id, and the item does not have yet. */

@@ -1,95 +1,107 @@
-// What the user has said about the resources of a canvas root: one record in its metadata folder.
+// What is known of the resources of a canvas root beyond their content: one record in its metadata folder.
 
-import { existsSync } from 'node:fs'
+import { renameSync } from 'node:fs'
 import { join, resolve } from 'node:path'
-import { choice, finite, nonBlank } from '#shared/canvas/draft/fields.ts'
+import type { ProjectResourceLibrary } from '#shared/bridge/project-resources.ts'
 import { RESOURCE_CONTENT_CATEGORIES } from '#shared/canvas/resources/classifiers.ts'
-import { asList, asRecord, unique, withoutAbsent, type UnknownRecord } from '#shared/kit/values.ts'
+import { orNull } from '#shared/kit/records.ts'
+import { isRecord, trimmedText } from '#shared/kit/values.ts'
 import { createKeyedLock } from '#shared/kit/waiting.ts'
-import { openStableOwnedFile, readAndClose } from '#main/platform/files/owned-files.ts'
+import { replaceFileDurableAsync } from '#main/platform/files/atomic-publish.ts'
+import { openStableOwnedFile } from '#main/platform/files/owned-files.ts'
+import { identityFromStat } from '#main/platform/files/owned-paths.ts'
+import { linkStatus, linkStatusIfPresent } from '#main/platform/files/paths.ts'
 import { ensureScopedDirectory } from '#main/platform/files/scoped-directories.ts'
-import { writeScopedJsonDurable } from '#main/platform/files/scoped-files.ts'
+import { prettyJson, writeScopedJsonDurable } from '#main/platform/files/scoped-files.ts'
+import { createReadMemory } from '../grants/identity/read-memory.ts'
 import type { ResourceLibraryPort } from '../grants/resource-metadata.ts'
 import { METADATA_FOLDER } from '../projects/layout.ts'
+import { type LibraryChange, updateProjectResourceItem } from './library-edits.ts'
+import { normalizeProjectResourceLibrary } from './library-record.ts'
 
-const MAX_TAGS = 30
-const MAX_NOTE_LENGTH = 1000
+const REMEMBERED_LIBRARIES = 4
+export const NO_RESOURCE_ID = '资源标识为空。'
 
 const libraryFolder = (root: string) => join(root, METADATA_FOLDER, 'resources')
 export const projectResourceLibraryPath = (root: string): string => join(libraryFolder(root), 'library.json')
 
-function normalizeLibraryItem(stored: UnknownRecord) {
-  return withoutAbsent({
-    itemId: nonBlank(stored.itemId),
-    contentCategory: choice(stored.contentCategory, RESOURCE_CONTENT_CATEGORIES),
-    contentCategoryLabel: nonBlank(stored.contentCategoryLabel),
-    contentCategorySource: choice(stored.contentCategorySource, ['manual']),
-    title: nonBlank(stored.title),
-    titleSource: choice(stored.titleSource, ['manual']),
-    sourcePath: nonBlank(stored.sourcePath),
-    favorite: stored.favorite === true,
-    tags: unique(asList(stored.tags).flatMap((tag) => nonBlank(tag) ?? [])).slice(0, MAX_TAGS),
-    note: nonBlank(stored.note)?.slice(0, MAX_NOTE_LENGTH),
-    firstSeenAt: finite(stored.firstSeenAt),
-    updatedAt: finite(stored.updatedAt),
-  })
+export interface ResourceLibraryStore extends ResourceLibraryPort {
+  readonly readProjectResourceLibrary: (root: string) => ProjectResourceLibrary
+  readonly writeProjectResourceLibrary: (root: string, library: LibraryChange) => ProjectResourceLibrary
+  /** One change after another, without holding the main thread for the disk. An aborted one leaves the file. */
+  readonly changeProjectResourceLibrary: (
+    root: string,
+    change: (library: ProjectResourceLibrary) => LibraryChange,
+    signal?: AbortSignal,
+  ) => Promise<ProjectResourceLibrary>
 }
 
-function normalizeProjectResourceLibrary(root: string, stored: UnknownRecord) {
-  const createdAt = nonBlank(stored.createdAt) ?? new Date().toISOString()
-  const items = Object.values(asRecord(stored.items)).map((item) => normalizeLibraryItem(asRecord(item)))
-  return {
-    version: 1,
-    projectPath: root,
-    preferences: stored.preferences ?? {
-      directoryRoles: { output: [], reference: [], material: [] },
-      scanDirectories: [],
-    },
-    favoriteItemIds: asList(stored.favoriteItemIds),
-    indexSnapshot: stored.indexSnapshot ?? null,
-    items: Object.fromEntries(items.flatMap((item) => (item.itemId ? [[item.itemId, item] as const] : []))),
-    createdAt,
-    updatedAt: nonBlank(stored.updatedAt) ?? createdAt,
-  }
-}
-
-/** A damaged file fails the read, so that it is never replaced by an empty one. */
-function readProjectResourceLibrary(root: string) {
-  const path = projectResourceLibraryPath(root)
-  const stored: unknown = existsSync(path) ? JSON.parse(readAndClose(openStableOwnedFile(root, path)).toString()) : {}
-  return normalizeProjectResourceLibrary(root, asRecord(stored))
-}
-
-function writeProjectResourceLibrary(root: string, library: object) {
-  const written = normalizeProjectResourceLibrary(root, { ...library, updatedAt: new Date().toISOString() })
-  ensureScopedDirectory(root, libraryFolder(root))
-  writeScopedJsonDurable(root, projectResourceLibraryPath(root), written)
-  return written
-}
-
-const updateProjectResourceItem: ResourceLibraryPort['updateProjectResourceItem'] = (root, change) => {
-  const library = readProjectResourceLibrary(root)
-  const { itemId, contentCategory, contentCategoryLabel, tags, note, title, titleSource } = change
-  const item = {
-    ...library.items[itemId],
-    ...withoutAbsent({ itemId, contentCategory, contentCategoryLabel, tags, note, title }),
-    ...(contentCategory !== undefined && { contentCategorySource: 'manual' }),
-    ...(title !== undefined && titleSource === 'manual' && { titleSource }),
-    updatedAt: Date.now(),
-  }
-  return {
-    ok: true,
-    library: writeProjectResourceLibrary(root, { ...library, items: { ...library.items, [itemId]: item } }),
-  }
-}
-
-export function createResourceLibrary(): ResourceLibraryPort {
+export function createResourceLibrary(): ResourceLibraryStore {
   const inTurn = createKeyedLock()
-  return Object.freeze<ResourceLibraryPort>({
+  const memory = createReadMemory<ProjectResourceLibrary>(REMEMBERED_LIBRARIES)
+
+  function withResourceLibraryWrite<Answer>(root: string, write: () => Answer | Promise<Answer>): Promise<Answer> {
+    return inTurn(resolve(root).toLowerCase(), write)
+  }
+
+  function remember(path: string, library: ProjectResourceLibrary): ProjectResourceLibrary {
+    memory.remember(path, identityFromStat(linkStatus(path)), library)
+    return library
+  }
+
+  function write(root: string, library: ProjectResourceLibrary): ProjectResourceLibrary {
+    ensureScopedDirectory(root, libraryFolder(root))
+    writeScopedJsonDurable(root, projectResourceLibraryPath(root), library)
+    return remember(projectResourceLibraryPath(root), library)
+  }
+
+  /** A file that cannot be read fails; one that is damaged is kept beside the new one. */
+  function readStored(root: string, path: string): unknown {
+    if (!linkStatusIfPresent(path)) return undefined
+    const file = openStableOwnedFile(root, path)
+    let text: string
+    try {
+      text = file.readBytes().toString()
+    } finally {
+      file.close()
+    }
+    const stored = orNull((): unknown => JSON.parse(text))
+    if (isRecord(stored)) return stored
+    renameSync(path, `${path}.damaged-${Date.now()}`)
+    return undefined
+  }
+
+  function readProjectResourceLibrary(root: string): ProjectResourceLibrary {
+    const path = projectResourceLibraryPath(root)
+    const known = memory.recall(path)
+    if (known?.projectPath === root) return known
+    const stored = readStored(root, path)
+    const library = normalizeProjectResourceLibrary(root, stored)
+    const isNormal = JSON.stringify(stored) === JSON.stringify(library)
+    return isNormal ? remember(path, library) : write(root, library)
+  }
+
+  const dated = (root: string, library: LibraryChange) =>
+    normalizeProjectResourceLibrary(root, { ...library, updatedAt: new Date().toISOString() })
+
+  return Object.freeze<ResourceLibraryStore>({
     contentCategories: RESOURCE_CONTENT_CATEGORIES,
+    withResourceLibraryWrite,
     readProjectResourceLibrary,
-    writeProjectResourceLibrary,
-    updateProjectResourceItem,
-    withResourceLibraryWrite: (root, write) => inTurn(resolve(root).toLowerCase(), write),
+    writeProjectResourceLibrary: (root, library) => write(root, dated(root, library)),
+    changeProjectResourceLibrary: (root, change, signal) =>
+      withResourceLibraryWrite(root, async () => {
+        const path = projectResourceLibraryPath(root)
+        const library = dated(root, change(readProjectResourceLibrary(root)))
+        signal?.throwIfAborted()
+        ensureScopedDirectory(root, libraryFolder(root))
+        await replaceFileDurableAsync(path, prettyJson(library), { beforeRename: () => signal?.throwIfAborted() })
+        return remember(path, library)
+      }),
+    updateProjectResourceItem(root, change) {
+      const library = readProjectResourceLibrary(root)
+      if (trimmedText(change.itemId) === '') return { ok: false, error: NO_RESOURCE_ID, library }
+      return { ok: true, library: write(root, dated(root, updateProjectResourceItem(library, change, Date.now()))) }
+    },
   })
 }

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { mkdtempSync, realpathSync, rmSync, watch } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
@@ -11,13 +12,14 @@ import { createDesktopSettingsStore } from '#main/account/settings/settings-stor
 import { createTestBridge } from '#main/application/shell/testing/test-bridge.ts'
 import { registerAssistant } from '#main/assistant/register.ts'
 import { createGenerationPriceCatalog } from '#main/generation/manual/prices/price-catalog.ts'
-import { GENESIS_CURSOR } from '#main/platform/files/journal-records.ts'
+import { GENESIS_CURSOR, type JournalRecord } from '#main/platform/files/journal-records.ts'
 import { createJournal, type RuntimeJournal } from '#main/platform/files/journal.ts'
+import type { LoggedRequest } from '#service/control/request-log.ts'
 import { remoteControl } from '#service/control/remote-control.ts'
 import { ACCOUNT_CHANNELS } from '#shared/bridge/account.ts'
 import { ASSISTANT_CHANNELS, ASSISTANT_OWN_CHANNELS } from '#shared/bridge/assistant.ts'
 import type { RuntimeAnswer, RuntimeCommand, RuntimeCommandType } from '#shared/bridge/assistant-runtime.ts'
-import { type Benchmark, type Figure, medianTime } from '#shared/kit/benchmark.ts'
+import { type Benchmark, type Figure, median, medianTime } from '#shared/kit/benchmark.ts'
 import { type CanvasScope, scopeDigest, type ThreadScope } from '#shared/kit/runtime-scopes.ts'
 import type { DesktopSettings } from '#shared/settings/desktop-settings.ts'
 import { startServiceProcess } from '../../tools/setup/local-service.js'
@@ -86,7 +88,7 @@ async function start(base: string) {
   const ask = async <Type extends RuntimeCommandType>(command: RuntimeCommand<Type>) =>
     (await page.request(ASSISTANT_OWN_CHANNELS.runtimeCommand, command)) as RuntimeAnswer<Type>
   const runtimeRootOf = (canvasId: string) => join(rootOf(canvasId), '.tessary/assistant-runtime-v1')
-  return { router, page, ask, service, control: remoteControl(service), runtimeRootOf }
+  return { router, page, ask, service, settings, control: remoteControl(service), runtimeRootOf }
 }
 
 type Application = Awaited<ReturnType<typeof start>>
@@ -255,11 +257,102 @@ async function streaming(application: Application, base: string): Promise<readon
   ]
 }
 
+const ROUNDS = 7
+
+/** What a task needs between two moments, done alone: its records in a journal, and its requests to the service. */
+async function doneAlone(
+  { settings, service }: Application,
+  base: string,
+  records: readonly Pick<JournalRecord, 'kind' | 'payload' | 'occurredAt'>[],
+  requests: readonly LoggedRequest[],
+): Promise<number> {
+  const location = { journal: 'events', store: 'run', scopeDigest: 'a'.repeat(64) } as const
+  const journal = createJournal({ ownedRoot: base, relativeDirectory: `alone-${randomUUID()}`, ...location })
+  const { accessToken } = settings.readSettingsFromDisk().cloud
+  const start = performance.now()
+  let expected = GENESIS_CURSOR
+  for (const { kind, payload, occurredAt } of records) {
+    expected = (await journal.append({ expected, kind, payload, occurredAt })).cursor
+  }
+  for (const { method, path, query, body } of requests) {
+    const headers = { authorization: `Bearer ${accessToken}`, 'content-type': 'application/json', connection: 'close' }
+    const url = `${service.baseUrl}${path}?${new URLSearchParams(query).toString()}`
+    await (await fetch(url, { method, headers, body: body === undefined ? undefined : JSON.stringify(body) })).text()
+  }
+  return performance.now() - start
+}
+
+/** The user waits for the first turn to begin, and for each further one after the last has ended. */
+async function betweenTurns(application: Application, base: string): Promise<readonly Figure[]> {
+  const { control, ask, runtimeRootOf } = application
+  const first: [number, number][] = []
+  const next: [number, number][] = []
+  for (let round = 0; round < ROUNDS; round += 1) {
+    const canvasId = `turns-${round}`
+    const scope = { ...canvasOf(canvasId), threadId: 'thread' }
+    await ask({ type: 'open-canvas', canvasScope: canvasOf(canvasId) })
+    await fillThread(application, scope, 2)
+    await control.clearScript()
+    // A page that nobody has: the tool refuses at once, and takes no time of its own.
+    const cursor = `cursor-${'0'.repeat(64)}`
+    await control.script([{ calls: [{ name: 'canvas_find_nodes', arguments: { cursor } }] }, { answer: 'A sea.' }])
+    await control.clearRequests()
+    const sentAt = Date.now()
+    const runId = await say(application, scope)
+    const run = { ...scope, runId }
+    // Whoever asks meanwhile takes time from the task.
+    await pause(4_000)
+    const digest = scopeDigest(run)
+    const location = { journal: 'events', store: 'run', scopeDigest: digest } as const
+    const journal = createJournal({
+      ownedRoot: runtimeRootOf(canvasId),
+      relativeDirectory: `runs/${digest}`,
+      ...location,
+    })
+    const records = await journal.readAll()
+    const indexOf = (mark: string, after = 0) =>
+      records.findIndex(({ payload }, index) => index >= after && JSON.stringify(payload).includes(mark))
+    const requests = await control.requests()
+    const [firstStart = 0, nextStart] = requests.flatMap(({ method, path }, index) =>
+      method === 'POST' && path === '/runtime/v2/model-turns' ? [index] : [],
+    )
+    const claimed = indexOf('turn-dispatched')
+    const ended = indexOf('turn-result', claimed)
+    const claimedNext = indexOf('turn-dispatched', ended)
+    const time = (from: number, to: number) => records[to]!.occurredAt - from
+    const answered = requests.findLastIndex(({ path }, index) => index < nextStart! && path.endsWith('/result'))
+    first.push([
+      time(sentAt, claimed),
+      await doneAlone(application, base, records.slice(0, claimed + 1), requests.slice(0, firstStart)),
+    ])
+    next.push([
+      time(records[ended]!.occurredAt, claimedNext),
+      await doneAlone(
+        application,
+        base,
+        records.slice(ended + 1, claimedNext + 1),
+        requests.slice(answered + 1, nextStart),
+      ),
+    ])
+  }
+  const figure = (name: string, times: readonly (readonly [number, number])[]): Figure => ({
+    name: `assistant: ${name}, against its records and requests alone`,
+    value: median(times.map(([value]) => value)),
+    baseline: median(times.map(([, baseline]) => baseline)),
+    limit: 2.5,
+  })
+  return [figure('from a message to its first turn', first), figure('from one turn to the next', next)]
+}
+
 const benchmark: Benchmark = async () => {
   const base = realpathSync.native(mkdtempSync(join(tmpdir(), 'tessary-bench-')))
   const application = await start(base)
   try {
-    return [...(await manyThreads(application)), ...(await streaming(application, base))]
+    return [
+      ...(await manyThreads(application)),
+      ...(await streaming(application, base)),
+      ...(await betweenTurns(application, base)),
+    ]
   } finally {
     await application.service.stop()
     rmSync(base, { recursive: true, force: true })

@@ -15,10 +15,11 @@ export function pictureDecoding() {
   return { headerSize, decodeImage, downloadImageAsset: createImageDownload(decodeImage), downloadMediaAsset: unused }
 }
 
-/** Where the results of a project's generations go. Models of the first run path are not answered. */
+/** Where the results of a project's generations go. Models of the first run path are answered by `firstPath`. */
 export function deliverTo(
   project: ReturnType<typeof startStorage>,
   createManualRuntime?: GenerationDeliveryNeeds['createManualRuntime'],
+  firstPath: Partial<Pick<GenerationDeliveryNeeds, 'runDesktopNodeExecution' | 'quoteDesktopNodeExecution'>> = {},
 ) {
   const delivery = registerGenerationDelivery({
     ...project,
@@ -28,6 +29,7 @@ export function deliverTo(
     previewDesktopNodePrice: ofFirstPath,
     quoteDesktopNodeExecution: ofFirstPath,
     createManualRuntime,
+    ...firstPath,
   })
   onTestFinished(delivery.dispose)
   return delivery

@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { onTestFinished, vi } from 'vitest'
 import type { HostPage } from '#desktop/host.ts'
+import { images } from '#desktop/images.ts'
 import { registerHarnessCanvasApp } from '#main/assistant/loop/canvas-tools/canvas-app.ts'
 import type { RunToolsInput } from '#main/assistant/loop/canvas-tools/types.ts'
 import { createGenerationApp } from '#main/assistant/loop/generation/generation-app.ts'
@@ -10,8 +11,10 @@ import { createVerifiedExecutions } from '#main/assistant/control/actions/verifi
 import type { OwnedRuntimeRouter } from '#main/assistant/store/router-types.ts'
 import { createGenerationPriceCatalog } from '#main/generation/manual/prices/price-catalog.ts'
 import type { CaptureVideoFrames } from '#main/generation/video-frames/capture-view.ts'
+import { registerCloudRuntime } from '#main/generation/runs/task/register.ts'
 import { registerVideoFrames } from '#main/generation/video-frames/register.ts'
 import { createTestBridge } from '#main/application/shell/testing/test-bridge.ts'
+import { temporaryFolder } from '#main/platform/files/testing.ts'
 import { prettyJson } from '#main/platform/files/scoped-files.ts'
 import { startStorage } from '#main/storage/grants/testing.ts'
 import { testCanvas } from '#main/storage/projects/testing.ts'
@@ -103,10 +106,13 @@ export async function connectCanvas(
     model,
     captureVideoFrames = () => Promise.reject(new Error('no browser')),
     firstStore = (store) => store,
+    hasFirstPath = false,
     ...terms
   }: Partial<HarnessTaskRuntimeOptions> & {
     readonly model?: DesktopSettings['model']
     readonly captureVideoFrames?: CaptureVideoFrames
+    /** Also runs the models that have no protocol of their own. */
+    readonly hasFirstPath?: boolean
     /** What the first process has instead of the store. */
     readonly firstStore?: (store: TestStore) => TestStore
   } = {},
@@ -123,6 +129,18 @@ export async function connectCanvas(
   const { settings, cloud } = runtime
   const { storage } = shown
   const readSettings = () => ({ ...settings.readSettingsFromDisk(), ...(model && { model }) })
+  const cloudRuntime =
+    hasFirstPath &&
+    registerCloudRuntime({
+      cloud,
+      images,
+      userDataPath: temporaryFolder(),
+      environment: { TESSARY_CLOUD_TASK_POLL_INTERVAL_MS: '20' },
+    })
+  const firstPath = cloudRuntime && {
+    runDesktopNodeExecution: cloudRuntime.runDesktopNodeExecution.bind(undefined, readSettings),
+    quoteDesktopNodeExecution: cloudRuntime.quoteDesktopNodeExecution.bind(undefined, readSettings),
+  }
 
   /** What each start of the application sets up. The last one must have been disposed of. */
   function launch(store = runtime.store, clock = Date.now) {
@@ -151,7 +169,7 @@ export async function connectCanvas(
         storage,
         cloud,
         readSettings,
-        delivery: deliverTo(project),
+        delivery: deliverTo(project, undefined, firstPath || {}),
         decoding: pictureDecoding(),
         priceCatalog: createGenerationPriceCatalog(),
         clock,

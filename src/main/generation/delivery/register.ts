@@ -27,6 +27,9 @@ export interface GenerationExecution {
   readonly results: MainGenerationResultRuntime
   readonly owner: GenerationSubmissionOwner
   readonly jobs: GenerationFileJobs
+  /** For models that have no run protocol. The owner has to admit the run. */
+  readonly runNode: Executor
+  readonly quoteNode: (request: UnknownRecord) => Promise<NodeQuoteResult>
 }
 
 export interface GenerationDeliveryNeeds extends Omit<MainRuntimeNeeds, 'jobs' | 'notifyResourcesChanged'> {
@@ -101,11 +104,12 @@ export function registerGenerationDelivery(needs: GenerationDeliveryNeeds) {
     if (page) pushEvent(page, CHANNELS.onRetainedResourcesChanged, undefined)
   }
   const results = createMainGenerationResultRuntime({ ...needs, jobs, notifyResourcesChanged })
+  const runNode: Executor = (request, hooks) => needs.runDesktopNodeExecution(request, { ...hooks, staging })
   const owner = createGenerationSubmissionOwnerV2({
     authority: storage.authority,
-    runDesktopNodeExecution: (request, hooks) => needs.runDesktopNodeExecution(request, { ...hooks, staging }),
+    runDesktopNodeExecution: runNode,
   })
-  const execution = { results, owner, jobs }
+  const execution = { results, owner, jobs, runNode, quoteNode: needs.quoteDesktopNodeExecution }
   registerRuns(needs, execution)
   registerResults(needs, execution)
 

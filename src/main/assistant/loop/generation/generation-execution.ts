@@ -13,6 +13,7 @@ import type { StagingRequest } from '#main/storage/grants/work/staging-paths.ts'
 import { assertQualifiedGenerationSelection } from '../../records/generation/images/choices.ts'
 import { isImageRunPlan } from '../../records/generation/images/run-binding.ts'
 import type { MainGenerationPlan } from '../../records/generation/plan.ts'
+import { isMediaRunPlan } from '../../records/generation/plan-identity.ts'
 import { resultPolicyOf } from '../../records/generation/plan-record.ts'
 import type { CatalogContext } from '../../records/generation/purposes.ts'
 import type { GenerationResult } from '../../records/generation/types.ts'
@@ -43,7 +44,7 @@ export interface GenerationExecutionNeeds {
     readonly withProviderLocalToolExecutionLease: RunLease
   }
   readonly storage: Storage
-  readonly delivery: Pick<DeliveryPorts, 'results' | 'owner'>
+  readonly delivery: Pick<DeliveryPorts, 'results' | 'owner' | 'runNode' | 'quoteNode'>
   readonly readSettings: () => Pick<DesktopSettings, 'model' | 'cloud'>
   readonly account: ReadRunAccount
   readonly selection: Pick<RunSelection, 'quote'>
@@ -62,6 +63,8 @@ function fail(reason: string): never {
   throw new Error(`MAIN_GENERATION_${reason}`)
 }
 const same = (a: unknown, b: unknown): boolean => canonicalJson(a ?? null) === canonicalJson(b ?? null)
+
+const hasRunOfItsOwn = (plan: MainGenerationPlan): boolean => isImageRunPlan(plan) || isMediaRunPlan(plan)
 
 /** A result that no commit has to confirm. */
 const isPlain = (plan: MainGenerationPlan): boolean => plan.kind !== 'image' && resultPolicyOf(plan) === undefined
@@ -105,6 +108,25 @@ export function createHarnessGenerationExecution(needs: GenerationExecutionNeeds
 
   const runnerOf = (plan: MainGenerationPlan) => (isImageRunPlan(plan) ? images.run : runV2)
 
+  /** As a node of the user's is priced and run: the way of the first tasks, which had no run protocol. */
+  async function quoteNode(
+    plan: MainGenerationPlan,
+    modelBinding: ModelBinding,
+    withActor: WithActor,
+  ): Promise<GenerationQuote> {
+    const answer = await withActor((work) => {
+      const { request, executionIdentity } = plan
+      const owned = { ...request, executionIdentity, ...grantOf(work, plan) }
+      return storage.withGrantedExecutionRoot(work.event, owned, delivery.quoteNode)
+    })
+    if (!answer.ok) return { ok: false, error: answer.errorCode ?? '', reason: answer.error }
+    const { quoteKind, costPoints, modelId = modelBinding.modelId } = answer.quote
+    if (modelId !== modelBinding.modelId) fail('MODEL_CHANGED')
+    // Nothing holds the service to an estimate.
+    if (quoteKind !== 'exact') return { ok: false, error: 'MAIN_GENERATION_QUOTE_UNAVAILABLE' }
+    return { ok: true, quote: { quoteKind, costPoints }, modelBinding }
+  }
+
   /** The model must be one that the service runs, and the page offers, at this moment. */
   async function quoteImage(
     plan: MainGenerationPlan,
@@ -131,7 +153,9 @@ export function createHarnessGenerationExecution(needs: GenerationExecutionNeeds
     const authority = plan.request.referenceAssets.length > 0 ? referenceAuthority(plan, withActor) : undefined
     const answer = isImageRunPlan(plan)
       ? await quoteImage(plan, modelBinding, signal, context)
-      : await selection.quote(plan, modelBinding, signal, authority)
+      : isMediaRunPlan(plan)
+        ? await selection.quote(plan, modelBinding, signal, authority)
+        : await quoteNode(plan, modelBinding, withActor)
     if (!same(modelOf(plan), modelBinding)) fail('MODEL_CHANGED')
     if ((await account(scope)) !== accountDigest) fail('ACCOUNT_CHANGED')
     return answer
@@ -193,6 +217,9 @@ export function createHarnessGenerationExecution(needs: GenerationExecutionNeeds
     const { event, releaseCanvas: releaseCanvasBeforeNetwork } = work
     const request = { ...requestOf(plan, isRecovery, taskId), ...grantOf(work, plan) }
     let hasBegun = false
+    const noteTask: ExecutionHooks['onRuntimeTask'] = ({ nodeId, kind, taskId: named }) => {
+      if (named) onRuntimeTask?.({ nodeId, kind, taskId: named })
+    }
 
     const execute = (owned: RunRequest & StagingRequest, hooks: ExecutionHooks): Promise<NodeExecutionResult> => {
       hasBegun = true
@@ -201,6 +228,7 @@ export function createHarnessGenerationExecution(needs: GenerationExecutionNeeds
           noteSent()
           return post()
         })
+      if (!hasRunOfItsOwn(plan)) return delivery.runNode(owned as never, { ...hooks, withRuntimeSubmit })
       const runHooks = { releaseCanvasBeforeNetwork, withRuntimeSubmit, signal }
       return runnerOf(plan).run(plan, owned, runHooks, { recoverOnly: isRecovery, recoveryId, acceptTask, signal })
     }
@@ -215,7 +243,7 @@ export function createHarnessGenerationExecution(needs: GenerationExecutionNeeds
         results.executePrepared(event.sender, prepared, () =>
           owner.runWithExecutor(
             { ...owned, generationStorageContext },
-            { signal, onRuntimeTask: onRuntimeTask as never, withRuntimeSubmit: admit },
+            { signal, onRuntimeTask: noteTask, withRuntimeSubmit: admit },
             execute as never,
             isRecovery ? { assertOriginalRecovery } : undefined,
           ),
@@ -241,13 +269,13 @@ export function createHarnessGenerationExecution(needs: GenerationExecutionNeeds
       assertModel(plan)
       await work.assertCurrent()
       await assertActive(plan)
-    } else {
+    } else if (hasRunOfItsOwn(plan)) {
       const { closedWithoutTask, handle } = await runnerOf(plan).recoverIdentity(plan, acceptTask, signal)
       if (closedWithoutTask) return { ok: false, upstreamCalled: false, executionIdentity } as GenerationResult
       if (!handle) return { ok: false, executionIdentity } as GenerationResult
       if (taskId !== undefined && handle.taskId !== taskId) fail('TASK_CHANGED')
       taskId = handle.taskId
-    }
+    } else if (taskId === undefined) return { ok: false, executionIdentity } as GenerationResult
     return (await submit(work, plan, isRecovery, taskId, options)) as GenerationResult
   }
 
@@ -262,7 +290,7 @@ export function createHarnessGenerationExecution(needs: GenerationExecutionNeeds
     execute,
     verifyAssets: verifyAssistantGenerationAssetsV2,
     readFailureMessage: async (plan: MainGenerationPlan) =>
-      isImageRunPlan(plan) ? undefined : runV2.readFailureMessage(plan),
+      isMediaRunPlan(plan) ? runV2.readFailureMessage(plan) : undefined,
 
     async readSaved(plan: MainGenerationPlan, taskId: string, environment: CanvasEnvironment) {
       return results.readHarnessSealedOutcome(savedRequest(plan, taskId, environment))

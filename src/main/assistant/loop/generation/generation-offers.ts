@@ -1,13 +1,15 @@
 import {
   clean as cleanConfirmation,
   type GenerationReview,
+  IMAGE_SCHEMA,
+  SCHEMA,
   summary,
 } from '#shared/assistant/formats/generation-confirmation.ts'
 import { fromRecord as consentConfirmation } from '#shared/assistant/formats/voice-consent-confirmation.ts'
 import { digest, type JsonObject } from '#shared/kit/canonical-json.ts'
 import { codedError, errorCode, errorMessage } from '#shared/kit/errors.ts'
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
-import { asText } from '#shared/kit/values.ts'
+import { asText, isOneOf } from '#shared/kit/values.ts'
 import { confirmationSchema, generationReview } from '../../records/generation/confirmation-review.ts'
 import type { MainGenerationPlan } from '../../records/generation/plan.ts'
 import { policyOf } from '../../records/generation/plan-identity.ts'
@@ -27,6 +29,7 @@ import { type PolicyStore, readExecutionPolicy } from './run-policy.ts'
 // for the task. A limit or a voice may ask him first.
 
 const LIFETIME_MS = 300_000
+const WITHOUT_REVIEW = [SCHEMA, IMAGE_SCHEMA]
 const PUBLIC_CODE = /^(?:HARNESS_|MAIN_|ASSISTANT_|GENERATION_|VOICE_|CLIENT_)[A-Z0-9_]+$/
 const REFUSALS: Readonly<Record<string, string>> = {
   HARNESS_GENERATION_NODE_CHANGED: '节点已变化或已锁定，未提交生成。请重新读取节点。',
@@ -57,7 +60,7 @@ function confirmationFor(plan: MainGenerationPlan, createdAt: number): Generatio
   const { nodeTitle, modelTitle, specLabel, cost } = confirmationSummary
   const schema = confirmationSchema(plan)
   const quoted = generationRun && 'quote' in generationRun ? Date.parse(generationRun.quote.quote.expiresAt) : Infinity
-  const review = generationReview(plan)
+  const review = isOneOf(schema, WITHOUT_REVIEW) ? undefined : generationReview(plan)
   const shown = {
     schema,
     nodeTitle,

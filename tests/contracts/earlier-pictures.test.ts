@@ -3,6 +3,7 @@ import { describe, expect, it } from 'vitest'
 import { testDraft } from '#shared/canvas/testing.ts'
 import type { JsonObject } from '#shared/kit/canonical-json.ts'
 import { asRecord } from '#shared/kit/values.ts'
+import { until } from '../support/until.ts'
 import { connectGenerating } from './generating-tasks.ts'
 
 /** The terms of that time. */
@@ -63,4 +64,30 @@ describe('a picture of a task that began with an earlier version', () => {
     expect(node().runStatus).toBe('done')
     expect(creates()).toBe(1)
   })
+})
+
+it('a picture of a task of the first version is priced and run like a node of the user', async () => {
+  const canvas = await connectGenerating(testDraft(), {
+    ...EARLIER,
+    registryRevision: 'main-canvas-tools-v2',
+    modelTurnProtocol: 'model-turn-v1',
+    hasFirstPath: true,
+  })
+  const { service, begin, saves, store } = canvas
+  const nodeRef = resultOf('canvas_create_draft', 'nodeRef')
+  service.script([
+    { calls: [{ name: 'canvas_create_draft', arguments: { kind: 'image', content: '雪山下的湖' } }] },
+    { calls: [{ name: 'canvas_generate', arguments: { nodeRef } }] },
+    { answer: 'Done.' },
+  ])
+  const { settled, offered, decide, told, readGenerations, scope } = await begin('Paint it')
+  expect(await settled()).toBe('waiting-confirmation')
+  const { budgetOffer } = (await store.runStore.readHarnessModelSession({ scope })).state
+  await decide(budgetOffer!.confirmationId, 'approve')
+  await until('the price', async () => Object.keys((await readGenerations()).operations).length > 0)
+  await decide((await offered()).confirmationId, 'approve')
+  expect(await settled()).toBe('succeeded')
+  expect(await told('canvas_generate')).toMatch(/"state":"generated"/)
+  expect(saves.at(-1)!.nodes[0]!.data).toMatchObject({ runStatus: 'done' })
+  expect(service.requests({ method: 'POST', path: '/runtime/run' })).toHaveLength(1)
 })

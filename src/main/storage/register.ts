@@ -11,8 +11,10 @@ import { registerProjectResourceIndexIpc } from './library/register.ts'
 import { prepareStorageLocations, type StorageLocationNeeds, type StorageLocations } from './locations/register.ts'
 import { registerStorageOverviewIpc } from './locations/requests/handlers.ts'
 import type { StorageRequestNeeds } from './locations/requests/needs.ts'
+import { registerMemory } from './memory/register.ts'
 import { createPosterDrawer } from './materials/poster-page.ts'
 import { registerMaterials } from './materials/register.ts'
+import { createPackages } from './packages/register.ts'
 import type { PreflightNeeds } from './personal/evidence/preflight.ts'
 import { registerPersonalCanvases } from './personal/register.ts'
 import type { OpeningNeeds } from './personal/requests/opening.ts'
@@ -74,6 +76,7 @@ export function registerStorage(needs: StorageNeeds) {
   const drawPoster = createPosterDrawer(needs)
   registerCanvasResourceMetadataIpc({ ...needs, storage, library: libraries })
   registerProjectResourceIndexIpc({ ...needs, storage, libraries, images: host.images, drawPoster })
+  registerMemory({ ...needs, storage, userDataPath: host.application.folder('userData') })
   registerMaterials({
     ...needs,
     storage,
@@ -84,8 +87,14 @@ export function registerStorage(needs: StorageNeeds) {
     thumbnailCacheRoot: () => locations.startup.thumbnailCacheRoot,
   })
   const worker = createCanvasWorker({ workerPath: BUILT_WORKER_PATH })
+  const packages = createPackages({
+    host,
+    assertVerifiedProjectRoot: guard.assertVerifiedProjectRoot,
+    isAssistantAtWork: needs.isAssistantAtWork,
+  })
   const personal = registerPersonalCanvases({
     ...needs,
+    packages: packages.port,
     storage,
     worker,
     isRecycleBinIdle,
@@ -94,6 +103,7 @@ export function registerStorage(needs: StorageNeeds) {
     reconcilePendingResults: (personalRecord) =>
       reconcileGenerationRoot({ kind: 'personal', rootPath: personalRecord.rootPath, personalRecord }),
   })
+  packages.registerRequests({ ...needs, personal })
   registerStorageOverviewIpc({ ...needs, personal })
   registerProjects({
     ...needs,

@@ -1,4 +1,10 @@
-import type { RunObservation, CanvasExportRequest, ManagedCanvasRecord, PersonalAnswer } from './personal-canvases.ts'
+import type {
+  OpenedPersonalCanvas,
+  RunObservation,
+  CanvasExportRequest,
+  ManagedCanvasRecord,
+  PersonalAnswer,
+} from './personal-canvases.ts'
 import { pushedEvent, request, type Result } from './channel.ts'
 import type { WorkflowPayload, WorkflowSummary } from './workflow-payload.ts'
 
@@ -35,14 +41,6 @@ export interface ExportRecovery {
   readonly outputName?: string
   readonly error?: string
 }
-
-export type CanvasImportAnswer = PackageAnswer<{
-  readonly status: 'imported'
-  readonly canvas: ManagedCanvasRecord
-  readonly locator: CanvasLocator
-  readonly importedCanvasIds: readonly string[]
-  readonly recoveryId: string
-}>
 
 interface ObservedSources {
   readonly renderer: RunObservation
@@ -136,7 +134,8 @@ type CapabilityAnswer = Result<
 >
 
 export const PACKAGE_CHANNELS = Object.freeze({
-  importCanvasPackage: request<[{ readonly sourceCapabilityId: string }], CanvasImportAnswer>(
+  /** A new personal canvas, handed over like one that was just created. */
+  importCanvasPackage: request<[{ readonly sourceCapabilityId: string }], PersonalAnswer<OpenedPersonalCanvas>>(
     'desktop:import-portable-canvas',
   ),
   acknowledgeCanvasExport: request<[ExportReceipt], PersonalAnswer<{ readonly status: string }>>(

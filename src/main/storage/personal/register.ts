@@ -1,10 +1,11 @@
 import type { DesktopHost, HostPage } from '#desktop/host.ts'
+import type { ManagedCanvasRecord } from '#shared/bridge/personal-canvases.ts'
 import { orNull } from '#shared/kit/records.ts'
 import type { CanvasStorageRuntime } from '../grants/runtime.ts'
 import type { CanvasWorker } from '../projects/canvases/canvas-worker.ts'
 import { realForm } from '../projects/roots/root-registries.ts'
 import type { SettingsStore } from '#main/account/settings/store-interface.ts'
-import type { Registrar } from '#main/platform/requests/trusted-ipc.ts'
+import type { PageEvent, Registrar } from '#main/platform/requests/trusted-ipc.ts'
 import type { StoragePathAuthority } from './path-authority.ts'
 import { resolvePersonalCanvasParentPath, type StartupStoragePaths } from './startup-paths.ts'
 import { COMPLETION_PROOF_KIND, type RecycleBin } from './deletion/recycle.ts'
@@ -12,9 +13,10 @@ import { createManagedCanvasRunEvidenceBroker } from './evidence/broker.ts'
 import { isManagedCanvasInactive } from './evidence/inactive.ts'
 import { type PreflightNeeds, runPreflight } from './evidence/preflight.ts'
 import { createInitialPersonalStorage } from './initial-storage.ts'
+import type { CreateAnswer } from './lifecycle/create.ts'
 import { createManagedCanvasLifecycle } from './lifecycle/lifecycle.ts'
 import { registerManagedCanvasIpc } from './requests/handlers.ts'
-import type { OpeningNeeds } from './requests/opening.ts'
+import { type OpeningNeeds, withRenderablePayload } from './requests/opening.ts'
 import { type PortablePackagePort, registerPackageRequests } from './requests/packages.ts'
 import { createManagedPersonalStorageSession } from './storage-session.ts'
 
@@ -91,7 +93,10 @@ export function registerPersonalCanvases(needs: PersonalCanvasNeeds) {
     ensurePersonalStorage: ({ sender }) => initialStorage.chooseForCreation(sender),
     showInFolder: host.system.showInFolder,
   })
-  if (needs.packages) registerPackageRequests({ ...needs, packages: needs.packages, lifecycle, evidenceBroker })
+  if (needs.packages) {
+    const checkRuns = (canvas: ManagedCanvasRecord) => runPreflight(preflight, canvas)
+    registerPackageRequests({ ...needs, packages: needs.packages, lifecycle, preflight: checkRuns })
+  }
 
   return Object.freeze({
     managedCanvasLifecycle: lifecycle,
@@ -99,5 +104,9 @@ export function registerPersonalCanvases(needs: PersonalCanvasNeeds) {
     getPersonalStoragePaths: session.getPaths,
     initializePersonalRoot: session.initializePersonalRoot,
     initializeSelected: initialStorage.initializeSelected,
+    /** Asks a new user where personal canvases are to be kept. */
+    ensurePersonalStorage: ({ sender }: PageEvent) => initialStorage.chooseForCreation(sender),
+    /** For a canvas that was made of something else than a request of its own. */
+    handOver: (event: PageEvent, answer: CreateAnswer) => withRenderablePayload({ ...needs, lifecycle }, event, answer),
   })
 }

@@ -8,13 +8,13 @@ import {
 } from '#shared/bridge/personal-canvases.ts'
 import { exactRecord, orNull, refuse } from '#shared/kit/records.ts'
 import { asRecord, asText, type UnknownRecord } from '#shared/kit/values.ts'
-import type { RunEvidence } from '../../references/run-preflight.ts'
-import type { StrictWorkflowText } from '../../projects/canvases/canvas-file.ts'
+import type { RunPreflightResult } from '../../references/run-preflight.ts'
 import { sentenceOf } from '../../projects/sentences.ts'
 import type { Registrar } from '#main/platform/requests/trusted-ipc.ts'
 import { CANVAS_UNREADABLE, demand, refusal } from '../answers.ts'
-import type { RunEvidenceBroker } from '../evidence/broker.ts'
 import type { ManagedCanvasLifecycle } from '../lifecycle/lifecycle.ts'
+
+export type RunPreflightStatus = RunPreflightResult['status']
 
 type CapabilityKind = 'package-source' | 'export-target'
 type CanvasSource = Pick<ManagedCanvasRecord, 'rootPath' | 'workflowFileName' | 'primaryDigest'>
@@ -24,8 +24,10 @@ export interface CanvasExport extends CanvasSource {
   readonly locator: UnknownRecord
   readonly storageKind: 'personal' | 'project'
   readonly outputCapabilityId: string
+  /** Shown how far the export is. */
+  readonly page: HostPage
   /** For a personal canvas; the packages keep the reports about project canvases themselves. */
-  readonly getRunEvidence?: (primary?: Omit<StrictWorkflowText, 'raw'>) => RunEvidence
+  readonly preflight?: () => Promise<RunPreflightStatus>
 }
 
 /** What the page's package requests need of the portable packages. */
@@ -34,7 +36,7 @@ export interface PortablePackagePort {
   readonly issueCapability: (owner: HostPage, kind: CapabilityKind, path: string) => string
   /** False for a capability of another page or kind. */
   readonly releaseCapability: (owner: HostPage, capabilityId: string, kinds: readonly CapabilityKind[]) => boolean
-  readonly resolveCanvasSource?: (projectLocator: UnknownRecord) => CanvasSource | null
+  readonly resolveCanvasSource?: (projectLocator: UnknownRecord) => Promise<CanvasSource | null>
   readonly exportCanvas: (request: CanvasExport) => Promise<CanvasExportAnswer>
 }
 
@@ -42,7 +44,7 @@ export interface PackageRequestNeeds {
   readonly registrar: Registrar
   readonly host: Pick<DesktopHost, 'dialogs' | 'windows'>
   readonly lifecycle: Pick<ManagedCanvasLifecycle, 'getCanvas'>
-  readonly evidenceBroker: Pick<RunEvidenceBroker, 'evidenceFor'>
+  readonly preflight: (canvas: ManagedCanvasRecord) => Promise<{ readonly ok: boolean; readonly status: string }>
   readonly packages: PortablePackagePort
 }
 
@@ -66,26 +68,39 @@ async function grantChosenPath(
   }
 }
 
-async function exportProjectCanvas(packages: PortablePackagePort, sent: unknown, outputCapabilityId: string) {
+async function exportProjectCanvas(
+  packages: PortablePackagePort,
+  page: HostPage,
+  sent: unknown,
+  outputCapabilityId: string,
+) {
   try {
     const locator = withOnly(sent, LOCATOR_KEYS)
     demand(locator, '项目画布导出 locator 格式无效。')
     demand(packages.resolveCanvasSource, '项目画布导出身份尚未完成主进程登记。')
-    const source = packages.resolveCanvasSource(locator)
+    const source = await packages.resolveCanvasSource(locator)
     demand(source, '项目画布不存在或无法严格复读。')
     const canvasId = asText(locator.canvasId)
-    return await packages.exportCanvas({ ...source, canvasId, locator, storageKind: 'project', outputCapabilityId })
+    return await packages.exportCanvas({
+      ...source,
+      canvasId,
+      locator,
+      storageKind: 'project',
+      outputCapabilityId,
+      page,
+    })
   } catch (error) {
     return refusal('blocked', sentenceOf(error, '项目画布导出身份无效。'))
   }
 }
 
-async function exportCanvasPackage({ packages, lifecycle, evidenceBroker }: PackageRequestNeeds, sent: unknown) {
+async function exportCanvasPackage(needs: PackageRequestNeeds, page: HostPage, sent: unknown) {
+  const { packages, lifecycle, preflight } = needs
   const request = withOnly(sent, ['locator', 'outputCapabilityId'])
   if (!request) return refusal('blocked', '画布导出请求格式无效。')
   const outputCapabilityId = asText(request.outputCapabilityId)
   if (asRecord(request.locator).storageKind === 'project') {
-    return exportProjectCanvas(packages, request.locator, outputCapabilityId)
+    return exportProjectCanvas(packages, page, request.locator, outputCapabilityId)
   }
   const locator = withOnly(request.locator, LOCATOR_KEYS)
   const isPersonal = locator?.storageKind === 'personal' && typeof locator.canvasId === 'string'
@@ -97,7 +112,11 @@ async function exportCanvasPackage({ packages, lifecycle, evidenceBroker }: Pack
     locator,
     storageKind: 'personal',
     outputCapabilityId,
-    getRunEvidence: (primary) => evidenceBroker.evidenceFor(canvas, primary),
+    page,
+    async preflight() {
+      const { ok, status } = await preflight(canvas)
+      return ok ? 'terminal' : status === 'running-task' ? status : 'state-unverified'
+    },
   })
 }
 
@@ -129,5 +148,5 @@ export function registerPackageRequests(needs: PackageRequestNeeds): void {
     ok: true as const,
     released: packages.releaseCapability(sender, asText(capabilityId), ['package-source', 'export-target']),
   }))
-  registrar.handle(CHANNELS.exportCanvasPackage, (_event, request) => exportCanvasPackage(needs, request))
+  registrar.handle(CHANNELS.exportCanvasPackage, ({ sender }, request) => exportCanvasPackage(needs, sender, request))
 }

@@ -1,0 +1,73 @@
+import { statfsSync } from 'node:fs'
+import type { HostPage } from '#desktop/host.ts'
+import { fileError } from '#main/platform/files/failures.ts'
+import type { ManagedCanvasLifecycle } from '../../personal/lifecycle/lifecycle.ts'
+import type { CreateAnswer } from '../../personal/lifecycle/create.ts'
+import type { CapabilityStore } from '../capabilities.ts'
+import { packageSentence } from '../sentences.ts'
+import type { StagedPackage } from '../work/canvas-staging.ts'
+import type { StartPackageWork } from '../work/package-work.ts'
+import { reportTo } from './canvas-export.ts'
+import { safePackageTitle } from './package-title.ts'
+
+export interface CanvasImportNeeds {
+  readonly capabilities: CapabilityStore
+  readonly lifecycle: Pick<ManagedCanvasLifecycle, 'createCanvasWaiting' | 'personalParentPath'>
+  readonly startWork: StartPackageWork
+}
+
+const FAILED = '画布没有导入，请重试。'
+/** For the canvas file, its backup and their folders. */
+const SPARE_BYTES = 4_194_304
+
+function assertRoom(folder: string, bytes: number): void {
+  const { bavail, bsize } = statfsSync(folder)
+  if (bavail * bsize < bytes) throw fileError('PORTABLE_FREE_SPACE_INSUFFICIENT')
+}
+
+/** Makes a new personal canvas of a package. It still waits for the page that will show it. */
+export async function importCanvas(
+  { capabilities, lifecycle, startWork }: CanvasImportNeeds,
+  page: HostPage | undefined,
+  sourceCapabilityId: unknown,
+): Promise<CreateAnswer | { readonly ok: false; readonly status: 'invalid-package'; readonly error: string }> {
+  const work = startWork(reportTo(page))
+  let source: ReturnType<CapabilityStore['consume']> | undefined
+  try {
+    source = capabilities.consume(sourceCapabilityId, 'package-source')
+    const file = { path: source.canonicalPath, descriptor: source.descriptor! }
+    work.enter('reading', 0)
+    const judged = await work.run('judgeCanvasPackage', file)
+    assertRoom(lifecycle.personalParentPath, judged.totalBytes + SPARE_BYTES)
+    work.enter('copying', judged.totalBytes)
+    let staged: StagedPackage | undefined
+    let failure: unknown
+    const answer = await lifecycle.createCanvasWaiting({
+      title: judged.title,
+      async prepareStaging({ stagingRoot, finalRoot, workflowFileName, workflowId }) {
+        const { manifestDigest } = judged
+        const title = safePackageTitle(judged.title)
+        const place = { stagingRoot, finalRoot, workflowFileName, workflowId }
+        try {
+          staged = await work.run('stageCanvasPackage', { source: file, manifestDigest, title, ...place })
+        } catch (error) {
+          failure = error
+          throw error
+        }
+      },
+      validateStaging: ({ workflowFileName }) => ({
+        async verifyCommitted(finalRoot) {
+          work.enter('checking', 0)
+          await work.run('verifyStagedPackage', finalRoot, workflowFileName, staged!)
+        },
+      }),
+    })
+    return answer.ok || !failure ? answer : { ...answer, error: packageSentence(failure, FAILED) }
+  } catch (error) {
+    return { ok: false, status: 'invalid-package', error: packageSentence(error, FAILED) } as const
+  } finally {
+    // The worker reads through the descriptor, so it has to end first.
+    await work.end()
+    if (source) capabilities.complete(source)
+  }
+}

@@ -1,0 +1,91 @@
+import type { DesktopHost, HostPage } from '#desktop/host.ts'
+import { PACKAGE_CHANNELS as CHANNELS } from '#shared/bridge/packages.ts'
+import { asRecord, asText } from '#shared/kit/values.ts'
+import { ignoringFailure } from '#main/platform/files/failures.ts'
+import type { Registrar } from '#main/platform/requests/trusted-ipc.ts'
+import type { ManagedCanvasRuntime } from '../personal/register.ts'
+import type { PortablePackagePort } from '../personal/requests/packages.ts'
+import { realForm } from '../projects/roots/root-registries.ts'
+import { exportCanvas } from './canvas/canvas-export.ts'
+import { importCanvas } from './canvas/canvas-import.ts'
+import { createProjectSources, type ProjectSourceNeeds } from './canvas/project-sources.ts'
+import { createCapabilityStore } from './capabilities.ts'
+import { createExportCommitter } from './transactions/export-commit.ts'
+import { removeLeftWork } from './transactions/temporary-files.ts'
+import { BUILT_PACKAGE_WORKER_PATH, createPackageWork } from './work/package-work.ts'
+
+export interface PackageNeeds extends Pick<ProjectSourceNeeds, 'assertVerifiedProjectRoot' | 'isAssistantAtWork'> {
+  readonly host: Pick<DesktopHost, 'application'>
+  /** Absent in tests, whose jobs run in their own process. */
+  readonly workerPath?: string
+}
+
+export interface PackageRequestNeeds {
+  readonly registrar: Registrar
+  readonly personal: Pick<ManagedCanvasRuntime, 'managedCanvasLifecycle' | 'ensurePersonalStorage' | 'handOver'>
+}
+
+export type Packages = ReturnType<typeof createPackages>
+
+export function createPackages({ host, workerPath = BUILT_PACKAGE_WORKER_PATH, ...needs }: PackageNeeds) {
+  const userDataPath = realForm(host.application.folder('userData'))
+  const capabilities = createCapabilityStore()
+  const startWork = createPackageWork({ workerPath })
+  const committer = createExportCommitter({ userDataPath, kind: 'export-commit', startWork })
+  const sources = createProjectSources({ ...needs, startWork })
+  const boundOwners = new WeakSet<HostPage>()
+  // What a crash left must not keep the application from starting.
+  ignoringFailure(() => removeLeftWork(userDataPath))
+
+  const ownerKeyOf = (page: HostPage) => `webcontents:${page.id}`
+  function bindOwner(page: HostPage): string {
+    if (!boundOwners.has(page)) page.on('destroyed', () => void capabilities.releaseOwner(ownerKeyOf(page)))
+    boundOwners.add(page)
+    return ownerKeyOf(page)
+  }
+
+  const port: PortablePackagePort = {
+    issueCapability: (page, kind, canonicalPath) =>
+      capabilities.issue({ kind, canonicalPath, ownerKey: bindOwner(page) }),
+    releaseCapability(page, capabilityId, kinds) {
+      const isOwn = capabilities.records.get(capabilityId)?.ownerKey === ownerKeyOf(page)
+      return isOwn && capabilities.release(capabilityId, kinds)
+    },
+    resolveCanvasSource: sources.resolveSource,
+    async exportCanvas(request) {
+      const { preflight } = request
+      const isOwn = capabilities.records.get(request.outputCapabilityId)?.ownerKey === ownerKeyOf(request.page)
+      return exportCanvas(
+        { userDataPath, capabilities, committer, startWork },
+        {
+          ...request,
+          outputCapabilityId: isOwn ? request.outputCapabilityId : '',
+          preflight: preflight ?? sources.preflight(request.locator, request),
+        },
+      )
+    },
+  }
+
+  function registerRequests({ registrar, personal }: PackageRequestNeeds): void {
+    registrar.handle(CHANNELS.reportCanvasRunEvidence, (_event, report) => sources.report(report))
+    registrar.handle(CHANNELS.acknowledgeCanvasExport, (_event, sent) => {
+      const { transactionId, packageId } = asRecord(sent)
+      return committer.acknowledge({ transactionId: asText(transactionId), packageId: asText(packageId) })
+    })
+    registrar.handle(CHANNELS.listCanvasExportRecoveries, async () => ({
+      ok: true as const,
+      recoveries: await committer.recover(),
+    }))
+    registrar.handle(CHANNELS.importCanvasPackage, async (event, sent) => {
+      const location = await personal.ensurePersonalStorage(event)
+      if (!location.ok) return location
+      const id = asText(asRecord(sent).sourceCapabilityId)
+      const isOwn = capabilities.records.get(id)?.ownerKey === ownerKeyOf(event.sender)
+      const importNeeds = { capabilities, lifecycle: personal.managedCanvasLifecycle, startWork }
+      const answer = await importCanvas(importNeeds, event.sender, isOwn ? id : '')
+      return answer.ok ? personal.handOver(event, answer) : answer
+    })
+  }
+
+  return Object.freeze({ port, registerRequests })
+}

@@ -1,0 +1,95 @@
+import { mkdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { portableControlledActionValidators } from '#shared/registry/controlled-actions.ts'
+import type { MutableRecord } from '#shared/registry/portable-canvas-schema-registry.ts'
+import { fileError } from '#main/platform/files/failures.ts'
+import { linkStatus } from '#main/platform/files/paths.ts'
+import { prettyJson } from '#main/platform/files/scoped-files.ts'
+import { writeTextExclusive } from '#main/platform/files/text-files.ts'
+import { strictReadWorkflowFile } from '../../projects/canvases/canvas-file.ts'
+import { inspectMainDiskRunEvidence, type RunState } from '../../references/run-preflight.ts'
+import { createClosureCollector, nameInPackage } from '../closure/reference-closure.ts'
+import { LIMITS, type PackageKind, type PortableFrameSource, sha256 } from '../container/manifest.ts'
+import type { OnBytes } from '../container/package-writer.ts'
+
+// Turns the canvases of an owner into the entries of a package. Their texts were copied when they were read, so that
+// the owner is free while large files are hashed.
+
+/** Below the folder that an import gives the files, a path grows by so much. */
+const IMPORT_PATH_GROWTH = 58
+const MAX_PATH = 1_024
+
+export interface CanvasSnapshot {
+  readonly digest: string
+  readonly disk: RunState
+  readonly title: string
+}
+
+/** `copyPath` is new. */
+export function snapshotCanvas(filePath: string, expectedDigest: string, copyPath: string): CanvasSnapshot {
+  const { digest, payload, raw } = strictReadWorkflowFile(filePath, expectedDigest)
+  writeTextExclusive(copyPath, raw)
+  return { digest, disk: inspectMainDiskRunEvidence(payload), title: String(payload.workflow.title ?? '') }
+}
+
+export interface AssemblyRequest {
+  readonly kind: PackageKind
+  readonly ownerRoot: string
+  readonly storageKind: 'personal' | 'project'
+  readonly assemblyRoot: string
+  /** Copies of the canvas files, in the order of their file names. */
+  readonly canvasPaths: readonly string[]
+}
+
+export interface Assembly {
+  readonly frames: readonly PortableFrameSource[]
+  readonly titles: readonly string[]
+}
+
+function stageCanvas(assemblyRoot: string, clone: MutableRecord, entryPath: string): PortableFrameSource {
+  const text = prettyJson(clone)
+  const bytes = Buffer.from(text)
+  // No import could read it.
+  if (bytes.length > LIMITS.materializedEntryBytes) throw fileError('PORTABLE_MATERIALIZE_LIMIT_EXCEEDED')
+  const sourcePath = join(assemblyRoot, entryPath)
+  writeTextExclusive(sourcePath, text)
+  const { dev, ino } = linkStatus(sourcePath)
+  return {
+    path: entryPath,
+    kind: 'workflow',
+    contentType: 'application/json',
+    sourcePath,
+    sourceIdentityKey: `${dev}:${ino}`,
+    byteLength: String(bytes.length),
+    sha256: sha256(bytes),
+  }
+}
+
+export function assembleCanvases(request: AssemblyRequest, onBytes: OnBytes): Assembly {
+  const { kind, ownerRoot, storageKind, assemblyRoot, canvasPaths } = request
+  const collector = createClosureCollector({
+    ownerRoot,
+    storageKind,
+    fileReferenceOptions: { onBytes },
+    ...portableControlledActionValidators,
+  })
+  mkdirSync(join(assemblyRoot, 'workflows'), { recursive: true })
+  const canvases = canvasPaths.map((path, index) => {
+    const clone = collector.add(JSON.parse(readFileSync(path, 'utf8')))
+    const { id, title } = nameInPackage(clone, index + 1)
+    const entryPath = `workflows/${kind === 'canvas' ? 'canvas' : id}.json`
+    return { title, frame: stageCanvas(assemblyRoot, clone, entryPath) }
+  })
+  const files = collector.items().map((item): PortableFrameSource => ({
+    path: item.packagePath,
+    kind: item.kind,
+    sourcePath: item.sourcePath,
+    sourceIdentityKey: item.sourceIdentityKey,
+    byteLength: String(item.byteLength),
+    sha256: item.sha256,
+  }))
+  if (kind === 'project' && files.some(({ path }) => path.length + IMPORT_PATH_GROWTH > MAX_PATH)) {
+    throw fileError('PORTABLE_PATH_LIMIT_EXCEEDED')
+  }
+  return { frames: [...canvases.map(({ frame }) => frame), ...files], titles: canvases.map(({ title }) => title) }
+}

@@ -1,0 +1,70 @@
+import { type ContentFileIdentity, stableFileIdentity } from '#main/platform/files/stable-reads.ts'
+import { createManifest, type ManifestRequest } from '../container/manifest.ts'
+import { assertFreeSpace, writtenPackageSize } from '../container/package-size.ts'
+import { readPackageFile } from '../container/package-reader.ts'
+import { type OnBytes, writePackageFile } from '../container/package-writer.ts'
+import { assembleCanvases, snapshotCanvas } from './assembly.ts'
+import { judgeCanvasPackage, stageCanvasPackage, verifyStagedPackage } from './canvas-staging.ts'
+import { findProjectCanvas } from './project-canvases.ts'
+
+// The work that grows with the size of a canvas's files. It runs the same in either thread.
+
+export interface PackageFileEvidence extends ContentFileIdentity {
+  readonly packageId: string
+}
+
+/** Reads the whole file, as a package and for its digest. */
+function packageEvidence(path: string): PackageFileEvidence {
+  const { packageId } = readPackageFile(path).manifest
+  return { ...stableFileIdentity(path), packageId }
+}
+
+function writePackage(tempPath: string, request: ManifestRequest, onBytes: OnBytes): PackageFileEvidence {
+  const manifest = createManifest(request)
+  assertFreeSpace(tempPath, String(writtenPackageSize(manifest)))
+  writePackageFile(tempPath, manifest, request.entries, onBytes)
+  return packageEvidence(tempPath)
+}
+
+const withoutProgress =
+  <Args extends unknown[], Value>(job: (...args: Args) => Value) =>
+  (_onBytes: OnBytes, ...args: Args) =>
+    job(...args)
+
+export const PACKAGE_JOBS = Object.freeze({
+  snapshotCanvas: withoutProgress(snapshotCanvas),
+  findProjectCanvas: withoutProgress(findProjectCanvas),
+  fileEvidence: withoutProgress((path: string) => stableFileIdentity(path)),
+  packageEvidence: withoutProgress(packageEvidence),
+  judgeCanvasPackage: withoutProgress(judgeCanvasPackage),
+  verifyStagedPackage: withoutProgress(verifyStagedPackage),
+  assembleCanvases: (onBytes: OnBytes, request: Parameters<typeof assembleCanvases>[0]) =>
+    assembleCanvases(request, onBytes),
+  writePackage: (onBytes: OnBytes, tempPath: string, request: ManifestRequest) =>
+    writePackage(tempPath, request, onBytes),
+  stageCanvasPackage: (onBytes: OnBytes, request: Parameters<typeof stageCanvasPackage>[0]) =>
+    stageCanvasPackage(request, onBytes),
+})
+
+export type PackageJobs = typeof PACKAGE_JOBS
+export type PackageJobName = keyof PackageJobs
+type ArgsOf<Job> = Job extends (onBytes: OnBytes, ...args: infer Args) => unknown ? Args : never
+export type RunPackageJob = <Name extends PackageJobName>(
+  name: Name,
+  ...args: ArgsOf<PackageJobs[Name]>
+) => Promise<ReturnType<PackageJobs[Name]>>
+
+export interface PackageJobRequest {
+  readonly id: number
+  readonly name: PackageJobName
+  readonly args: readonly unknown[]
+}
+
+export type PackageJobMessage = { readonly id: number } & (
+  | { readonly bytes: number }
+  | { readonly value: unknown }
+  | { readonly failure: { readonly message: string; readonly code?: string; readonly jsonPath?: string } }
+)
+
+export const performPackageJob = (name: PackageJobName, onBytes: OnBytes, args: readonly unknown[]): unknown =>
+  (PACKAGE_JOBS[name] as (onBytes: OnBytes, ...rest: readonly unknown[]) => unknown)(onBytes, ...args)

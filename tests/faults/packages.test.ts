@@ -1,0 +1,102 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { expect, it } from 'vitest'
+import { succeeded } from '#main/storage/grants/testing.ts'
+import type { PackagePathAnswer } from '#shared/bridge/personal-canvases.ts'
+import { workflowJsonPieces, type WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
+import { testDraft, testNode } from '#shared/canvas/testing.ts'
+import { type HeadlessApplication, startHeadless } from '../support/headless/application.ts'
+import { createPersonalCanvas, signIn } from '../support/headless/user.ts'
+
+const PICTURE = '.tessary/artifacts/images/海.png'
+
+const readCanvas = (root: string, fileName: string) =>
+  JSON.parse(readFileSync(join(root, fileName), 'utf8')) as WorkflowPayload
+
+/** A personal canvas that shows a picture of its own. */
+async function canvasWithPicture(app: HeadlessApplication) {
+  await signIn(app)
+  const { identity } = await createPersonalCanvas(app)
+  const { rootPath, canvasId, workflowFileName } = identity
+  const filePath = join(rootPath, PICTURE)
+  mkdirSync(dirname(filePath), { recursive: true })
+  writeFileSync(filePath, 'picture')
+  const payload = readCanvas(rootPath, workflowFileName)
+  const v2Canvas = testDraft({ nodes: [testNode('material', 'node', { data: { filePath } })] })
+  const payloadPieces = workflowJsonPieces({ ...payload, draft: { ...payload.draft, v2Canvas } })
+  succeeded(await app.page.bridge.savePersonalCanvas({ canvasId, payloadPieces }))
+  return { rootPath, canvasId, workflowFileName, filePath }
+}
+
+function capabilityOf(answer: PackagePathAnswer): string {
+  if (!answer.ok) throw new Error(answer.error ?? 'cancelled')
+  return answer.capabilityId
+}
+
+async function exportTo(app: HeadlessApplication, canvasId: string, target: string) {
+  const { bridge } = app.page
+  app.answerDialog([target])
+  const outputCapabilityId = capabilityOf(await bridge.selectExportTarget('canvas', '海港'))
+  const at = { state: 'terminal', revision: Date.now() } as const
+  await bridge.reportPersonalRunEvidence({ canvasId, renderer: at, removal: at, assistant: at })
+  return bridge.exportCanvasPackage({
+    locator: { storageKind: 'personal', canvasId },
+    outputCapabilityId,
+  })
+}
+
+async function importFrom(app: HeadlessApplication, source: string) {
+  const { bridge } = app.page
+  app.answerDialog([source])
+  const sourceCapabilityId = capabilityOf(await bridge.selectPackageSource('canvas'))
+  // A new user is asked where personal canvases are to be kept.
+  app.answerDialog(0)
+  return bridge.importCanvasPackage({ sourceCapabilityId })
+}
+
+it('a canvas is handed to somebody else, who has its picture when the original is gone', async () => {
+  const app = await startHeadless()
+  const { canvasId, rootPath } = await canvasWithPicture(app)
+  const target = join(app.folder('导出'), '海港.kelpflow')
+  writeFileSync(target, 'an old file')
+  const exported = succeeded(await exportTo(app, canvasId, target))
+  expect(exported.outputName).toBe('海港.kelpflow')
+  const { recoveryId: transactionId, packageId } = exported
+  expect(await app.page.bridge.acknowledgeCanvasExport({ transactionId, packageId })).toMatchObject({ ok: true })
+  expect(readdirSync(dirname(target))).toEqual(['海港.kelpflow'])
+  expect(readFileSync(target).includes(rootPath)).toBe(false)
+
+  const other = await startHeadless()
+  await signIn(other)
+  const received = join(other.folder('收到'), 'a.kelpflow')
+  writeFileSync(received, readFileSync(target))
+  await app.kill()
+  rmSync(app.home, { recursive: true })
+  const { canvas, payload, storageActivationId } = succeeded(await importFrom(other, received))
+  const [node] = (payload.draft.v2Canvas as { nodes: { data: { filePath: string } }[] }).nodes
+  expect(node!.data.filePath).toBe(join(canvas.rootPath, 'files', PICTURE))
+  expect([readFileSync(node!.data.filePath, 'utf8'), storageActivationId]).toEqual(['picture', expect.any(String)])
+
+  writeFileSync(received, readFileSync(received).subarray(0, -1))
+  expect(await importFrom(other, received)).toMatchObject({
+    ok: false,
+    status: 'invalid-package',
+    error: '这个文件已损坏或不完整，无法导入。',
+  })
+  expect(readdirSync(dirname(canvas.rootPath)).filter((name) => name.includes('staging'))).toEqual([])
+})
+
+it('an export that cannot be leaves the file that it would have replaced', async () => {
+  const app = await startHeadless()
+  const { canvasId, filePath } = await canvasWithPicture(app)
+  const target = join(app.folder('导出'), 'a.kelpflow')
+  writeFileSync(target, 'an old file')
+  rmSync(filePath)
+  expect(await exportTo(app, canvasId, target)).toMatchObject({
+    ok: false,
+    error: '节点“node.png”，文件“海.png”：画布使用的文件已经不在原位置。',
+  })
+  expect([readFileSync(target, 'utf8'), readdirSync(dirname(target))]).toEqual(['an old file', ['a.kelpflow']])
+  expect(existsSync(join(app.userData, 'managed-canvas-transactions-v1'))).toBe(true)
+  expect(await app.page.bridge.listCanvasExportRecoveries()).toEqual({ ok: true, recoveries: [] })
+})

@@ -4,6 +4,7 @@ import { type CanvasStorageMethods, GRANTED_CANVAS_CHANNELS } from './canvas-sto
 import type { BridgeMethods } from './channel.ts'
 import { GENERATION_CHANNELS } from './generation.ts'
 import { MATERIAL_CHANNELS } from './materials.ts'
+import { MEMORY_CHANNELS } from './memory.ts'
 import { PACKAGE_CHANNELS } from './packages.ts'
 import { PERSONAL_CANVAS_CHANNELS } from './personal-canvases.ts'
 import { PROJECT_RESOURCE_CHANNELS } from './project-resources.ts'
@@ -27,6 +28,7 @@ export const BRIDGE_CHANNELS = Object.freeze({
   ...MATERIAL_CHANNELS,
   ...RESOURCE_METADATA_CHANNELS,
   ...PROJECT_RESOURCE_CHANNELS,
+  ...MEMORY_CHANNELS,
   ...SHELL_CHANNELS,
   ...ACCOUNT_CHANNELS,
   ...SETTINGS_CHANNELS,

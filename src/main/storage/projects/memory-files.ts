@@ -14,13 +14,15 @@ export const MAX_MEMORY_ID_LENGTH = 80
 
 const idText = (value: unknown): string => (typeof value === 'string' || typeof value === 'number' ? String(value) : '')
 
-/** A text fit for a file name; it names a canvas's memory file and its diagnostics records. */
-export function safeMemoryId(value: unknown, fallback = ''): string {
-  const cleaned = (idText(value) || fallback)
+export const fileSafeText = (text: string): string =>
+  text
     .trim()
     .replace(/[<>:"/\\|?*\u0000-\u001f]/g, '-')
     .replace(/\s+/g, '-')
-  return cleaned.slice(0, MAX_MEMORY_ID_LENGTH) || 'workflow'
+
+/** A text fit for a file name; it names a canvas's memory file and its diagnostics records. */
+export function safeMemoryId(value: unknown, fallback = ''): string {
+  return fileSafeText(idText(value) || fallback).slice(0, MAX_MEMORY_ID_LENGTH) || 'workflow'
 }
 
 export function workflowMemoryId(header: unknown, fileName = ''): string {
@@ -81,6 +83,9 @@ function normalizeMembers(stored: UnknownRecord, defaults: UnknownRecord): Unkno
   )
 }
 
+export const normalizeProjectSettingSet = (stored: UnknownRecord): UnknownRecord =>
+  normalizeMembers(stored, createProjectSettingSetDefaults())
+
 export function createProjectMemoryDefaults(time: string) {
   return {
     version: 1,
@@ -105,7 +110,7 @@ function upgradeProjectMemory(record: UnknownRecord, time: string): UnknownRecor
     preferences: asList(stored.preferences),
     lockedAssets: asList(stored.lockedAssets),
     projectSettingSetSchemaVersion: 1,
-    projectSettingSet: normalizeMembers(settingSet, createProjectSettingSetDefaults()),
+    projectSettingSet: normalizeProjectSettingSet(settingSet),
   }
 }
 

@@ -33,12 +33,12 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
   const upload = createCanvasUpload(core, desktop())
   const contextPress = createContextMenuPress(core)
   const generation = createGenerationNodes(core, desktop())
-  const productionEditors = createProductionEditors(core, generation, creation.onEditorClaimed)
+  const resources = createResources(core, desktop())
+  const productionEditors = createProductionEditors(core, generation, creation.onEditorClaimed, resources.getFavorites)
   const editing = createEditing(core)
   const media = createMedia(core, generation.video)
   const frameCapture = createFrameCapture(core, desktop())
   const presentationReports = createPresentationReports(core, generation.feedback, desktop())
-  const resources = createResources(core, desktop())
   const toolbars = createToolbars(core, {
     ...editCommands,
     creation,

@@ -1,4 +1,4 @@
-import { AudioLines, File, FileText, Image, Layers, type LucideIcon, Table2, Type, Video } from 'lucide-react'
+import { AudioLines, File, FileText, Image, Layers, type LucideIcon, Star, Table2, Type, Video } from 'lucide-react'
 import { useState } from 'react'
 import { displayUrl } from '#shared/canvas/draft/media-paths.ts'
 import type { ResourceContentType } from '#shared/canvas/resources/resource-item.ts'
@@ -16,11 +16,16 @@ const ICONS: Readonly<Record<ResourceContentType, LucideIcon>> = {
 }
 const EXCERPT_LENGTH = 120
 
-function Thumbnail({ entry: { primaryAsset: asset, contentType, output } }: { readonly entry: ResourceEntry }) {
+function Thumbnail({
+  entry: { primaryAsset: asset, contentType, output, standing },
+}: {
+  readonly entry: ResourceEntry
+}) {
   const [failedSource, setFailedSource] = useState('')
-  const src = displayUrl(asset?.thumbnailPath || asset?.path)
+  // The originals of a whole folder would be far too much: such a card waits for its thumbnail.
+  const src = displayUrl(asset?.thumbnailPath || (standing === 'file' ? '' : asset?.path))
   const media = { src, onError: () => setFailedSource(src) }
-  if (asset && src !== failedSource) {
+  if (asset && src && src !== failedSource) {
     if (asset.thumbnailPath || asset.type === 'image')
       return <img {...media} alt="" loading="lazy" decoding="async" draggable={false} />
     if (asset.type === 'video') return <video {...media} preload="metadata" muted tabIndex={-1} />
@@ -39,7 +44,7 @@ export interface ResourceCardProps {
 }
 
 export function ResourceCard({ entry, current, isTabStop, onPoint, onActivate }: ResourceCardProps) {
-  const { title, contentType, standing, assets } = entry
+  const { title, contentType, standing, assets, favorite } = entry
   const Icon = ICONS[contentType]
   return (
     <li>
@@ -60,6 +65,7 @@ export function ResourceCard({ entry, current, isTabStop, onPoint, onActivate }:
         <span className="artifact-card-title">
           <Icon role="img" aria-label={TYPE_LABELS[contentType]} />
           <span className="ui-ellipsis">{title}</span>
+          {favorite && <Star role="img" aria-label="已收藏" fill="currentColor" />}
         </span>
       </button>
     </li>

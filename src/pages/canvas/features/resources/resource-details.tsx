@@ -1,10 +1,12 @@
-import { ExternalLink, FolderOpen, History, LocateFixed, Pencil, Plus, Table2, X } from 'lucide-react'
+import { ExternalLink, FolderOpen, History, LocateFixed, Pencil, Plus, Star, Table2, X } from 'lucide-react'
 import { useState } from 'react'
 import { formatFileSize, isAbsolutePath } from '#shared/canvas/draft/media-paths.ts'
+import { isMediaKind } from '#shared/canvas/nodes/node-types.ts'
 import { desktop } from '#pages/bridge/desktop.ts'
 import { Button, IconButton } from '#pages/ui/button.tsx'
 import { userSentence } from '#pages/ui/user-sentence.ts'
 import { useWorkspace } from '../use-workspace.ts'
+import { withoutCachedThumbnail } from './project-files.ts'
 import { SOURCE_LABELS, TYPE_LABELS, type ResourceEntry } from './resource-entries.ts'
 import { ResourceMarksDialog } from './resource-marks-dialog.tsx'
 
@@ -12,7 +14,7 @@ const TIME = new Intl.DateTimeFormat('zh-CN', { month: 'long', day: 'numeric', h
 
 /** The commands on one entry; each tells the user when it could not be done. */
 export function useResourceCommands() {
-  const { resourceActions: actions, host, draftFlush } = useWorkspace()
+  const { resourceActions: actions, resources, host, draftFlush } = useWorkspace()
   const fail = (text: string) => host.toasts.show({ text, tone: 'failure' })
 
   const onCanvas =
@@ -27,8 +29,22 @@ export function useResourceCommands() {
     if (!answer?.ok) fail(userSentence(answer, '文件无法打开。'))
   }
 
+  const insertAsIs = onCanvas(
+    '这份资源无法放到画布上。',
+    (entry) => canInsertEntry(entry) && actions.insertArtifact(entry),
+  )
+  function insert(entry: ResourceEntry): void {
+    insertAsIs(entry.standing === 'file' ? withoutCachedThumbnail(entry) : entry)
+    if (entry.isExcerpt && entry.output)
+      host.toasts.show({ text: '只放入了文件开头的文字。把文件拖到画布上，可以导入全文。' })
+  }
+
   return {
-    insert: onCanvas('这份资源无法放到画布上。', actions.insertArtifact),
+    insert,
+    async mark(entry: ResourceEntry, favorite: boolean) {
+      const failure = await resources.setFavorite(entry, favorite)
+      if (failure) fail(failure)
+    },
     locate: (entry: ResourceEntry) => void actions.selectSourceNode(entry.sourceNodeId ?? ''),
     editTable: onCanvas('表格暂时无法打开。', (_, nodeId) => actions.openSourceTableEditor(nodeId)),
     restore: onCanvas('这个版本暂时无法恢复。', (entry, nodeId) =>
@@ -58,14 +74,20 @@ function factsOf(entry: ResourceEntry): string {
     .trim()
 }
 
+/** Of a project file that is neither a medium nor text there is nothing that a canvas could show. */
+export function canInsertEntry({ standing, contentType, primaryAsset, tableData, output }: ResourceEntry): boolean {
+  if (standing === 'file' && !isMediaKind(contentType)) return contentType === 'text' && output !== ''
+  return !!primaryAsset || !!tableData || output.trim() !== ''
+}
+
 export function ResourceDetails({ entry, onClose }: { readonly entry: ResourceEntry; readonly onClose: () => void }) {
-  const { resourceActions } = useWorkspace()
+  const { resourceActions, resources } = useWorkspace()
   const commands = useResourceCommands()
   const { standing, contentType, sourceNodeId = '', sourcePath = '' } = entry
   const [isEditing, setEditing] = useState(false)
   const category = entry.resourceContentCategory === 'uncategorized' ? undefined : entry.resourceContentCategoryLabel
   const words = entry.prompt || (entry.primaryAsset ? '' : entry.summary)
-  const canInsert = !!entry.primaryAsset || !!entry.tableData || entry.output.trim() !== ''
+  const canInsert = canInsertEntry(entry)
   const canRestore = standing === 'earlier' && resourceActions.canRestoreNodeArtifact(contentType, sourceNodeId)
   return (
     <section className="artifact-details" aria-label="资源详情">
@@ -73,6 +95,15 @@ export function ResourceDetails({ entry, onClose }: { readonly entry: ResourceEn
         <h3 className="ui-ellipsis" title={entry.title}>
           {entry.title}
         </h3>
+        {resources.files && (
+          <IconButton
+            icon={Star}
+            size="small"
+            label={entry.favorite ? '取消收藏' : '收藏'}
+            aria-pressed={entry.favorite === true}
+            onClick={() => void commands.mark(entry, !entry.favorite)}
+          />
+        )}
         <IconButton icon={Pencil} size="small" label="编辑资源信息" onClick={() => setEditing(true)} />
         <IconButton icon={X} size="small" label="收起详情" onClick={onClose} />
       </header>

@@ -9,7 +9,7 @@ const { image, video, audio, text, table } = TYPE_LABELS
 const CHOICES = [
   { field: 'type', label: '资源类型', options: optionsOf('全部类型', { image, video, audio, text, table }) },
   { field: 'source', label: '资源来源', options: optionsOf('全部来源', SOURCE_LABELS) },
-  { field: 'standing', label: '资源状态', options: optionsOf('全部状态', STANDING_LABELS) },
+  { field: 'standing', label: '资源状态', options: optionsOf('全部状态', { ...STANDING_LABELS, favorite: '已收藏' }) },
 ] as const
 
 export function ResourceFilters(props: {

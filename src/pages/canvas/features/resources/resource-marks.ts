@@ -16,6 +16,8 @@ export interface ResourceMarks extends ReadableStore<MarksById> {
   readonly read: (items: readonly CanvasResourceEntry[]) => Promise<void>
   /** Answers the sentence of a failure, or "". */
   readonly update: (item: CanvasResourceEntry, patch: ResourceMetadataPatch) => Promise<string>
+  /** After another request has changed them. */
+  readonly take: (itemId: string, marks: ResourceMetadata | undefined) => void
 }
 
 const MOST_AT_ONCE = 20_000
@@ -23,7 +25,10 @@ const MOST_AT_ONCE = 20_000
 const requestEntry = ({ id, sourcePath = '' }: CanvasResourceEntry) =>
   isAbsolutePath(sourcePath) ? { id, sourcePath } : { id }
 
-export function withMarks<Item extends CanvasResourceItem>(item: Item, marks: ResourceMetadata | undefined): Item {
+export function withMarks<Item extends CanvasResourceItem>(
+  item: Item,
+  marks: ResourceMetadata | undefined,
+): Item & { readonly favorite?: boolean } {
   if (!marks) return item
   return {
     ...item,
@@ -32,6 +37,7 @@ export function withMarks<Item extends CanvasResourceItem>(item: Item, marks: Re
     resourceContentCategoryLabel: marks.contentCategoryLabel ?? item.resourceContentCategoryLabel,
     resourceTags: marks.tags,
     resourceNote: marks.note,
+    favorite: marks.favorite,
   }
 }
 
@@ -52,6 +58,7 @@ export function createResourceMarks(bridge: MarksBridge): ResourceMarks {
       if (answer?.ok) set(new Map([...Object.entries(answer.items), ...getSnapshot()]))
       else for (const { id } of items) asked.delete(id)
     },
+    take: (itemId, marks) => set(new Map(getSnapshot()).set(itemId, marks)),
     async update(item, patch) {
       const answer = await bridge.updateCanvasResourceMetadata({ item: requestEntry(item), patch }).catch(() => null)
       if (!answer?.ok) return userSentence(answer, '资源信息未保存。')

@@ -1,9 +1,10 @@
-import { Images, SearchX } from 'lucide-react'
+import { FolderCog, Images, RefreshCw, SearchX } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
-import { Button } from '#pages/ui/button.tsx'
+import { Button, IconButton } from '#pages/ui/button.tsx'
 import { classNames } from '#pages/ui/class-names.ts'
 import { gridSteps, walkFocus } from '#pages/ui/focus.ts'
 import { EmptyState, Notice } from '#pages/ui/notice.tsx'
+import { createStore } from '#shared/kit/store.ts'
 import { useStore } from '#pages/ui/use-store.ts'
 import { listen } from '#pages/ui/listeners.ts'
 import { useWorkspace } from '../use-workspace.ts'
@@ -12,9 +13,12 @@ import { ResourceCard } from './resource-card.tsx'
 import { ResourceDetails, useResourceCommands } from './resource-details.tsx'
 import { filterResourceEntries, NO_FILTER, type ResourceEntry } from './resource-entries.ts'
 import { ResourceFilters } from './resource-filters.tsx'
+import type { ProjectFiles } from './project-files.ts'
+import { ResourceFoldersDialog } from './resource-folders-dialog.tsx'
 import './resource-panel.css'
 
 const PAGE_SIZE = 60
+const NO_FILES = createStore(null)
 const CARD_WALK = { steps: gridSteps(2), items: '.artifact-card', stops: true }
 
 export function ResourcePanel() {
@@ -34,11 +38,14 @@ function useResourceEntries(): readonly ResourceEntry[] {
   useScene(({ contentRevision, nodesById }) => `${contentRevision}:${nodesById.size}`)
   useStore(resources.retained)
   useStore(resources.marks)
+  useStore(resources.files ?? NO_FILES)
   const entries = resources.getEntries()
+  const canvasEntries = resources.getCanvasEntries()
   useEffect(() => followRetained(), [followRetained])
   useEffect(() => reveal.followSelection(), [reveal, selectionRevision])
   useEffect(() => listen(rootRef.current!, { click: reveal.onClick }), [reveal, rootRef])
-  useEffect(() => void resources.marks.read(entries), [resources, entries])
+  useEffect(() => resources.files?.follow(), [resources])
+  useEffect(() => void resources.marks.read(canvasEntries), [resources, canvasEntries])
   return entries
 }
 
@@ -54,7 +61,9 @@ function OpenPanel() {
   const matching = filterResourceEntries(entries, filter)
   const pointedIndex = matching.findIndex(({ id }) => id === pointed?.itemId)
   const current = matching[pointedIndex]
-  const shown = matching.slice(0, Math.max(limit, pointedIndex + 1))
+  const first = matching.slice(0, limit)
+  // One that is far down comes to the top: the cards before it may be thousands.
+  const shown = current && pointedIndex >= limit ? [current, ...first] : first
 
   if (followed !== pointed) {
     setFollowed(pointed)
@@ -79,9 +88,11 @@ function OpenPanel() {
         {entries.length > 0 && (
           <span>{matching.length < entries.length ? `${matching.length} / ${entries.length}` : entries.length}</span>
         )}
+        {resources.files && <FolderControls files={resources.files} />}
       </header>
       {entries.length > 0 && <ResourceFilters filter={filter} onChange={setFilter} />}
       <div ref={list} className="artifact-list">
+        {resources.files && <FolderNotices files={resources.files} />}
         <RetainedNotices waitingCount={entries.filter(({ standing }) => standing === 'retained').length} />
         {entries.length === 0 && (
           <EmptyState icon={Images} title="还没有资源" hint="导入的素材、生成的结果、文本和表格都会出现在这里。" />
@@ -105,13 +116,58 @@ function OpenPanel() {
             />
           ))}
         </ul>
-        {shown.length < matching.length && (
-          <Button variant="quiet" onClick={() => setLimit(shown.length + PAGE_SIZE)}>
+        {limit < matching.length && (
+          <Button variant="quiet" onClick={() => setLimit(limit + PAGE_SIZE)}>
             显示更多
           </Button>
         )}
       </div>
       {current && <ResourceDetails key={current.id} entry={current} onClose={closeDetails} />}
+    </>
+  )
+}
+
+function FolderControls({ files }: { readonly files: ProjectFiles }) {
+  const { isIndexing } = useStore(files)
+  const [isChoosing, setChoosing] = useState(false)
+  function choose(): void {
+    if (!files.library.getSnapshot()) void files.loadLibrary()
+    setChoosing(true)
+  }
+  return (
+    <div>
+      <IconButton
+        icon={RefreshCw}
+        size="small"
+        label="重新扫描项目文件夹"
+        busy={isIndexing}
+        onClick={() => void files.refresh()}
+      />
+      <IconButton icon={FolderCog} size="small" label="项目文件夹设置" onClick={choose} />
+      {isChoosing && <ResourceFoldersDialog files={files} onClose={() => setChoosing(false)} />}
+    </div>
+  )
+}
+
+function FolderNotices({ files }: { readonly files: ProjectFiles }) {
+  const { files: listed, isIndexing, found, truncated, error, watchError } = useStore(files)
+  const again = (
+    <Button size="small" onClick={() => void files.refresh()}>
+      重试
+    </Button>
+  )
+  return (
+    <>
+      {isIndexing && listed.length === 0 && <Notice waiting>正在扫描项目文件夹，已找到 {found} 个文件。</Notice>}
+      {truncated && (
+        <Notice tone="warning">项目文件较多，这里只列出了一部分。可以在项目文件夹设置中选择要扫描的文件夹。</Notice>
+      )}
+      {error && (
+        <Notice tone="warning" actions={again}>
+          {error}
+        </Notice>
+      )}
+      {watchError && <Notice>{watchError}文件有变化时，请手动重新扫描。</Notice>}
     </>
   )
 }

@@ -1,7 +1,14 @@
 import { expect, it, vi } from 'vitest'
 import { testAsset, testNode, testScene, testSession } from '#shared/canvas/testing.ts'
 import { findNodeResourceItem } from './node-resource-reveal.ts'
-import { buildResourceEntries, filterResourceEntries, NO_FILTER } from './resource-entries.ts'
+import { favoriteItemsOf } from './project-files.ts'
+import {
+  buildFileEntries,
+  buildResourceEntries,
+  filterResourceEntries,
+  NO_FILTER,
+  withFileEntries,
+} from './resource-entries.ts'
 import { createRetainedResults } from './retained-results.ts'
 
 const item = (id: string, sourceNodeId: string, sourcePath: string, sourceNodeMissing = false) => ({
@@ -50,6 +57,33 @@ it('lists a retained result first, unless the canvas has its file, and tells ear
     'older earlier',
   ])
   expect(filterResourceEntries(entries, { ...NO_FILTER, query: 'OLDER 灯塔' })).toEqual([entries[2]])
+})
+
+it("puts the files of the folder among the canvas's own by their time, each file once", () => {
+  const file = (id: string, modifiedAt: number) =>
+    ({ id, path: `/p/${id}.png`, relativePath: `${id}.png`, fileName: id, kind: 'image', modifiedAt }) as const
+  const files = buildFileEntries([file('old', 1), file('own', 5), file('new', 9)])
+  const own = buildFileEntries([file('own', 5)]).map((entry) => ({ ...entry, standing: 'onCanvas' as const }))
+  const listed = withFileEntries(own, files).map(({ title, standing }) => `${title} ${standing}`)
+  expect(listed).toEqual(['new file', 'own onCanvas', 'old file'])
+})
+
+it('offers the favourites that still lie in the project', () => {
+  const item = (id: string) => ({
+    itemId: `project:${id}`,
+    kind: 'image',
+    sourcePath: `/p/${id}.png`,
+    relativePath: `${id}.png`,
+    favorite: true,
+    tags: [],
+  })
+  const library = {
+    favoriteItemIds: ['project:here', 'project:gone', 'project:unknown'],
+    items: { 'project:here': item('here'), 'project:gone': item('gone') },
+    indexSnapshot: { complete: true, itemIds: ['project:here'] },
+    preferences: { scanDirectories: [] },
+  } as unknown as Parameters<typeof favoriteItemsOf>[0]
+  expect(favoriteItemsOf(library).map(({ id, contentType }) => [id, contentType])).toEqual([['project:here', 'image']])
 })
 
 it('lists retained results once more after changes during a listing, never twice at a time', async () => {

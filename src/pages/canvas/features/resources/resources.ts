@@ -1,9 +1,17 @@
 import type { DesktopBridge } from '#shared/bridge/index.ts'
+import type { CanvasResourceItem } from '#shared/canvas/resources/resource-item.ts'
+import { relinkResourceItemSources } from '#shared/canvas/resources/resource-list.ts'
 import { createStore } from '#shared/kit/store.ts'
 import type { WorkspaceCore } from '../../core/workspace-core.ts'
 import { shallowEqual } from '../../core/workspace-context.ts'
 import { createNodeResourceReveal } from './node-resource-reveal.ts'
-import { buildResourceEntries, type ResourceEntry } from './resource-entries.ts'
+import {
+  createProjectFiles,
+  favoriteItemsOf,
+  type ProjectFilesBridge,
+  withoutCachedThumbnail,
+} from './project-files.ts'
+import { buildFileEntries, buildResourceEntries, type ResourceEntry, withFileEntries } from './resource-entries.ts'
 import { createResourceMarks, withMarks, type MarksBridge } from './resource-marks.ts'
 import { createRetainedResults } from './retained-results.ts'
 
@@ -13,10 +21,21 @@ export interface PointedResource {
   readonly insistent?: boolean
 }
 
+/** Builds anew only when an input has changed. */
+function remembering<Value>(): (inputs: readonly unknown[], build: () => Value) => Value {
+  let last: { readonly inputs: readonly unknown[]; readonly value: Value } | undefined
+  return (inputs, build) => {
+    if (!last || !shallowEqual(last.inputs, inputs)) last = { inputs, value: build() }
+    return last.value
+  }
+}
+
 /** What the resource panel lists and points at. The list is built only when it is asked for. */
 export function createResources(
   core: WorkspaceCore,
-  bridge: MarksBridge & Pick<DesktopBridge, 'listRetainedResources' | 'onRetainedResourcesChanged'>,
+  bridge: MarksBridge &
+    ProjectFilesBridge &
+    Pick<DesktopBridge, 'listRetainedResources' | 'onRetainedResourcesChanged'>,
 ) {
   const { host, session, sceneStore } = core
   const { rootPath: projectFolderPath, storageKind, canvasId, workflowFileName } = host.canvas
@@ -29,24 +48,55 @@ export function createResources(
     }),
   )
   const marks = createResourceMarks(bridge)
-  let built: { readonly inputs: readonly unknown[]; readonly entries: readonly ResourceEntry[] } | undefined
+  /** A personal canvas has none. */
+  const files = storageKind === 'project' ? createProjectFiles(bridge, projectFolderPath) : null
+  const own = remembering<readonly ResourceEntry[]>()
+  const inFolder = remembering<readonly ResourceEntry[]>()
+  const together = remembering<readonly ResourceEntry[]>()
+  const favorites = remembering<readonly CanvasResourceItem[]>()
 
   const marked = (entry: ResourceEntry) => withMarks(entry, marks.getSnapshot().get(entry.id))
 
-  function getEntries(): readonly ResourceEntry[] {
+  /** Without the files that are only in the project's folder. */
+  function getCanvasEntries(): readonly ResourceEntry[] {
     const [draft, { resources }] = [session.readDraft(), retained.getSnapshot()]
     const inputs = [draft.nodes, draft.edges, draft.artifactRuns, draft.mediaResources, resources, marks.getSnapshot()]
-    if (!built || !shallowEqual(built.inputs, inputs))
-      built = {
-        inputs,
-        entries: buildResourceEntries(draft, sceneStore.getSnapshot().nodesById, resources).map(marked),
-      }
-    return built.entries
+    return own(inputs, () => buildResourceEntries(draft, sceneStore.getSnapshot().nodesById, resources).map(marked))
+  }
+
+  function getEntries(): readonly ResourceEntry[] {
+    const found = files?.getSnapshot().files ?? []
+    const [onCanvas, fileEntries] = [
+      getCanvasEntries(),
+      inFolder([found, marks.getSnapshot()], () => buildFileEntries(found).map(marked)),
+    ]
+    return together([onCanvas, fileEntries], () => withFileEntries(onCanvas, fileEntries))
+  }
+
+  /** What the reference pickers offer: a favourite that lies on the canvas is its node. */
+  function getFavorites(): readonly CanvasResourceItem[] {
+    const { nodes } = session.readDraft()
+    const library = files?.library.getSnapshot() ?? null
+    return favorites([library, nodes], () =>
+      relinkResourceItemSources(
+        favoriteItemsOf(library).map(withoutCachedThumbnail),
+        nodes,
+        new Map(nodes.map((node) => [node.id, node])),
+      ),
+    )
+  }
+
+  /** Answers the sentence of a failure, or "". */
+  async function setFavorite(entry: ResourceEntry, favorite: boolean): Promise<string> {
+    const itemId = marks.getSnapshot().get(entry.id)?.itemId ?? entry.id
+    const failure = (await files?.setFavorite(itemId, favorite, entry)) ?? ''
+    if (!failure) marks.take(entry.id, files?.library.getSnapshot()?.items[itemId])
+    return failure
   }
 
   const reveal = createNodeResourceReveal({
     readSnapshot: sceneStore.getSnapshot,
-    getItems: getEntries,
+    getItems: getCanvasEntries,
     onReveal(itemId, options) {
       pointed.set({ itemId, insistent: options?.openPanel })
       if (options?.openPanel) panelOpen.set(true)
@@ -60,5 +110,26 @@ export function createResources(
     return bridge.onRetainedResourcesChanged(refresh)
   }
 
-  return Object.freeze({ getEntries, marks, pointed, retained, reveal, followRetained })
+  if (files) {
+    // The first open editor may soon ask for favourites; until then a canvas opens without them.
+    const stopWaiting = core.openEditors.subscribe(() => {
+      if (core.openEditors.getSnapshot().production === '') return
+      stopWaiting()
+      if (!files.library.getSnapshot()) void files.loadLibrary()
+    })
+    core.owned.add(stopWaiting)
+  }
+
+  return Object.freeze({
+    getCanvasEntries,
+    getEntries,
+    getFavorites,
+    setFavorite,
+    files,
+    marks,
+    pointed,
+    retained,
+    reveal,
+    followRetained,
+  })
 }

@@ -34,6 +34,7 @@ export function createProductionEditors(
   core: WorkspaceCore,
   { models }: GenerationNodes,
   onClaimed?: EditorClaim['onClaimed'],
+  getFavorites: () => ComposerOptions['v2ArtifactItems'] = () => [],
 ): ProductionEditors {
   const { session, sceneStore, owned, canEditNode } = core
   const focusRequest = createStore<{ readonly nodeId: string } | null>(null)
@@ -41,6 +42,9 @@ export function createProductionEditors(
     bridge: session,
     projectFolderPath: core.host.canvas.rootPath,
     isUnreadable: (nodeId) => core.engine.getSnapshot()?.materialNodeLayer.hasFailedTexture(nodeId) ?? false,
+    get v2ArtifactItems() {
+      return getFavorites()
+    },
     get imageModelOptions() {
       return models.getSnapshot().image
     },

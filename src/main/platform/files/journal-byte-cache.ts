@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { createHash, type Hash } from 'node:crypto'
 import { cursorOf, type JournalCursor, type JournalRecord, type VerifiedPrefix } from './journal-records.ts'
 
 // Evidence about bytes, never about a file: callers read the whole file on every access and hand its bytes in.
@@ -19,6 +19,15 @@ interface Entry {
   readonly weight: number
   readonly contract: string
   readonly bytes: Buffer
+  /** The content key's hash after these bytes, to be copied and continued for a journal that has grown. */
+  readonly hash: Hash
+}
+
+/** The bytes, what names them, and what was known of the journal before it grew to them. */
+interface Content {
+  readonly key: string
+  readonly hash: Hash
+  readonly extended: Entry | undefined
 }
 
 /** In order of last use. */
@@ -27,20 +36,21 @@ const prefixes = new Map<string, Entry>()
 const certificates = new Map<string, JournalCursor>()
 const verifiedLists = new WeakSet<object>()
 
-function contentKey(bytes: Buffer, contract: string): string {
-  return createHash('sha256').update(`assistant-journal-verified-bytes-v1\0${contract}\0`).update(bytes).digest('hex')
+/** Comparing with the retained bytes costs a fraction of hashing them anew. */
+function contentOf(bytes: Buffer, contract: string): Content {
+  const last = prefixes.get(contract)
+  const continues = last !== undefined && last.bytes.equals(bytes.subarray(0, last.bytes.length))
+  if (continues && last.bytes.length === bytes.length) return { ...last, extended: undefined }
+  const hash = continues
+    ? last.hash.copy().update(bytes.subarray(last.bytes.length))
+    : createHash('sha256').update(`assistant-journal-verified-bytes-v1\0${contract}\0`).update(bytes)
+  const endsInLine = continues && last.bytes.at(-1) === 0x0a
+  return { key: hash.copy().digest('hex'), hash, extended: endsInLine ? last : undefined }
 }
 
 function makeNewest<Value>(map: Map<string, Value>, key: string, value: Value): void {
   map.delete(key)
   map.set(key, value)
-}
-
-/** What was known of this journal before it grew. */
-function extendedEntry(bytes: Buffer, contract: string): Entry | undefined {
-  const entry = prefixes.get(contract)
-  if (!entry || entry.bytes.length >= bytes.length || entry.bytes.at(-1) !== 0x0a) return undefined
-  return entry.bytes.equals(bytes.subarray(0, entry.bytes.length)) ? entry : undefined
 }
 
 const prefixOf = ({ bytes, records }: Entry): VerifiedPrefix => ({ byteLength: bytes.length, records })
@@ -57,7 +67,7 @@ function forget(entry: Entry): void {
   certificates.delete(entry.key)
 }
 
-function retain(key: string, bytes: Buffer, contract: string, records: Records): void {
+function retain({ key, hash }: Content, bytes: Buffer, contract: string, records: Records): void {
   const weight = Math.max(1, bytes.length * WEIGHT_PER_BYTE)
   if (weight > MAX_BYTES) return
   let retained = [...entries.values()].reduce((sum, entry) => sum + entry.weight, 0)
@@ -67,24 +77,24 @@ function retain(key: string, bytes: Buffer, contract: string, records: Records):
     retained -= oldest.weight
     if (prefixes.get(oldest.contract) === oldest) prefixes.delete(oldest.contract)
   }
-  const entry = { key, records, weight, contract, bytes: Buffer.from(bytes) }
+  const entry = { key, hash, records, weight, contract, bytes: Buffer.from(bytes) }
   entries.set(key, entry)
   prefixes.set(contract, entry)
 }
 
-function lookUp(key: string, bytes: Buffer, contract: string, verify: JournalVerifier): Records {
+function lookUp(content: Content, bytes: Buffer, contract: string, verify: JournalVerifier): Records {
+  const { key, extended } = content
   const known = entries.get(key)
   if (known) {
     makeNewest(entries, key, known)
     return known.records
   }
-  const extended = extendedEntry(bytes, contract)
   const records = verify(bytes, extended && prefixOf(extended))
   if (!isFrozenList(records)) throw new TypeError('journal verifier must return immutable records')
   // The versions of one growing journal would push out all others.
   if (extended) forget(extended)
   certify(key, records)
-  retain(key, bytes, contract, records)
+  retain(content, bytes, contract, records)
   return records
 }
 
@@ -92,13 +102,13 @@ const isFrozenList = (value: unknown): boolean => Array.isArray(value) && Object
 
 /** `contract` names the verifier and all it checks against: records are never served under another one. */
 export function readVerifiedJournalBytes(bytes: Buffer, contract: string, verify: JournalVerifier): Records {
-  return lookUp(contentKey(bytes, contract), bytes, contract, verify)
+  return lookUp(contentOf(bytes, contract), bytes, contract, verify)
 }
 
 /** A certificate outlives its record list, so the cursor of a large unchanged file costs one hash. */
 export function readVerifiedJournalCursor(bytes: Buffer, contract: string, verify: JournalVerifier): JournalCursor {
-  const key = contentKey(bytes, contract)
-  return certificates.get(key) ?? certify(key, lookUp(key, bytes, contract, verify))
+  const content = contentOf(bytes, contract)
+  return certificates.get(content.key) ?? certify(content.key, lookUp(content, bytes, contract, verify))
 }
 
 export function markVerifiedJournalRecords(records: Records): Records {

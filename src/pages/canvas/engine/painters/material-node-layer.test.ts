@@ -71,10 +71,9 @@ describe('the material node layer', () => {
     expect([objectOf('a').children, layer.getPresentedFrame('a')?.x]).toEqual([[], 7])
     look(['a'])
     await vi.advanceTimersByTimeAsync(0)
-    look(
-      others.map(({ id }) => id),
-      0.1,
-    )
+    const otherIds = others.map(({ id }) => id)
+    do look(otherIds, 0.1)
+    while (layer.getPendingTextureCount() > 0)
     await vi.advanceTimersByTimeAsync(10_000)
     expect([textsOf('a'), loaded[0]?.texture.destroyed]).toEqual([['a.png'], false])
     look([], 0.1)

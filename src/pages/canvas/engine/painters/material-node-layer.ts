@@ -229,7 +229,8 @@ export function createMaterialNodeLayer(needs: MaterialNodeLayerNeeds): PaintedN
       return state !== null && textures.retryNodeTexture(state)
     },
     hasFailedTexture: (nodeId) => resolveState(nodeId)?.textureLoadFailed ?? false,
-    getPendingTextureCount: () => textures.textureRegistry.getPendingCount() + view.heldBack.size,
+    getPendingTextureCount: () =>
+      textures.textureRegistry.getPendingCount() + nodes.getWaitingCount() + view.heldBack.size,
     dispose: owned.dispose,
   })
 }

@@ -44,6 +44,9 @@ export interface NodeDisplayNeeds extends MaterialLayerNeeds, Pick<PresentedFram
   readonly onFramesChanged: () => void
 }
 
+/** Building a card takes about half a millisecond, and an opened canvas can show hundreds. */
+const CARDS_BUILT_PER_FRAME = 40
+
 export type NodeDisplays = ReturnType<typeof createNodeDisplays>
 
 const cardInputOf = ({ source, selected }: NodeInput): CardInput => ({
@@ -58,6 +61,9 @@ export function createNodeDisplays(needs: NodeDisplayNeeds) {
   const displays = new Map<string, NodeDisplay>()
   const dragged = createDraggedNodes()
   const residency = createNodeResidency({ evict })
+  /** In view and still to be built. */
+  const waiting = new Set<NodeDisplay>()
+  let builtInFrame = 0
   const isVisible = (nodeId: string) => getView().visibleNodeIds.has(nodeId)
   const resolveState = (nodeId: string) => displays.get(nodeId)?.state ?? null
 
@@ -84,6 +90,7 @@ export function createNodeDisplays(needs: NodeDisplayNeeds) {
   }
 
   function paint(display: NodeDisplay): void {
+    waiting.delete(display)
     const { source, selected } = display.input
     const { deviceScaleFactor } = getView()
     const zoom = drawnZoomOf(getView(), source.id)
@@ -103,12 +110,21 @@ export function createNodeDisplays(needs: NodeDisplayNeeds) {
     if (!isVisible(source.id)) rest(state)
   }
 
+  function build(display: NodeDisplay): void {
+    if (builtInFrame < CARDS_BUILT_PER_FRAME) {
+      builtInFrame += 1
+      return paint(display)
+    }
+    if (waiting.size === 0) needs.markDirty('surface')
+    waiting.add(display)
+  }
+
   function create(item: NodeInput): Container {
     const container = new Container()
     const display: NodeDisplay = { container, input: cardInputOf(item), state: null, stale: false, watched: false }
     displays.set(item.id, display)
     needs.onFramesChanged()
-    if (isVisible(item.id)) paint(display)
+    if (isVisible(item.id)) build(display)
     return container
   }
 
@@ -131,20 +147,28 @@ export function createNodeDisplays(needs: NodeDisplayNeeds) {
   function destroy(nodeId: string): void {
     evict(nodeId)
     residency.forget(nodeId)
-    displays.get(nodeId)?.container.destroy()
+    const display = displays.get(nodeId)
+    if (display) waiting.delete(display)
+    display?.container.destroy()
     displays.delete(nodeId)
     needs.onFramesChanged()
   }
 
   /** A picture that has not come yet is given up, or those in view would queue behind it. */
-  function leaveView({ state, watched }: NodeDisplay): void {
+  function leaveView(display: NodeDisplay): void {
+    const { state, watched } = display
+    waiting.delete(display)
     if (!state) return
-    const waiting = state.pictureSide > 0 && !state.sprite.getTexture() && !state.textureLoadFailed
-    if (waiting && !watched && !state.productionRunChrome) evict(state.nodeId)
+    const isLoading = state.pictureSide > 0 && !state.sprite.getTexture() && !state.textureLoadFailed
+    if (isLoading && !watched && !state.productionRunChrome) evict(state.nodeId)
     else rest(state)
   }
 
   function followView(last: SurfaceView): void {
+    const due = [...waiting]
+    waiting.clear()
+    builtInFrame = 0
+    for (const display of due) if (isVisible(display.input.source.id)) build(display)
     const view = getView()
     const { visibleNodeIds, zoom, deviceScaleFactor, heldBack } = view
     const zoomed = zoom !== last.zoom && (Math.max(zoom, last.zoom) > FAR_ZOOM || isCompatibility())
@@ -159,7 +183,7 @@ export function createNodeDisplays(needs: NodeDisplayNeeds) {
         const hadTitle = identity.root.renderable
         fitCardToZoom(display.state, drawnZoomOf(view, nodeId), isCompatibility())
         if (!hadTitle) sharpenIdentityLabel(identity, deviceScaleFactor)
-      } else if (display) paint(display)
+      } else if (display) build(display)
     }
     for (const nodeId of last.visibleNodeIds) {
       const display = visibleNodeIds.has(nodeId) ? undefined : displays.get(nodeId)
@@ -192,6 +216,7 @@ export function createNodeDisplays(needs: NodeDisplayNeeds) {
     update,
     destroy,
     followView,
+    getWaitingCount: () => waiting.size,
     invalidate,
     paintNow,
     getPaintedFrame,

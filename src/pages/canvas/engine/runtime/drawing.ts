@@ -13,6 +13,7 @@ import { createWorldRenderer, type WorldRenderer } from '../renderer/world-rende
 import type { CanvasStage } from './canvas-stage.ts'
 
 export interface DrawingNeeds {
+  readonly root: HTMLElement
   readonly stage: CanvasStage
   readonly getSnapshot: () => SceneSnapshot
   readonly materialLayer: MaterialNodeLayer
@@ -32,7 +33,7 @@ export interface Drawing {
 
 /** The world renderer with its node layer, its way back from a lost context, and the gate of its first frame. */
 export function startDrawing(needs: DrawingNeeds, owned: DisposalStore): Drawing {
-  const { stage, getSnapshot, materialLayer, edgeLayer, compatibilityChosen, failures, markDirty } = needs
+  const { root, stage, getSnapshot, materialLayer, edgeLayer, compatibilityChosen, failures, markDirty } = needs
   const requestPresentation = () => markDirty('surface')
   const onStartFailure = (error: unknown) => failures.fail('initialize', error)
   const deadlineTimer = createTimer()
@@ -58,6 +59,12 @@ export function startDrawing(needs: DrawingNeeds, owned: DisposalStore): Drawing
         onFailure: onStartFailure,
       }),
       canvas: stage.canvas,
+      // A surface that begins at its size is not made anew in the first frame.
+      rendererOptions: {
+        width: Math.max(1, root.clientWidth),
+        height: Math.max(1, root.clientHeight),
+        resolution: devicePixelRatio,
+      },
       startInCompatibility: compatibilityChosen,
       onRecoveryChange,
     }),

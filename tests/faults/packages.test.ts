@@ -5,8 +5,10 @@ import { succeeded } from '#main/storage/grants/testing.ts'
 import type { PackagePathAnswer } from '#shared/bridge/personal-canvases.ts'
 import { workflowJsonPieces, type WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
 import { testDraft, testNode } from '#shared/canvas/testing.ts'
+import { allEntries } from '#pages/app/library/entries.ts'
 import { type HeadlessApplication, startHeadless } from '../support/headless/application.ts'
-import { createPersonalCanvas, signIn } from '../support/headless/user.ts'
+import { addProject, createPersonalCanvas, signIn } from '../support/headless/user.ts'
+import { until } from '../support/until.ts'
 
 const PICTURE = '.tessary/artifacts/images/海.png'
 
@@ -99,4 +101,27 @@ it('an export that cannot be leaves the file that it would have replaced', async
   expect([readFileSync(target, 'utf8'), readdirSync(dirname(target))]).toEqual(['an old file', ['a.kelpflow']])
   expect(existsSync(join(app.userData, 'managed-canvas-transactions-v1'))).toBe(true)
   expect(await app.page.bridge.listCanvasExportRecoveries()).toEqual({ ok: true, recoveries: [] })
+})
+
+it('a canvas of a project is exported and imported as a user does it', async () => {
+  const app = await startHeadless()
+  await signIn(app)
+  const shown = await addProject(app)
+  const { packages } = app.page.canvases
+  const [entry] = allEntries(app.page.library.getSnapshot())
+  const target = join(app.folder('导出'), 'a.kelpflow')
+  expect(await packages.exportCanvas(entry!)).toBe(false)
+  app.answerDialog([target])
+  expect(await packages.exportCanvas(entry!)).toBe(true)
+  expect(readdirSync(dirname(target))).toEqual(['a.kelpflow'])
+  app.answerDialog([target])
+  app.answerDialog(0)
+  expect(await packages.importCanvas()).toBe(true)
+  const imported = await until('the imported canvas', () => {
+    const { shown: now, entering } = app.page.stage.getSnapshot()
+    return entering === null && now !== shown && now
+  })
+  expect(imported.identity.storageKind).toBe('personal')
+  expect(imported.title()).toBe(entry!.title)
+  expect(await imported.saveAll()).toBe(true)
 })

@@ -17,12 +17,13 @@ import { reconnectWhenBehind } from './state/reconnection.ts'
 import { createRemembered, readTexts } from './state/remembered.ts'
 import { createSettings } from './state/settings.ts'
 
-export type SettingsPage = 'general' | 'assistant' | 'account' | 'models' | 'skills' | 'storage' | 'about'
+export type SettingsPage = 'general' | 'assistant' | 'memory' | 'account' | 'models' | 'skills' | 'storage' | 'about'
 
 export type OpenDialog =
   | { readonly kind: 'settings'; readonly page: SettingsPage }
   | { readonly kind: 'add-project'; readonly folder: SelectedFolder }
-  | { readonly kind: 'rename' | 'delete'; readonly entry: CanvasEntry }
+  | { readonly kind: 'rename' | 'delete' | 'export'; readonly entry: CanvasEntry }
+  | { readonly kind: 'import' }
   | { readonly kind: 'recovery'; readonly notice: PersonalCanvasRecovery }
   | { readonly kind: 'give-up-changes' }
 
@@ -56,6 +57,7 @@ export function createApp(bridge: DesktopBridge, storage: Storage, initialSettin
     createRemembered(storage, `tessary.shell.${name}.v1`, (stored) => stored === true)
 
   async function startSession(): Promise<void> {
+    void canvases.packages.finishExports().catch(() => {})
     void account.refresh().then(modelCatalog.refresh)
     await library.refresh()
     const [notice] = library.getSnapshot().personal.recoveries

@@ -3,6 +3,7 @@ import { useApp } from '../app-context.ts'
 import { SettingsDialog } from '../settings/settings-dialog.tsx'
 import { AddProjectDialog } from './add-project-dialog.tsx'
 import { DeleteDialog, GiveUpChangesDialog, RenameDialog } from './canvas-dialogs.tsx'
+import { ExportDialog, ImportDialog } from './package-dialogs.tsx'
 import { RecoveryDialog } from './recovery-dialog.tsx'
 import './dialogs.css'
 
@@ -17,6 +18,10 @@ export function OpenDialogs() {
       return <RenameDialog entry={dialog.entry} />
     case 'delete':
       return <DeleteDialog entry={dialog.entry} />
+    case 'export':
+      return <ExportDialog entry={dialog.entry} />
+    case 'import':
+      return <ImportDialog />
     case 'recovery':
       return <RecoveryDialog notice={dialog.notice} />
     case 'give-up-changes':

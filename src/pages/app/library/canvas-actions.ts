@@ -11,6 +11,7 @@ import type { Stage } from '../stage/stage.ts'
 import { succeeded } from '../state/succeeded.ts'
 import { type CanvasEntry, PERSONAL_SPACE_NAME } from './entries.ts'
 import type { Library, Project } from './library.ts'
+import { createPackageCommands } from './package-commands.ts'
 import { createPersonalCommands } from './personal-commands.ts'
 import { createProjectCommands } from './project-commands.ts'
 
@@ -29,7 +30,8 @@ export type CanvasActions = ReturnType<typeof createCanvasActions>
  */
 export function createCanvasActions({ bridge, library, stage, toasts }: CanvasActionsNeeds) {
   const projects = createProjectCommands(bridge, library, toasts)
-  const personal = createPersonalCommands(bridge, library, createRunEvidence(bridge, stage))
+  const runEvidence = createRunEvidence(bridge, stage)
+  const personal = createPersonalCommands(bridge, library, runEvidence)
 
   const tellFailure = (fallback: string) => (error: unknown) =>
     toasts.show({ tone: 'failure', text: userSentence(error, fallback) })
@@ -38,6 +40,8 @@ export function createCanvasActions({ bridge, library, stage, toasts }: CanvasAc
     const { shown } = stage.getSnapshot()
     return shown?.scopeKey === scopeKey ? shown : null
   }
+
+  const packages = createPackageCommands({ bridge, stage, toasts, runEvidence, personal, shownAs })
 
   /** Changes a canvas's file; the shown one is saved first and takes no save meanwhile. */
   async function changeFile(entry: CanvasEntry, change: (shown: ShownCanvas | null) => Promise<void>): Promise<void> {
@@ -83,6 +87,7 @@ export function createCanvasActions({ bridge, library, stage, toasts }: CanvasAc
 
   return Object.freeze({
     places,
+    packages,
     open,
     openProject: (project: Project) => void stage.enter(project.name, () => projects.fetchLatest(project)),
     createInProject: (project: Project) => void stage.enter(project.name, () => projects.create(project)),

@@ -50,6 +50,15 @@ export function createPersonalCommands(bridge: DesktopBridge, library: Library, 
       return handed(created)
     },
 
+    /** Null when a new user names no place for personal canvases. */
+    async importPackage(sourceCapabilityId: string): Promise<HandedCanvas | null> {
+      const answer = await bridge.importCanvasPackage({ sourceCapabilityId })
+      if (!answer.ok && answer.status === 'cancelled') return null
+      const imported = succeeded(answer)
+      library.notePersonalCanvas(imported.canvas)
+      return handed(imported)
+    },
+
     async fetch(canvasId: string): Promise<HandedCanvas> {
       const open = () => {
         const record = library.getSnapshot().personal.canvases.find((canvas) => canvas.canvasId === canvasId)

@@ -1,4 +1,4 @@
-import { Folder, FolderPlus, Plus, UserRound } from 'lucide-react'
+import { Download, Folder, FolderPlus, Plus, UserRound } from 'lucide-react'
 import { useStore } from '#pages/ui/use-store.ts'
 import { useApp } from '../app-context.ts'
 import { describeTime, recentEntries } from '../library/entries.ts'
@@ -13,7 +13,7 @@ function takeLostFocus(element: HTMLElement | null): void {
 
 // A click in the actions or the recent list first maximizes the window: only ways into a canvas belong there.
 export function Welcome() {
-  const { library, canvases, chooseProjectFolder } = useApp()
+  const { library, canvases, dialog, chooseProjectFolder } = useApp()
   const recent = recentEntries(useStore(library), RECENT_SHOWN)
   return (
     <main ref={takeLostFocus} className="welcome-shell" aria-label="首页" tabIndex={-1}>
@@ -40,6 +40,13 @@ export function Welcome() {
             </i>
             <strong>添加项目</strong>
             <span>画布与生成结果都放在你的文件夹里</span>
+          </button>
+          <button type="button" onClick={() => dialog.set({ kind: 'import' })}>
+            <i>
+              <Download aria-hidden />
+            </i>
+            <strong>导入</strong>
+            <span>打开别人导出的画布文件</span>
           </button>
         </div>
         {recent.length > 0 && (

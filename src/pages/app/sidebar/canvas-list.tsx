@@ -1,4 +1,4 @@
-import { FolderOpen, Frame, PencilLine, Trash2 } from 'lucide-react'
+import { FolderOpen, Frame, PencilLine, Trash2, Upload } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { Button } from '#pages/ui/button.tsx'
 import { UP_AND_DOWN, walkFocus } from '#pages/ui/focus.ts'
@@ -55,6 +55,7 @@ function CanvasRow({ entry, isShown, tabIndex }: CanvasRowProps) {
     ...(entry.kind === 'personal'
       ? [{ label: '在文件夹中显示', icon: FolderOpen, onSelect: () => canvases.showInFolder(entry.record.canvasId) }]
       : []),
+    { label: '导出', icon: Upload, onSelect: () => dialog.set({ kind: 'export', entry }) },
     {
       label: '删除',
       icon: Trash2,

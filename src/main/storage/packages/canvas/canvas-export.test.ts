@@ -1,0 +1,87 @@
+import { appendFileSync, existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { expect, it } from 'vitest'
+import { testDraft, testNode } from '#shared/canvas/testing.ts'
+import { temporaryFolder } from '#main/platform/files/testing.ts'
+import { stopAfter } from '../../personal/testing.ts'
+import { putFile, testCanvas, textOf } from '../../projects/testing.ts'
+import { createCapabilityStore } from '../capabilities.ts'
+import { readPackageFile } from '../container/package-reader.ts'
+import { createExportCommitter } from '../transactions/export-commit.ts'
+import { removeLeftWork } from '../transactions/temporary-files.ts'
+import { createPackageWork } from '../work/package-work.ts'
+import { exportCanvas } from './canvas-export.ts'
+import { safePackageTitle } from './package-title.ts'
+
+const FILE = 'a.kelpflow.json'
+
+function withCanvas(oldContent?: string) {
+  const folder = temporaryFolder()
+  const [root, userDataPath] = [join(folder, 'canvas'), join(folder, 'user-data')]
+  const filePath = join(root, 'a.png')
+  mkdirSync(userDataPath)
+  putFile(filePath, 'picture')
+  const v2Canvas = testDraft({ nodes: [testNode('material', 'node', { data: { filePath } })] })
+  putFile(join(root, FILE), testCanvas('a', { v2Canvas }))
+  const target = join(folder, 'out', '海港.kelpflow')
+  mkdirSync(dirname(target))
+  if (oldContent) writeFileSync(target, oldContent)
+
+  const startWork = createPackageWork()
+  const capabilities = createCapabilityStore()
+  const start = () => createExportCommitter({ userDataPath, kind: 'export-commit', startWork })
+  const outputCapabilityId = capabilities.issue({ kind: 'export-target', canonicalPath: target })
+  const run = (committer = start(), preflight = async () => 'terminal' as const) =>
+    exportCanvas(
+      { userDataPath, capabilities, committer, startWork },
+      {
+        rootPath: root,
+        workflowFileName: FILE,
+        primaryDigest: '',
+        storageKind: 'project',
+        outputCapabilityId,
+        preflight,
+      },
+    )
+  return { target, userDataPath, start, run, leftovers: join(userDataPath, 'portable-packages-v1') }
+}
+
+it.each([undefined, 'an old file'])(
+  'a stop after any step of an export over %j leaves the old file or the new one',
+  async (old) => {
+    const seen = new Set<string>()
+    for (let [allowed, done] = [0, 0]; done === allowed; allowed += 1) {
+      const { target, userDataPath, start, run, leftovers } = withCanvas(old)
+      done = (await stopAfter(allowed, () => run())).length + 1
+      removeLeftWork(userDataPath)
+      const next = start()
+      for (const { status, recoveryId: transactionId, packageId = '' } of await next.recover()) {
+        if (status === 'awaiting-renderer-ack') await next.acknowledge({ transactionId, packageId })
+      }
+      const isNew = existsSync(target) && textOf(target) !== old
+      if (isNew) expect(readPackageFile(target).entries).toHaveLength(2)
+      seen.add(isNew ? 'new' : 'old')
+      expect(readdirSync(dirname(target)), `after ${allowed} steps`).toEqual(isNew || old ? ['海港.kelpflow'] : [])
+      expect([await next.recover(), existsSync(leftovers) ? readdirSync(leftovers) : []]).toEqual([[], []])
+    }
+    expect(seen).toEqual(new Set(['old', 'new']))
+  },
+)
+
+it('never replaces a file that another program put at the target meanwhile', async () => {
+  const { target, run, start } = withCanvas()
+  const answer = await run(start(), async () => {
+    appendFileSync(target, 'another')
+    return 'terminal'
+  })
+  expect(answer).toMatchObject({ ok: false, status: 'blocked', error: '导出前目标身份已经变化。' })
+  expect([textOf(target), readdirSync(dirname(target))]).toEqual(['another', ['海港.kelpflow']])
+})
+
+it.each([
+  ['a/b:c', 'a-b-c'],
+  [' . ', '画布'],
+  [`${'海'.repeat(119)}😀`, '海'.repeat(119)],
+  [`${'a'.repeat(119)} b`, 'a'.repeat(119)],
+  ['a\u007fb', 'a-b'],
+])('the title %j travels as %j', (title, safe) => expect(safePackageTitle(title)).toBe(safe))

@@ -1,6 +1,6 @@
-import RBush from 'rbush'
 import type { Point } from '#shared/canvas/types.ts'
 import { isFiniteNumber, isRecord } from '#shared/kit/values.ts'
+import { createBoxTree } from './box-tree.ts'
 import { orderBounds, unite, type SpatialBounds } from './boxes.ts'
 
 export interface SpatialEntry extends SpatialBounds {
@@ -60,7 +60,7 @@ const reachesEdge = (box: SpatialBounds, union: SpatialBounds) =>
   box.minX <= union.minX || box.minY <= union.minY || box.maxX >= union.maxX || box.maxY >= union.maxY
 
 export function createSpatialIndex(initialEntries: Iterable<SpatialEntry> = []): SpatialIndex {
-  const tree = new RBush<Leaf>()
+  const tree = createBoxTree<Leaf>()
   let leaves = new Map<string, Leaf>()
   let arrivals = 0
   /** Null while it has to be measured again. */
@@ -73,7 +73,7 @@ export function createSpatialIndex(initialEntries: Iterable<SpatialEntry> = []):
       if (loaded.has(entry.id)) throw new Error(`Duplicate spatial entry id: ${entry.id}`)
       loaded.set(entry.id, leafOf(entry, loaded.size))
     }
-    tree.clear().load([...loaded.values()])
+    tree.load(loaded.values())
     leaves = loaded
     arrivals = loaded.size
     union = null

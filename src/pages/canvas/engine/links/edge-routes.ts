@@ -1,6 +1,6 @@
-import RBush from 'rbush'
 import type { RuntimeEdge, SceneSnapshot } from '#shared/canvas/scene/types.ts'
 import type { Point } from '#shared/canvas/types.ts'
+import { createBoxTree } from '../frame/box-tree.ts'
 import type { SpatialBounds } from '../frame/boxes.ts'
 import { EdgeGeometry } from './edge-geometry.ts'
 import { buildSceneEdgeGeometry, type AnchorOverrides } from './scene-edge-geometry.ts'
@@ -46,7 +46,7 @@ function sameRoute(a: EdgeRoute | undefined, b: EdgeRoute | undefined): boolean 
 }
 
 export function createEdgeRoutes(...overrides: AnchorOverrides): EdgeRoutes {
-  const tree = new RBush<EdgeRoute>()
+  const tree = createBoxTree<EdgeRoute>()
   const routes = new Map<string, EdgeRoute>()
   const edgesByEndpoint: EdgesByEndpoint = new Map()
   let last: SceneSnapshot | null = null
@@ -72,7 +72,7 @@ export function createEdgeRoutes(...overrides: AnchorOverrides): EdgeRoutes {
   }
 
   function clear(): void {
-    tree.clear()
+    tree.load([])
     routes.clear()
     edgesByEndpoint.clear()
     last = null
@@ -85,7 +85,7 @@ export function createEdgeRoutes(...overrides: AnchorOverrides): EdgeRoutes {
       const route = routeOf(snapshot, edge)
       if (route) routes.set(edge.id, route)
     }
-    tree.load([...routes.values()])
+    tree.load(routes.values())
   }
 
   function reroute(snapshot: SceneSnapshot, edgeId: string): boolean {

@@ -2,14 +2,15 @@ import { useMemo } from 'react'
 import { useStore } from '#pages/ui/use-store.ts'
 import { useApp } from '../app-context.ts'
 import { scopeKeyOf, type ShownCanvas } from '../stage/shown-canvas.ts'
+import { changePromotion } from '../memory/promotions.ts'
 import { ChatPanel } from './panel/chat-panel.tsx'
-import { type AssistantSurface, type CopyTarget, SurfaceContext } from './panel/surface.ts'
+import { type AssistantSurface, type CopyTarget, type Statement, SurfaceContext } from './panel/surface.ts'
 import { TrayButton } from './panel/tray-button.tsx'
 import { scopeOfCanvas } from './place.ts'
 
 /** The panel beside a canvas, or its tray button. It is there once the main process answers for the assistant. */
 export function AssistantMount({ canvas }: { readonly canvas: ShownCanvas }) {
-  const { assistant, library, openSettings, settings } = useApp()
+  const { assistant, bridge, library, openSettings, settings } = useApp()
   const { phase } = useStore(assistant.conversation)
   const surface = useMemo<AssistantSurface>(() => {
     function copyTargets(): readonly CopyTarget[] {
@@ -22,8 +23,19 @@ export function AssistantMount({ canvas }: { readonly canvas: ShownCanvas }) {
         return scope ? [{ title, scope }] : []
       })
     }
-    return { assistant, settings, copyTargets, openSettings: () => openSettings('assistant') }
-  }, [assistant, canvas, library, openSettings, settings])
+    const { canvasId, rootPath, storageKind } = canvas.identity
+    const remember = ({ content, messageId, runId }: Statement) =>
+      changePromotion(bridge, rootPath, {
+        action: 'create',
+        content,
+        sourceCanvasId: canvasId,
+        sourceThreadId: assistant.conversation.threadScope().threadId,
+        sourceMessageId: messageId,
+        ...(runId && { sourceRunId: runId }),
+      })
+    const forProject = storageKind === 'project' ? { remember } : {}
+    return { assistant, settings, copyTargets, ...forProject, openSettings: () => openSettings('assistant') }
+  }, [assistant, bridge, canvas, library, openSettings, settings])
   if (phase === 'absent') return null
   return (
     <SurfaceContext value={surface}>

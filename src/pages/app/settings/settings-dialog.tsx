@@ -1,4 +1,14 @@
-import { Bot, Boxes, HardDrive, Info, type LucideIcon, SlidersHorizontal, Sparkles, UserRound } from 'lucide-react'
+import {
+  BookMarked,
+  Bot,
+  Boxes,
+  HardDrive,
+  Info,
+  type LucideIcon,
+  SlidersHorizontal,
+  Sparkles,
+  UserRound,
+} from 'lucide-react'
 import type { ComponentType } from 'react'
 import { Dialog } from '#pages/ui/dialog.tsx'
 import { wrapFocus } from '#pages/ui/focus.ts'
@@ -10,6 +20,7 @@ import { AboutPage } from './about-page.tsx'
 import { AccountPage } from './account-page.tsx'
 import { AssistantPage } from './assistant-page.tsx'
 import { GeneralPage } from './general-page.tsx'
+import { MemoryPage } from './memory-page.tsx'
 import { ModelsPage } from './models-page.tsx'
 import { SkillsPage } from './skills-page.tsx'
 import { StoragePage } from './storage-page.tsx'
@@ -23,6 +34,7 @@ const PAGES: readonly {
 }[] = [
   { id: 'general', title: '通用', icon: SlidersHorizontal, Page: GeneralPage },
   { id: 'assistant', title: '助手', icon: Bot, Page: AssistantPage },
+  { id: 'memory', title: '记忆', icon: BookMarked, Page: MemoryPage },
   { id: 'account', title: '账号与账单', icon: UserRound, Page: AccountPage },
   { id: 'models', title: '模型', icon: Boxes, Page: ModelsPage },
   { id: 'skills', title: '创作广场', icon: Sparkles, Page: SkillsPage },

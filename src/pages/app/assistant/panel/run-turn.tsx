@@ -7,6 +7,7 @@ import { Notice } from '#pages/ui/notice.tsx'
 import { AnswerText, CopyButton } from '../text/answer-text.tsx'
 import { type RunRemedy, runOutcome } from '../view/run-outcome.ts'
 import { streamedReply } from '../view/run-steps.ts'
+import { RememberButton } from './remember-button.tsx'
 import { RunSteps } from './run-steps-list.tsx'
 import { useSurface } from './surface.ts'
 
@@ -69,6 +70,7 @@ export const RunTurn = memo(function RunTurn({
       {answer && (
         <footer>
           <CopyButton text={answer.body} label="复制回答" />
+          <RememberButton message={answer} />
           {run?.status === 'succeeded' && run.undo === 'available' && canUndo && (
             <Remedy remedy="undo" run={run} quiet />
           )}

@@ -9,6 +9,12 @@ export interface CopyTarget {
   readonly scope: CanvasScope
 }
 
+export interface Statement {
+  readonly content: string
+  readonly messageId: string
+  readonly runId: string | null
+}
+
 /** What the panel's elements share. */
 export interface AssistantSurface {
   readonly assistant: Assistant
@@ -16,6 +22,8 @@ export interface AssistantSurface {
   readonly openSettings: () => void
   /** The other canvases of the same project. */
   readonly copyTargets: () => readonly CopyTarget[]
+  /** Saves a statement of the shown thread in the project's memory; a refusal is thrown with its sentence. */
+  readonly remember?: (statement: Statement) => Promise<unknown>
 }
 
 export const SurfaceContext = createContext<AssistantSurface | null>(null)

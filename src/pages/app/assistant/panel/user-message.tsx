@@ -6,6 +6,7 @@ import { type SentAttachment, sentAttachments } from '../conversation/attachment
 import type { MessageFate, TranscriptEntry } from '../view/transcript.ts'
 import { CopyButton } from '../text/answer-text.tsx'
 import { MediaPreview } from './media-preview.tsx'
+import { RememberButton } from './remember-button.tsx'
 import { useSurface } from './surface.ts'
 
 export const ATTACHMENT_ICONS: Readonly<Record<SentAttachment['kind'], LucideIcon>> = {
@@ -41,6 +42,7 @@ export const UserMessage = memo(function UserMessage({ message, fate }: UserMess
         </div>
       )}
       <div className="chat-said">
+        {fate === 'taken' && <RememberButton message={message} />}
         <CopyButton text={body} label="复制消息" />
         <div className="chat-bubble">
           <p data-folded={(isLong && !isOpen) || undefined}>{body}</p>

@@ -125,3 +125,41 @@ it('a canvas of a project is exported and imported as a user does it', async () 
   expect(imported.title()).toBe(entry!.title)
   expect(await imported.saveAll()).toBe(true)
 })
+
+it('a project is handed on with a file that its canvases share, and has canvases of its own', async () => {
+  const app = await startHeadless()
+  await signIn(app)
+  const { identity } = await addProject(app)
+  const { canvases, library, bridge } = app.page
+  const filePath = join(identity.rootPath, '共用.png')
+  writeFileSync(filePath, 'picture')
+  const v2Canvas = testDraft({ nodes: [testNode('material', 'node', { data: { filePath } })] })
+  for (const name of ['b', 'c']) {
+    const workflow = { id: name, title: name, fileName: `${name}.kelpflow.json`, updatedAt: 1 }
+    const { identityKey } = library.getSnapshot().projects[0]!
+    const draft = { nodes: [], edges: [], v2Canvas }
+    succeeded(await bridge.createProjectCanvas(identity.rootPath, { identityKey, workflow, draft }))
+  }
+  await library.refresh()
+  const target = join(app.folder('导出'), '短片.tessary')
+  app.answerDialog([target])
+  expect(await canvases.packages.exportProject(library.getSnapshot().projects[0]!)).toBe(true)
+  expect(readdirSync(dirname(target))).toEqual(['短片.tessary'])
+
+  const parent = app.folder('收到')
+  app.answerDialog([target])
+  app.answerDialog([parent])
+  expect(await canvases.packages.importProject()).toBe(true)
+  expect(readdirSync(parent)).toEqual(['短片'])
+  const project = library.getSnapshot().projects.find(({ folderPath }) => folderPath === join(parent, '短片'))!
+  expect(project.canvases).toHaveLength(3)
+  const shared = project.canvases
+    .filter(({ title }) => title !== '画布 1')
+    .map(({ fileName }) => {
+      const { draft } = readCanvas(project.folderPath, fileName)
+      return (draft.v2Canvas as { nodes: { data: { filePath: string } }[] }).nodes[0]!.data.filePath
+    })
+  expect(new Set(shared).size).toBe(1)
+  expect(readFileSync(shared[0]!, 'utf8')).toBe('picture')
+  expect(readdirSync(join(app.userData, 'managed-canvas-transactions-v1'))).toEqual([])
+})

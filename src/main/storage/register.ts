@@ -89,7 +89,7 @@ export function registerStorage(needs: StorageNeeds) {
   const worker = createCanvasWorker({ workerPath: BUILT_WORKER_PATH })
   const packages = createPackages({
     host,
-    assertVerifiedProjectRoot: guard.assertVerifiedProjectRoot,
+    ...guard,
     isAssistantAtWork: needs.isAssistantAtWork,
   })
   const personal = registerPersonalCanvases({

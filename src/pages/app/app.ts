@@ -7,7 +7,7 @@ import { createToasts } from '#pages/ui/toasts.tsx'
 import { createAssistant } from './assistant/assistant.ts'
 import { createCanvasActions } from './library/canvas-actions.ts'
 import type { CanvasEntry } from './library/entries.ts'
-import { createLibrary } from './library/library.ts'
+import { createLibrary, type Project } from './library/library.ts'
 import { createCloseSave } from './stage/close-save.ts'
 import { createShownCanvas } from './stage/shown-canvas.ts'
 import { createStage } from './stage/stage.ts'
@@ -23,6 +23,7 @@ export type OpenDialog =
   | { readonly kind: 'settings'; readonly page: SettingsPage }
   | { readonly kind: 'add-project'; readonly folder: SelectedFolder }
   | { readonly kind: 'rename' | 'delete' | 'export'; readonly entry: CanvasEntry }
+  | { readonly kind: 'export-project'; readonly project: Project }
   | { readonly kind: 'import' }
   | { readonly kind: 'recovery'; readonly notice: PersonalCanvasRecovery }
   | { readonly kind: 'give-up-changes' }

@@ -6,16 +6,22 @@ import type { Registrar } from '#main/platform/requests/trusted-ipc.ts'
 import type { ManagedCanvasRuntime } from '../personal/register.ts'
 import type { PortablePackagePort } from '../personal/requests/packages.ts'
 import { realForm } from '../projects/roots/root-registries.ts'
-import { exportCanvas } from './canvas/canvas-export.ts'
+import { exportPackage } from './canvas/canvas-export.ts'
 import { importCanvas } from './canvas/canvas-import.ts'
 import { createProjectSources, type ProjectSourceNeeds } from './canvas/project-sources.ts'
 import { createCapabilityStore } from './capabilities.ts'
 import { createExportCommitter } from './transactions/export-commit.ts'
+import { createProjectImports, type ProjectImportNeeds } from './project/project-import.ts'
+import { registerPortableProjectIpc } from './project/requests.ts'
+import { createPortableProjectRunEvidenceBroker } from './project/run-evidence.ts'
 import { removeLeftWork } from './transactions/temporary-files.ts'
 import { BUILT_PACKAGE_WORKER_PATH, createPackageWork } from './work/package-work.ts'
 
-export interface PackageNeeds extends Pick<ProjectSourceNeeds, 'assertVerifiedProjectRoot' | 'isAssistantAtWork'> {
-  readonly host: Pick<DesktopHost, 'application'>
+export interface PackageNeeds
+  extends
+    Pick<ProjectSourceNeeds, 'assertVerifiedProjectRoot' | 'isAssistantAtWork'>,
+    Pick<ProjectImportNeeds, 'addApprovedProjectRoot' | 'addVerifiedProjectRoot'> {
+  readonly host: Pick<DesktopHost, 'application' | 'dialogs' | 'windows'>
   /** Absent in tests, whose jobs run in their own process. */
   readonly workerPath?: string
 }
@@ -55,10 +61,12 @@ export function createPackages({ host, workerPath = BUILT_PACKAGE_WORKER_PATH, .
     async exportCanvas(request) {
       const { preflight } = request
       const isOwn = capabilities.records.get(request.outputCapabilityId)?.ownerKey === ownerKeyOf(request.page)
-      return exportCanvas(
+      return exportPackage(
         { userDataPath, capabilities, committer, startWork },
         {
           ...request,
+          kind: 'canvas',
+          workflowFileNames: [request.workflowFileName],
           outputCapabilityId: isOwn ? request.outputCapabilityId : '',
           preflight: preflight ?? sources.preflight(request.locator, request),
         },
@@ -66,7 +74,22 @@ export function createPackages({ host, workerPath = BUILT_PACKAGE_WORKER_PATH, .
     },
   }
 
+  const isOwnedBy = (page: HostPage, capabilityId: unknown) =>
+    capabilities.records.get(asText(capabilityId))?.ownerKey === ownerKeyOf(page)
+
   function registerRequests({ registrar, personal }: PackageRequestNeeds): void {
+    const projectCommitter = createExportCommitter({ userDataPath, kind: 'project-export', startWork })
+    registerPortableProjectIpc({
+      ...needs,
+      registrar,
+      host,
+      capabilities,
+      isOwnedBy,
+      issue: (page, kind, canonicalPath) => capabilities.issue({ kind, canonicalPath, ownerKey: bindOwner(page) }),
+      exports: { userDataPath, capabilities, committer: projectCommitter, startWork },
+      imports: createProjectImports({ ...needs, userDataPath, capabilities, startWork }),
+      evidence: createPortableProjectRunEvidenceBroker({ ...needs, capabilities }),
+    })
     registrar.handle(CHANNELS.reportCanvasRunEvidence, (_event, report) => sources.report(report))
     registrar.handle(CHANNELS.acknowledgeCanvasExport, (_event, sent) => {
       const { transactionId, packageId } = asRecord(sent)
@@ -80,7 +103,7 @@ export function createPackages({ host, workerPath = BUILT_PACKAGE_WORKER_PATH, .
       const location = await personal.ensurePersonalStorage(event)
       if (!location.ok) return location
       const id = asText(asRecord(sent).sourceCapabilityId)
-      const isOwn = capabilities.records.get(id)?.ownerKey === ownerKeyOf(event.sender)
+      const isOwn = isOwnedBy(event.sender, id)
       const importNeeds = { capabilities, lifecycle: personal.managedCanvasLifecycle, startWork }
       const answer = await importCanvas(importNeeds, event.sender, isOwn ? id : '')
       return answer.ok ? personal.handOver(event, answer) : answer

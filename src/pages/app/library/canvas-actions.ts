@@ -41,7 +41,7 @@ export function createCanvasActions({ bridge, library, stage, toasts }: CanvasAc
     return shown?.scopeKey === scopeKey ? shown : null
   }
 
-  const packages = createPackageCommands({ bridge, stage, toasts, runEvidence, personal, shownAs })
+  const packages = createPackageCommands({ bridge, library, stage, toasts, runEvidence, personal, shownAs })
 
   /** Changes a canvas's file; the shown one is saved first and takes no save meanwhile. */
   async function changeFile(entry: CanvasEntry, change: (shown: ShownCanvas | null) => Promise<void>): Promise<void> {

@@ -1,5 +1,5 @@
 import type { DesktopBridge } from '#shared/bridge/index.ts'
-import type { PackageProgress } from '#shared/bridge/packages.ts'
+import type { ImportedProjectRecord, PackageProgress } from '#shared/bridge/packages.ts'
 import type { PackagePathAnswer } from '#shared/bridge/personal-canvases.ts'
 import { createStore } from '#shared/kit/store.ts'
 import type { Toasts } from '#pages/ui/toasts.tsx'
@@ -8,11 +8,13 @@ import type { HandedCanvas, ShownCanvas } from '../stage/shown-canvas.ts'
 import type { Stage } from '../stage/stage.ts'
 import { succeeded } from '../state/succeeded.ts'
 import { type CanvasEntry, PERSONAL_SPACE_NAME } from './entries.ts'
+import type { Library, Project } from './library.ts'
 import type { createPersonalCommands } from './personal-commands.ts'
 
 export interface PackageCommandNeeds {
   readonly bridge: DesktopBridge
   readonly stage: Stage
+  readonly library: Pick<Library, 'refreshProject'>
   readonly toasts: Toasts
   readonly runEvidence: RunEvidence
   readonly personal: Pick<ReturnType<typeof createPersonalCommands>, 'importPackage'>
@@ -32,7 +34,7 @@ const locatorOf = (entry: CanvasEntry) =>
 
 /** Handing canvases to others and taking theirs. Each answers false when the user backed out. */
 export function createPackageCommands(needs: PackageCommandNeeds) {
-  const { bridge, stage, toasts, runEvidence, personal, shownAs } = needs
+  const { bridge, stage, library, toasts, runEvidence, personal, shownAs } = needs
   const progress = createStore<PackageProgress | null>(null)
   bridge.onPackageProgress(progress.set)
 
@@ -62,8 +64,88 @@ export function createPackageCommands(needs: PackageCommandNeeds) {
     return answer!
   }
 
+  /** The shown canvas, when it is one of this project's, takes no save until the main process has read it. */
+  async function requestProjectExport(project: Project, sourceCapabilityId: string, outputCapabilityId: string) {
+    const { folderPath, name: projectName } = project
+    const { shown } = stage.getSnapshot()
+    const isOfProject = shown?.identity.storageKind === 'project' && shown.identity.rootPath === folderPath
+    const send = async () => {
+      const { workflows } = await bridge.listProjectCanvases(folderPath)
+      const evidenceTokensByWorkflow: Record<string, string> = {}
+      for (const { fileName } of workflows) {
+        const shownNow = isOfProject && shown.identity.workflowFileName === fileName ? shown : null
+        const report = runEvidence.observeProjectCanvas(shownNow)
+        const sent = { ...report, sourceCapabilityId, workflowFileName: fileName }
+        evidenceTokensByWorkflow[fileName] = succeeded(await bridge.reportProjectRunEvidence(sent)).evidenceToken
+      }
+      const workflowFileNames = workflows.map(({ fileName }) => fileName)
+      const request = { sourceCapabilityId, outputCapabilityId, projectName, workflowFileNames }
+      return bridge.exportProjectPackage({ ...request, evidenceTokensByWorkflow })
+    }
+    if (!shown || !isOfProject) return send()
+    if (!(await shown.saveAll())) throw new Error('画布未保存，请重试。')
+    let answer: ReturnType<typeof send> | undefined
+    await shown.autosave.exclusively(() => untilRead((answer = send())))
+    return answer!
+  }
+
+  /** The project joins the list only then: listing it changes its files. */
+  async function takeProject(transactionId: string, project: ImportedProjectRecord): Promise<Project> {
+    const { projectId, projectDigest, rootPath: folderPath, identityKey } = project
+    const receipt = { transactionId, projectId, projectDigest }
+    for (const confirm of [bridge.acknowledgeProjectImport, bridge.finalizeProjectImport]) {
+      const { ok, error } = await confirm(receipt)
+      if (!ok) throw new Error(error)
+    }
+    return library.refreshProject({ folderPath, identityKey })
+  }
+
+  async function finishProjects(): Promise<void> {
+    const { startupRecoveries, recoveries } = await bridge.listProjectPackageRecoveries()
+    const latest = new Map([...startupRecoveries, ...recoveries].map((each) => [each.recoveryId, each]))
+    for (const { status, recoveryId: transactionId = '', packageId, project } of latest.values()) {
+      if (project && status.startsWith('awaiting-renderer')) await takeProject(transactionId, project)
+      else if (packageId && status === 'awaiting-renderer-ack') {
+        await bridge.acknowledgeProjectExport({ transactionId, packageId })
+      } else if (status === 'blocked-evidence') {
+        toasts.show({ tone: 'warning', text: '上次导出或导入项目时中断，文件之后又有变化，请检查保存位置。' })
+      }
+    }
+  }
+
   return Object.freeze({
     progress,
+
+    async exportProject(project: Project): Promise<boolean> {
+      const outputCapabilityId = chosenPath(await bridge.selectExportTarget('project', project.name))
+      if (!outputCapabilityId) return false
+      progress.set(null)
+      const { capabilityId } = succeeded(await bridge.authorizeProjectPackageSource(project.folderPath))
+      const { outputName, recoveryId, packageId } = succeeded(
+        await requestProjectExport(project, capabilityId, outputCapabilityId),
+      )
+      // What fails here is done at the next start.
+      await bridge.acknowledgeProjectExport({ transactionId: recoveryId, packageId }).catch(() => {})
+      toasts.show({ tone: 'success', text: `已导出“${outputName}”。` })
+      return true
+    },
+
+    async importProject(): Promise<boolean> {
+      const sourceCapabilityId = chosenPath(await bridge.selectPackageSource('project'))
+      if (!sourceCapabilityId) return false
+      const parent = await bridge.selectProjectTargetParent()
+      if (!parent.ok) {
+        await bridge.releaseProjectCapability(sourceCapabilityId)
+        if (parent.cancelled) return false
+        throw new Error(parent.error)
+      }
+      progress.set(null)
+      const request = { sourceCapabilityId, targetParentCapabilityId: parent.capabilityId }
+      const { recoveryId, project } = succeeded(await bridge.importProjectPackage(request))
+      const listed = await takeProject(recoveryId, project)
+      toasts.show({ tone: 'success', text: `已导入项目“${listed.name}”。` })
+      return true
+    },
 
     async exportCanvas(entry: CanvasEntry): Promise<boolean> {
       const outputCapabilityId = chosenPath(await bridge.selectExportTarget('canvas', entry.title))
@@ -88,6 +170,7 @@ export function createPackageCommands(needs: PackageCommandNeeds) {
 
     /** Ends the exports that a crash cut off after their file was in place, and names what nobody can settle. */
     async finishExports(): Promise<void> {
+      await finishProjects().catch(() => {})
       const { recoveries } = await bridge.listCanvasExportRecoveries()
       for (const { status, recoveryId, packageId = '', outputName = '' } of recoveries) {
         if (status === 'awaiting-renderer-ack') {

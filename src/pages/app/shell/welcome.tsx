@@ -46,7 +46,7 @@ export function Welcome() {
               <Download aria-hidden />
             </i>
             <strong>导入</strong>
-            <span>打开别人导出的画布文件</span>
+            <span>打开别人导出的画布或项目</span>
           </button>
         </div>
         {recent.length > 0 && (

@@ -1,4 +1,4 @@
-import { ArchiveRestore, Folder, FolderOpen, FolderX, Plus } from 'lucide-react'
+import { ArchiveRestore, Folder, FolderOpen, FolderX, Plus, Upload } from 'lucide-react'
 import { Button, IconButton } from '#pages/ui/button.tsx'
 import type { MenuItem } from '#pages/ui/menu.tsx'
 import { useStore } from '#pages/ui/use-store.ts'
@@ -9,7 +9,7 @@ import { CanvasList, ListProblem } from './canvas-list.tsx'
 import { RowWithMenu } from './row-menu.tsx'
 
 export function ProjectSection({ project }: { readonly project: Project }) {
-  const { canvases, foldedProjects } = useApp()
+  const { canvases, dialog, foldedProjects } = useApp()
   const folded = useStore(foldedProjects)
   const expanded = !folded.includes(project.folderPath)
   const missing = project.status === 'missing'
@@ -27,6 +27,7 @@ export function ProjectSection({ project }: { readonly project: Project }) {
 
   const items: MenuItem[] = [
     { label: '新建画布', icon: Plus, onSelect: createCanvas },
+    { label: '导出', icon: Upload, onSelect: () => dialog.set({ kind: 'export-project', project }) },
     ...(project.hasArchivedCanvases
       ? [{ label: '恢复归档画布', icon: ArchiveRestore, onSelect: () => canvases.restoreArchived(project) }]
       : []),

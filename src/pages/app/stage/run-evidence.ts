@@ -1,5 +1,5 @@
 import type { DesktopBridge } from '#shared/bridge/index.ts'
-import type { CanvasLocator } from '#shared/bridge/packages.ts'
+import type { CanvasLocator, ProjectEvidenceReport } from '#shared/bridge/packages.ts'
 import type { RunEvidenceReport } from '#shared/bridge/personal-canvases.ts'
 import type { ShownCanvas } from './shown-canvas.ts'
 import type { Stage } from './stage.ts'
@@ -9,6 +9,9 @@ export interface RunEvidence {
   readonly reportFor: (canvasId: string) => Promise<void>
   /** The same for a canvas that is about to be read; `shown` when the page shows it. */
   readonly reportBeforeExport: (locator: CanvasLocator, shown: ShownCanvas | null) => Promise<void>
+  readonly observeProjectCanvas: (
+    shown: ShownCanvas | null,
+  ) => Omit<ProjectEvidenceReport, 'sourceCapabilityId' | 'workflowFileName'>
 }
 
 // A report counts for eight seconds.
@@ -46,6 +49,18 @@ export function createRunEvidence(
 
   return Object.freeze<RunEvidence>({
     reportFor,
+    observeProjectCanvas(shown) {
+      revision += 1
+      return {
+        rendererRevision: revision,
+        removalRevision: revision,
+        assistantRevision: revision,
+        renderer: shown && isGenerating(shown) ? 'active' : 'terminal',
+        removal: 'terminal',
+        assistant: 'terminal',
+        ownerEpoch: String(revision),
+      }
+    },
     async reportBeforeExport(locator, shown) {
       const { canvasId, storageKind } = locator
       if (storageKind === 'personal') return reportFor(canvasId)

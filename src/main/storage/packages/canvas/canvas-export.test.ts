@@ -10,7 +10,7 @@ import { readPackageFile } from '../container/package-reader.ts'
 import { createExportCommitter } from '../transactions/export-commit.ts'
 import { removeLeftWork } from '../transactions/temporary-files.ts'
 import { createPackageWork } from '../work/package-work.ts'
-import { exportCanvas } from './canvas-export.ts'
+import { exportPackage } from './canvas-export.ts'
 import { safePackageTitle } from './package-title.ts'
 
 const FILE = 'a.kelpflow.json'
@@ -32,12 +32,12 @@ function withCanvas(oldContent?: string) {
   const start = () => createExportCommitter({ userDataPath, kind: 'export-commit', startWork })
   const outputCapabilityId = capabilities.issue({ kind: 'export-target', canonicalPath: target })
   const run = (committer = start(), preflight = async () => 'terminal' as const) =>
-    exportCanvas(
+    exportPackage(
       { userDataPath, capabilities, committer, startWork },
       {
         rootPath: root,
-        workflowFileName: FILE,
-        primaryDigest: '',
+        kind: 'canvas',
+        workflowFileNames: [FILE],
         storageKind: 'project',
         outputCapabilityId,
         preflight,

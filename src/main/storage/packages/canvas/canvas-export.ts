@@ -7,24 +7,36 @@ import type { CanvasExportAnswer } from '#shared/bridge/personal-canvases.ts'
 import { orNull } from '#shared/kit/records.ts'
 import { acquireCanonicalObjects, DEFAULT_GATE_WAIT_MS } from '#main/platform/files/file-gate.ts'
 import { pushEvent } from '#main/platform/requests/trusted-ipc.ts'
-import type { RunState } from '../../references/run-preflight.ts'
+import type { RunPreflightResult, RunState } from '../../references/run-preflight.ts'
 import { refusal } from '../../personal/answers.ts'
 import type { CapabilityStore } from '../capabilities.ts'
 import { packageSentence, placeIn, RUNNING_TASK, STATE_UNVERIFIED } from '../sentences.ts'
 import { adjacentTransactionPath, type ExportCommitter } from '../transactions/export-commit.ts'
 import { openWorkFolder, removeWorkFolder } from '../transactions/temporary-files.ts'
 import type { PackageWork, StartPackageWork } from '../work/package-work.ts'
+import type { ManifestRequest, PackageKind } from '../container/manifest.ts'
+import type { Assembly } from '../work/assembly.ts'
+import { prettyJson } from '#main/platform/files/scoped-files.ts'
 import { safePackageTitle } from './package-title.ts'
 
-export interface CanvasExportRequest {
+export interface PackageExportRequest {
   readonly page?: HostPage
+  readonly kind: PackageKind
+  /** Of a project. */
+  readonly name?: string
   readonly rootPath: string
-  readonly workflowFileName: string
-  readonly primaryDigest: string
+  /** In the order of their names. */
+  readonly workflowFileNames: readonly string[]
+  /** Of the only canvas, when it is known. */
+  readonly primaryDigest?: string
   readonly storageKind: 'personal' | 'project'
   readonly outputCapabilityId: string
   /** Whether anything still runs on the canvas; `disk` is what its file says. */
-  readonly preflight: (disk: RunState, digest: string) => Promise<'terminal' | 'running-task' | 'state-unverified'>
+  readonly preflight: (
+    disk: RunState,
+    digest: string,
+    workflowFileName: string,
+  ) => Promise<RunPreflightResult['status']>
 }
 
 export interface CanvasExportNeeds {
@@ -34,32 +46,64 @@ export interface CanvasExportNeeds {
   readonly startWork: StartPackageWork
 }
 
-const FAILED = '画布没有导出，请重试。'
+const FAILED = { canvas: '画布没有导出，请重试。', project: '项目没有导出，请重试。' }
+const SUFFIXES = { canvas: 'kelpflow', project: 'tessary' }
 const BUSY = '画布或导出目标正在执行另一项文件操作。'
 const REFUSALS = { 'running-task': RUNNING_TASK, 'state-unverified': STATE_UNVERIFIED }
 
 export const reportTo = (page: HostPage | undefined): Parameters<StartPackageWork>[0] =>
   page && ((progress) => void pushEvent(page, PACKAGE_CHANNELS.onPackageProgress, progress))
 
-/** The canvas as it is now. Its folder is held only for as long as its file is read. */
-async function takeSnapshot(work: PackageWork, request: CanvasExportRequest, copyPath: string) {
-  const { rootPath, workflowFileName, primaryDigest } = request
+/** The canvases as they are now. Their folder is held only for as long as their files are read. */
+async function takeSnapshots(work: PackageWork, request: PackageExportRequest, folder: string) {
+  const { rootPath, workflowFileNames, primaryDigest = '' } = request
   const lease = await acquireCanonicalObjects([rootPath], DEFAULT_GATE_WAIT_MS, 'portable-export')
   if (!lease) return null
   try {
-    return await work.run('snapshotCanvas', join(rootPath, workflowFileName), primaryDigest, copyPath)
+    const snapshots = []
+    for (const [index, name] of workflowFileNames.entries()) {
+      const copyPath = join(folder, `${index}.json`)
+      const snapshot = await work.run('snapshotCanvas', join(rootPath, name), primaryDigest, copyPath)
+      snapshots.push({ ...snapshot, name, copyPath })
+    }
+    return snapshots
   } finally {
     lease.release()
   }
 }
 
-export async function exportCanvas(
+/** The failure names a place in one of the copies: the one whose fields it fits. */
+function findPlace(canvasPaths: readonly string[], error: unknown) {
+  const places = canvasPaths.map((path) => orNull(() => placeIn(JSON.parse(readFileSync(path, 'utf8')), error)) ?? {})
+  return places.length === 1 ? places[0] : {}
+}
+
+function manifestFor(
+  { kind, name }: PackageExportRequest,
+  { frames, titles }: Assembly,
+  workflowCount: number,
+): ManifestRequest {
+  const common = { packageId: randomUUID(), createdAt: new Date().toISOString() }
+  if (kind === 'canvas') {
+    const entry = { schemaVersion: 1, title: safePackageTitle(titles[0]), workflowPath: frames[0]!.path } as const
+    return { ...common, kind, entry, entries: frames }
+  }
+  const workflowPaths = frames.slice(0, workflowCount).map(({ path }) => path)
+  const projectName = safePackageTitle(name, '项目')
+  const metadata = { createdAt: common.createdAt, name: projectName, version: 1, workflowFiles: workflowPaths }
+  const bytes = Buffer.from(prettyJson(metadata))
+  const entries = [...frames, { path: 'project.json', kind: 'project-metadata', bytes } as const]
+  return { ...common, kind, entry: { schemaVersion: 1, name: projectName, workflowPaths }, entries }
+}
+
+export async function exportPackage(
   needs: CanvasExportNeeds,
-  request: CanvasExportRequest,
+  request: PackageExportRequest,
 ): Promise<CanvasExportAnswer> {
   const { capabilities, committer, userDataPath } = needs
+  const { kind, rootPath: ownerRoot, storageKind } = request
   const transactionId = randomUUID()
-  let canvasPath = ''
+  let canvasPaths: readonly string[] = []
   let folder = ''
   let end: (() => void) | null = null
   const work = needs.startWork(reportTo(request.page))
@@ -67,44 +111,42 @@ export async function exportCanvas(
   try {
     if (!target) return refusal('blocked', '保存位置已经失效，请重新选择。')
     const finalPath = target.canonicalPath
-    if (!/\.kelpflow$/i.test(finalPath)) throw new Error('导出能力必须绑定最终扩展名路径。')
+    const suffix = SUFFIXES[kind]
+    if (!finalPath.toLowerCase().endsWith(`.${suffix}`)) throw new Error('导出能力必须绑定最终扩展名路径。')
     end = committer.begin(transactionId, finalPath)
     if (!end) return refusal('busy', BUSY)
-    const tempPath = adjacentTransactionPath(finalPath, transactionId, 'tmp.kelpflow')
+    const tempPath = adjacentTransactionPath(finalPath, transactionId, `tmp.${suffix}`)
     folder = openWorkFolder(userDataPath, transactionId, tempPath)
-    canvasPath = join(folder, 'canvas.json')
-    const snapshot = await takeSnapshot(work, request, canvasPath)
-    if (!snapshot) return refusal('busy', BUSY)
-    const status = await request.preflight(snapshot.disk, snapshot.digest)
-    if (status !== 'terminal') return refusal(status, REFUSALS[status])
+    const snapshots = await takeSnapshots(work, request, folder)
+    if (!snapshots) return refusal('busy', BUSY)
+    for (const { disk, digest, name } of snapshots) {
+      const status = await request.preflight(disk, digest, name)
+      if (status !== 'terminal') return refusal(status, REFUSALS[status])
+    }
 
     work.enter('reading', 0)
-    const { rootPath: ownerRoot, storageKind } = request
-    const { frames, titles } = await work.run('assembleCanvases', {
-      kind: 'canvas',
+    canvasPaths = snapshots.map(({ copyPath }) => copyPath)
+    const assembly = await work.run('assembleCanvases', {
+      kind,
       ownerRoot,
       storageKind,
       assemblyRoot: folder,
-      canvasPaths: [canvasPath],
+      canvasPaths,
     })
-    const bytesTotal = frames.reduce((sum, frame) => sum + ('byteLength' in frame ? Number(frame.byteLength) : 0), 0)
-    work.enter('copying', bytesTotal)
-    const written = await work.run('writePackage', tempPath, {
-      kind: 'canvas',
-      packageId: randomUUID(),
-      createdAt: new Date().toISOString(),
-      entry: { schemaVersion: 1, title: safePackageTitle(titles[0]), workflowPath: 'workflows/canvas.json' },
-      entries: frames,
-    })
+    const sizes = assembly.frames.map((frame) => ('byteLength' in frame ? Number(frame.byteLength) : 0))
+    work.enter(
+      'copying',
+      sizes.reduce((sum, size) => sum + size, 0),
+    )
+    const written = await work.run('writePackage', tempPath, manifestFor(request, assembly, canvasPaths.length))
     work.enter('checking', 0)
     const verifyTarget = () => void capabilities.verifyConsumed(target)
     await committer.commit(work, { transactionId, tempPath, finalPath, written, verifyTarget })
     const { packageId } = written
     return { ok: true, status: 'exported', outputName: basename(finalPath), packageId, recoveryId: transactionId }
   } catch (error) {
-    const place = orNull(() => placeIn(JSON.parse(readFileSync(canvasPath, 'utf8')), error)) ?? undefined
     const isUndone = await committer.undo(work, transactionId)
-    const sentence = packageSentence(error, FAILED, place)
+    const sentence = packageSentence(error, FAILED[kind], findPlace(canvasPaths, error))
     return isUndone ? refusal('blocked', sentence) : refusal('recovery-required', sentence, transactionId)
   } finally {
     end?.()

@@ -6,6 +6,7 @@ import { type OnBytes, writePackageFile } from '../container/package-writer.ts'
 import { assembleCanvases, snapshotCanvas } from './assembly.ts'
 import { judgeCanvasPackage, stageCanvasPackage, verifyStagedPackage } from './canvas-staging.ts'
 import { findProjectCanvas } from './project-canvases.ts'
+import { judgeProjectPackage, stageProjectPackage, verifyImportedProject } from './project-staging.ts'
 
 // The work that grows with the size of a canvas's files. It runs the same in either thread.
 
@@ -38,6 +39,10 @@ export const PACKAGE_JOBS = Object.freeze({
   packageEvidence: withoutProgress(packageEvidence),
   judgeCanvasPackage: withoutProgress(judgeCanvasPackage),
   verifyStagedPackage: withoutProgress(verifyStagedPackage),
+  judgeProjectPackage: withoutProgress(judgeProjectPackage),
+  verifyImportedProject: withoutProgress(verifyImportedProject),
+  stageProjectPackage: (onBytes: OnBytes, request: Parameters<typeof stageProjectPackage>[0]) =>
+    stageProjectPackage(request, onBytes),
   assembleCanvases: (onBytes: OnBytes, request: Parameters<typeof assembleCanvases>[0]) =>
     assembleCanvases(request, onBytes),
   writePackage: (onBytes: OnBytes, tempPath: string, request: ManifestRequest) =>

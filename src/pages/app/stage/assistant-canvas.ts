@@ -2,7 +2,7 @@ import type { DesktopBridge } from '#shared/bridge/index.ts'
 import type { UndoAction } from '#shared/assistant/undo/types.ts'
 import { expectedScope } from '#shared/assistant/scopes/canvas-scope.ts'
 import { CANVAS_KEYS, type RunScope } from '#shared/kit/runtime-scopes.ts'
-import { createCanvasReader } from '#pages/assistant/gateway/capture/canvas-reader.ts'
+import { createCanvasReader, settleCanvas } from '#pages/assistant/gateway/capture/canvas-reader.ts'
 import { createCloudCaptures } from '#pages/assistant/gateway/capture/cloud-captures.ts'
 import { createGenerationDeliveryRunner } from '#pages/assistant/gateway/generation/delivery-runner.ts'
 import { createCanvasRuntimeGateway } from '#pages/assistant/gateway/gateway.ts'
@@ -109,10 +109,8 @@ export function createAssistantCanvas(needs: AssistantCanvasNeeds): AssistantCan
       return getModels().videoModelOptions
     },
   })
-  const settleBeforeWrite = () => {
-    attention?.settleBeforeOperation()
-    return gateway.waitForGenerationIdle()
-  }
+  const getController = () => attention
+  const settleBeforeWrite = () => settleCanvas({ gateway, getController })
   const saving = {
     assertCurrent() {
       if (!isShown()) throw new Error('the canvas has been left')
@@ -120,7 +118,7 @@ export function createAssistantCanvas(needs: AssistantCanvasNeeds): AssistantCan
     readDraft: prepareDraft,
     save: autosave.save,
   }
-  const reading = { gateway, host, getController: () => attention, ...saving }
+  const reading = { gateway, host, getController, ...saving }
   const answerCapture = createCloudCaptures(createCanvasReader(reading))
   const handler = createMainCanvasRequestHandler({
     isCurrent,

@@ -5,15 +5,23 @@ import type { AssistantCanvasCapture, AssistantCanvasHost, CanvasRuntimeGateway 
 import { createCanvasCapture } from './canvas-capture.ts'
 
 export interface CanvasReaderNeeds extends SaveContext, Pick<FocusCueHost, 'getController'> {
-  readonly gateway: Pick<CanvasRuntimeGateway, 'markUnsaved'>
+  readonly gateway: Pick<CanvasRuntimeGateway, 'markUnsaved' | 'waitForGenerationIdle'>
   readonly host: AssistantCanvasHost
+}
+
+const MAX_LOOKS = 3
+
+/** Ends the assistant's own move of the camera, and waits until the user is through with a gesture. */
+export function settleCanvas({ gateway, getController }: Pick<CanvasReaderNeeds, 'gateway' | 'getController'>) {
+  getController()?.settleBeforeOperation()
+  return gateway.waitForGenerationIdle()
 }
 
 export type CanvasReader = ReturnType<typeof createCanvasReader>
 
 /** Takes pictures of the shown canvas; a picture of another one fails. */
 export function createCanvasReader(needs: CanvasReaderNeeds) {
-  const { gateway, getController, host } = needs
+  const { gateway, host } = needs
   const capture = createCanvasCapture()
   let wasSavedWhole = false
 
@@ -28,11 +36,15 @@ export function createCanvasReader(needs: CanvasReaderNeeds) {
     look,
     /** Changes are planned on the saved file. Opening a canvas may have mended what the file still holds. */
     async lookAtSaved(workflowScopeKey: string): Promise<AssistantCanvasCapture> {
-      getController()?.settleBeforeOperation()
-      if (!wasSavedWhole) gateway.markUnsaved()
-      wasSavedWhole = (await saveWhile(needs, () => true)) === 'saved'
-      if (!wasSavedWhole) throw codedError('CANVAS_NOT_SAVED')
-      return look(workflowScopeKey)
+      for (let looks = 1; ; looks += 1) {
+        const { ready } = await settleCanvas(needs)
+        if (!wasSavedWhole) gateway.markUnsaved()
+        wasSavedWhole = (await saveWhile(needs, () => true)) === 'saved'
+        if (!wasSavedWhole) throw codedError('CANVAS_NOT_SAVED')
+        const captured = look(workflowScopeKey)
+        // No change can be bound to a picture of a gesture, and one may have begun during the save.
+        if (!ready || captured.projection.interactionKind === 'idle' || looks === MAX_LOOKS) return captured
+      }
     },
   })
 }

@@ -48,13 +48,15 @@ export const plannerSourceOf = ({
   workflowScopeKey,
 })
 
-/** The canvas of a plan, unless it has changed since. */
+/**
+ * The canvas of a plan, unless it has changed since. What the user is typing just now stays in its editor: the commit
+ * takes it over, and refuses only a change of that very node.
+ */
 function captureFor(
   host: AssistantCanvasHost,
   capture: CanvasCapture,
   { binding, source }: MainPlan,
 ): AssistantCanvasCapture | null {
-  host.prepareDraft?.()
   const captured = capture(host, source.scope.workflowScopeKey)
   const isCurrent =
     captured?.projection.interactionKind === 'idle' &&

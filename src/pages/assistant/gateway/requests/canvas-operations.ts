@@ -15,7 +15,7 @@ import { codedError } from '#shared/kit/errors.ts'
 import { exactRecord, refuse } from '#shared/kit/records.ts'
 import { asRecord, withoutAbsent } from '#shared/kit/values.ts'
 import { buildAssistantCanvasContext } from '../capture/canvas-binding.ts'
-import { createCanvasReader } from '../capture/canvas-reader.ts'
+import { createCanvasReader, settleCanvas } from '../capture/canvas-reader.ts'
 import { createQueryCaptures } from '../capture/query-captures.ts'
 import { buildSafeCanvasSummary } from '../capture/safe-summary.ts'
 import { runPreparedAssistantNodeCreation } from '../changes/create-node.ts'
@@ -71,8 +71,8 @@ export function createCanvasOperations(needs: CanvasOperationNeeds): CanvasOpera
     answerWrite(result, needs.save, getController()?.getUserInteractionRevision() ?? undefined)
 
   return Object.freeze<CanvasOperations>({
-    context(_payload, { scope }) {
-      getController()?.settleBeforeOperation()
+    async context(_payload, { scope }) {
+      await settleCanvas(needs)
       host.prepareDraft?.()
       const captured = look(scope.workflowScopeKey)
       const summary = buildSafeCanvasSummary(buildAssistantCanvasContext(captured))

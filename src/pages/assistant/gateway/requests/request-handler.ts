@@ -58,6 +58,8 @@ export function createMainCanvasRequestHandler(needs: MainCanvasHandlerNeeds): M
       if (isWritingKind(kind)) {
         await settleBeforeWrite()
         if (!(await claim({ requestId, sourceDigest })).ok) return refuse('WRITE_CLAIM_REJECTED')
+        // A gesture may have begun meanwhile, and what is claimed once is not claimed again.
+        await settleBeforeWrite()
         if (!isCurrent(scope)) return refuse('RENDERER_SCOPE_CHANGED')
       }
       const answer = await operate(payload, request)

@@ -1,6 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
+import { ASSISTANT_CHANNELS } from '#shared/bridge/assistant.ts'
 import { CANVAS_STORAGE_CHANNELS } from '#shared/bridge/canvas-storage.ts'
 import { until } from '../support/until.ts'
 import type { HiddenPageOptions, HostPage, HostWindow } from '#desktop/host.ts'
@@ -116,17 +117,21 @@ function goElsewhere(canvas: ConnectedCanvas) {
     return handoff !== undefined
   }
   const savedNode = () => JSON.parse(readFileSync(project.canvasPath('a'), 'utf8')).draft.v2Canvas.nodes[0].data
-  return { turnTo, savedNode, areClosed: () => opened.map((window) => window.isDestroyed()) }
+  const leave = () => tab.request(ASSISTANT_CHANNELS.leaveCanvas)
+  return { turnTo, leave, savedNode, areClosed: () => opened.map((window) => window.isDestroyed()) }
 }
 
 const nodeRef = { $result: 'canvas_find_nodes', path: 'nodes.0.nodeRef' }
 const find = { calls: [{ name: 'canvas_find_nodes', arguments: {} }] }
 
-it('lets a task go on while the user looks at another canvas, and hands it over when he comes back', async () => {
+it.each([
+  ['another canvas', 'b'],
+  ['none', null],
+])('lets a task go on while the user looks at %s, and hands it over when he comes back', async (_name, next) => {
   const sea = testNode('text', 'sea', { data: { title: 'Sea', text: 'A sea.' } })
   const canvas = await connectCanvas(testDraft({ nodes: [sea] }))
   const { heard, service, start } = canvas
-  const { areClosed, savedNode, turnTo } = goElsewhere(canvas)
+  const { areClosed, leave, savedNode, turnTo } = goElsewhere(canvas)
   service.script([
     find,
     { calls: [{ name: 'canvas_append_text', arguments: { nodeRef, text: ' Blue.' } }], pauseMs: 1500 },
@@ -134,7 +139,7 @@ it('lets a task go on while the user looks at another canvas, and hands it over 
   ])
   const { completion } = await start('Go on')
   await until('the search', () => heard.length > 0)
-  expect(await turnTo('b')).toBe(true)
+  await (next ? turnTo(next) : leave())
   expect(await completion).toMatchObject({ status: 'succeeded' })
   expect(savedNode().text).toBe('A sea. Blue.')
   expect(areClosed()).toEqual([false])

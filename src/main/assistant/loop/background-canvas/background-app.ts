@@ -90,6 +90,8 @@ export function bindBackgroundCanvasApp(needs: BackgroundAppNeeds): BackgroundCa
   /** The page shows no canvas any more: work on the last one goes on behind it. */
   registrar.handle(ASSISTANT_CHANNELS.leaveCanvas, async (event) => {
     const span = await navigation.prepare(event, null)
+    // Its page has nobody left who could answer a command.
+    canvasApp.revokeSenderId(event.sender.id)
     if (!span) return
     storage.authority.revokeSender(event.sender)
     await navigation.cancel(event, span)

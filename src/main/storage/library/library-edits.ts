@@ -3,6 +3,7 @@ import type {
   ProjectResourceItem,
   ProjectResourceLibrary,
 } from '#shared/bridge/project-resources.ts'
+import { startSlices } from '#shared/kit/slices.ts'
 import {
   firstText,
   asList,
@@ -33,18 +34,21 @@ const withItem = (library: ProjectResourceLibrary, item: ProjectResourceItem | u
   items: item ? { ...library.items, [item.itemId]: item } : library.items,
 })
 
-function itemOfIndexItem(found: ProjectResourceIndexItem, now: number) {
-  const { id, path, kind, fileName } = found
-  return normalizeLibraryItem({
-    ...found,
+/** Bare: whoever writes the library normalises all its items, and a run may have thousands. */
+function itemOfIndexItem({ id, path, kind, fileName, directoryRole, ...facts }: ProjectResourceIndexItem, now: number) {
+  return {
+    ...facts,
+    ...(directoryRole !== 'uncategorized' && { directoryRole }),
     itemId: projectItemId(id),
     contentType: kind,
+    kind,
+    fileName,
     sourcePath: path,
     title: fileName,
     firstSeenAt: now,
     lastSeenAt: now,
     updatedAt: now,
-  })
+  }
 }
 
 export interface IndexRun {
@@ -54,16 +58,18 @@ export interface IndexRun {
   readonly thumbnailExists: (path: string) => boolean
 }
 
-export function mergeProjectResourceIndexItems(
+/** In slices: a run may have thousands of files. */
+export async function mergeProjectResourceIndexItems(
   library: ProjectResourceLibrary,
   run: IndexRun,
   now: number,
-): LibraryChange {
+): Promise<LibraryChange> {
   const favorites = new Set(library.favoriteItemIds)
-  const merged = new Map(Object.entries(library.items))
+  const merged = new Map<string, unknown>(Object.entries(library.items))
+  const slices = startSlices()
   for (const found of run.items) {
+    if (slices.isOver()) await slices.next()
     const fresh = itemOfIndexItem(found, now)
-    if (!fresh) continue
     const stored = itemOf(library, fresh.itemId)
     const isManual = stored?.contentCategorySource === 'manual'
     const { contentCategory, contentCategoryLabel } = isManual ? stored : fresh
@@ -83,7 +89,8 @@ export function mergeProjectResourceIndexItems(
       thumbnailPath: fresh.thumbnailPath ?? (kept ? stored?.thumbnailPath : undefined),
     })
   }
-  const indexSnapshot = run.snapshot ? { ...run.snapshot, items: run.items } : library.indexSnapshot
+  const itemIds = run.items.map(({ id }) => projectItemId(id))
+  const indexSnapshot = run.snapshot ? { ...run.snapshot, itemIds } : library.indexSnapshot
   return { ...library, items: Object.fromEntries(merged), indexSnapshot }
 }
 

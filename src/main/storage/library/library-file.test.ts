@@ -64,8 +64,8 @@ describe('a new run of the index', () => {
     { itemId: 'project:away', title: '别处' },
   ].reduce((before, change) => library(updateProjectResourceItem(before, change, 5)), library())
 
-  it('keeps what the user decided, and the items of files that are away', () => {
-    const { items, indexSnapshot } = library(mergeProjectResourceIndexItems(marked, run(found('a')), 9))
+  it('keeps what the user decided, and the items of files that are away', async () => {
+    const { items, indexSnapshot } = library(await mergeProjectResourceIndexItems(marked, run(found('a')), 9))
     expect(items['project:a']).toMatchObject({
       contentCategory: 'scene',
       contentCategorySource: 'manual',
@@ -82,10 +82,10 @@ describe('a new run of the index', () => {
   it.each([
     ['an unchanged file', {}, '/t.png'],
     ['a changed file', { sizeBytes: 2 }, undefined],
-  ])('treats the thumbnail of %s rightly', (_case, change, expected) => {
-    const seen = library(mergeProjectResourceIndexItems(library(), run(found('a')), 1))
+  ])('treats the thumbnail of %s rightly', async (_case, change, expected) => {
+    const seen = library(await mergeProjectResourceIndexItems(library(), run(found('a')), 1))
     const drawn = library(mergeProjectResourceIndexDetails(seen, [{ id: 'a', thumbnailPath: '/t.png' }]))
-    const { items } = library(mergeProjectResourceIndexItems(drawn, run(found('a', change)), 2))
+    const { items } = library(await mergeProjectResourceIndexItems(drawn, run(found('a', change)), 2))
     expect(items['project:a']?.thumbnailPath).toBe(expected)
   })
 })

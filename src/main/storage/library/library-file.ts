@@ -6,6 +6,7 @@ import type { ProjectResourceLibrary } from '#shared/bridge/project-resources.ts
 import { RESOURCE_CONTENT_CATEGORIES } from '#shared/canvas/resources/classifiers.ts'
 import { orNull } from '#shared/kit/records.ts'
 import { isRecord, trimmedText } from '#shared/kit/values.ts'
+import { nextTask } from '#shared/kit/slices.ts'
 import { createKeyedLock } from '#shared/kit/waiting.ts'
 import { replaceFileDurableAsync } from '#main/platform/files/atomic-publish.ts'
 import { openStableOwnedFile } from '#main/platform/files/owned-files.ts'
@@ -31,7 +32,7 @@ export interface ResourceLibraryStore extends ResourceLibraryPort {
   /** One change after another, without holding the main thread for the disk. An aborted one leaves the file. */
   readonly changeProjectResourceLibrary: (
     root: string,
-    change: (library: ProjectResourceLibrary) => LibraryChange,
+    change: (library: ProjectResourceLibrary) => LibraryChange | Promise<LibraryChange>,
     signal?: AbortSignal,
   ) => Promise<ProjectResourceLibrary>
 }
@@ -92,7 +93,11 @@ export function createResourceLibrary(): ResourceLibraryStore {
     changeProjectResourceLibrary: (root, change, signal) =>
       withResourceLibraryWrite(root, async () => {
         const path = projectResourceLibraryPath(root)
-        const library = dated(root, change(readProjectResourceLibrary(root)))
+        const changed = await change(readProjectResourceLibrary(root))
+        // With thousands of files each step takes a while, so that the loop turns in between.
+        await nextTask()
+        const library = dated(root, changed)
+        await nextTask()
         signal?.throwIfAborted()
         ensureScopedDirectory(root, libraryFolder(root))
         await replaceFileDurableAsync(path, prettyJson(library), { beforeRename: () => signal?.throwIfAborted() })

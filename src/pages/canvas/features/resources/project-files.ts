@@ -1,6 +1,7 @@
 import type { DesktopBridge } from '#shared/bridge/index.ts'
 import type {
   ProjectResourceIndexItem,
+  ProjectResourceItem,
   ProjectResourceLibrary,
   ProjectResourcePreferences,
   ResourceLibraryAnswer,
@@ -9,6 +10,7 @@ import { fileNameOfPath } from '#shared/canvas/draft/media-paths.ts'
 import { buildProjectFileResourceItem } from '#shared/canvas/resources/placed-items.ts'
 import type { CanvasResourceItem } from '#shared/canvas/resources/resource-item.ts'
 import { createStore, type ReadableStore } from '#shared/kit/store.ts'
+import { pickMembers } from '#shared/kit/values.ts'
 import { releaseAll } from '#pages/ui/listeners.ts'
 import { userSentence } from '#pages/ui/user-sentence.ts'
 
@@ -59,6 +61,15 @@ export interface ProjectFiles extends ReadableStore<ProjectFilesState> {
   readonly savePreferences: (preferences: ProjectResourcePreferences) => Promise<string>
 }
 
+const ENTRY_MEMBERS = [
+  'id',
+  'title',
+  'contentType',
+  'resourceNote',
+  'resourceTags',
+  'sourcePath',
+  'primaryAsset',
+] as const satisfies readonly (keyof CanvasResourceItem)[]
 const EVERY_THUMBNAIL = 10_000
 const PATCHES_TOGETHER_MS = 300
 
@@ -68,16 +79,23 @@ export function withoutCachedThumbnail<Item extends CanvasResourceItem>(item: It
   return { ...item, assets: item.assets.map(strip), primaryAsset: item.primaryAsset && strip(item.primaryAsset) }
 }
 
+/** The library may have been written when the project had another path. */
+function presentPath({ sourcePath = '', relativePath }: ProjectResourceItem, projectPath: string): string {
+  const inProject = relativePath || /[\\/](\.tessary[\\/]artifacts[\\/].*)$/.exec(sourcePath)?.[1]
+  if (!inProject) return sourcePath
+  return [projectPath, ...inProject.split(/[\\/]/)].join(projectPath.includes('\\') ? '\\' : '/')
+}
+
 /** The media files that the user marked, without those that the last complete run no longer saw. */
 export function favoriteItemsOf(library: ProjectResourceLibrary | null): CanvasResourceItem[] {
   if (!library) return []
-  const { indexSnapshot, preferences, items } = library
+  const { indexSnapshot, preferences, items, projectPath } = library
   const isWhole = indexSnapshot?.complete && preferences.scanDirectories.length === 0
   const seen = isWhole ? new Set(indexSnapshot.itemIds) : undefined
   return library.favoriteItemIds.flatMap((itemId) => {
     const item = Object.hasOwn(items, itemId) ? items[itemId] : undefined
-    const path = item?.sourcePath
-    if (!item || !path || (item.relativePath && seen && !seen.has(itemId))) return []
+    const path = item && presentPath(item, projectPath)
+    if (!path || (item.relativePath && seen && !seen.has(itemId))) return []
     const { contentCategory, contentCategoryLabel, width, height, sizeBytes, note, tags, kind, contentType } = item
     const marks = { contentCategory, contentCategoryLabel, note, tags, favorite: true }
     const file = { id: itemId.replace(/^project:/, ''), path, width, height, sizeBytes, kind: kind ?? contentType }
@@ -160,8 +178,12 @@ export function createProjectFiles(bridge: ProjectFilesBridge, root: string): Pr
     async loadLibrary() {
       await changeLibrary(bridge.loadProjectResourceLibrary(root), '')
     },
-    setFavorite: (itemId, favorite, item) =>
-      changeLibrary(bridge.setProjectResourceFavorite(root, { itemId, favorite, item }), '项目资源收藏更新失败。'),
+    setFavorite(itemId, favorite, entry) {
+      // An entry may carry a whole table or every earlier version.
+      const item = pickMembers(entry, ENTRY_MEMBERS)
+      const request = bridge.setProjectResourceFavorite(root, { itemId, favorite, item })
+      return changeLibrary(request, '项目资源收藏更新失败。')
+    },
     savePreferences: (preferences) =>
       changeLibrary(bridge.saveProjectResourcePreferences(root, preferences), '项目素材偏好保存失败。'),
   })

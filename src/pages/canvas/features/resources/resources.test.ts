@@ -72,18 +72,21 @@ it('offers the favourites that still lie in the project', () => {
   const item = (id: string) => ({
     itemId: `project:${id}`,
     kind: 'image',
-    sourcePath: `/p/${id}.png`,
+    sourcePath: `/old/${id}.png`,
     relativePath: `${id}.png`,
     favorite: true,
     tags: [],
   })
   const library = {
+    projectPath: '/p',
     favoriteItemIds: ['project:here', 'project:gone', 'project:unknown'],
     items: { 'project:here': item('here'), 'project:gone': item('gone') },
     indexSnapshot: { complete: true, itemIds: ['project:here'] },
     preferences: { scanDirectories: [] },
   } as unknown as Parameters<typeof favoriteItemsOf>[0]
-  expect(favoriteItemsOf(library).map(({ id, contentType }) => [id, contentType])).toEqual([['project:here', 'image']])
+  expect(favoriteItemsOf(library).map(({ id, sourcePath }) => [id, sourcePath])).toEqual([
+    ['project:here', '/p/here.png'],
+  ])
 })
 
 it('lists retained results once more after changes during a listing, never twice at a time', async () => {

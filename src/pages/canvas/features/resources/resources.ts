@@ -88,7 +88,8 @@ export function createResources(
 
   /** Answers the sentence of a failure, or "". */
   async function setFavorite(entry: ResourceEntry, favorite: boolean): Promise<string> {
-    const itemId = marks.getSnapshot().get(entry.id)?.itemId ?? entry.id
+    const itemId = entry.standing === 'file' ? entry.id : marks.getSnapshot().get(entry.id)?.itemId
+    if (!itemId) return '资源信息正在读取，请稍后重试。'
     const failure = (await files?.setFavorite(itemId, favorite, entry)) ?? ''
     if (!failure) marks.take(entry.id, files?.library.getSnapshot()?.items[itemId])
     return failure

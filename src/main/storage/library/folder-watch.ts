@@ -1,5 +1,5 @@
 import { type FSWatcher, watch } from 'node:fs'
-import { readdir } from 'node:fs/promises'
+import { lstat, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 
 export interface FolderWatch {
@@ -32,8 +32,11 @@ function watchFolders(root: string, { onChange, ignores }: FolderWatchNeeds): Fo
   let closed = false
 
   async function add(relativeFolder: string): Promise<void> {
-    if (closed || ignores(relativeFolder)) return
     const folder = join(root, relativeFolder)
+    watchers.get(relativeFolder)?.close()
+    watchers.delete(relativeFolder)
+    // Neither a file nor a folder behind a link is watched.
+    if (ignores(relativeFolder) || !(await lstat(folder)).isDirectory() || closed) return
     const inFolder = (name: string) => [relativeFolder, name].filter(Boolean).join('/')
     watchers.get(relativeFolder)?.close()
     const watcher = watchQuietly(folder, false, (eventType, name) => {

@@ -163,3 +163,30 @@ it('a project is handed on with a file that its canvases share, and has canvases
   expect(readFileSync(shared[0]!, 'utf8')).toBe('picture')
   expect(readdirSync(join(app.userData, 'managed-canvas-transactions-v1'))).toEqual([])
 })
+
+it('a canvas is copied to a project and back, each time with a picture of its own', async () => {
+  const app = await startHeadless()
+  const { canvasId, filePath } = await canvasWithPicture(app)
+  const project = await addProject(app)
+  const { canvases, library, stage } = app.page
+  const entryOf = (id: string) => allEntries(library.getSnapshot()).find(({ scopeKey }) => scopeKey.includes(id))!
+  const shownAfter = (earlier: unknown) =>
+    until('the copy', () => {
+      const { shown, entering } = stage.getSnapshot()
+      return entering === null && shown !== earlier && shown
+    })
+  const pictureOf = ({ storedDraft }: { readonly storedDraft: WorkflowPayload['draft'] }) =>
+    (storedDraft.v2Canvas as { nodes: { data: { filePath: string } }[] }).nodes[0]!.data.filePath
+
+  await library.refresh()
+  expect(await canvases.packages.copyToProject(entryOf(canvasId), library.getSnapshot().projects[0]!)).toBe(true)
+  const inProject = await shownAfter(project)
+  expect([inProject.identity.rootPath, await inProject.saveAll()]).toEqual([project.identity.rootPath, true])
+  expect(await canvases.packages.copyToPersonal(entryOf(inProject.identity.canvasId))).toBe(true)
+  const back = await shownAfter(inProject)
+  expect([back.identity.storageKind, await back.saveAll()]).toEqual(['personal', true])
+  const pictures = [filePath, pictureOf(inProject), pictureOf(back)]
+  expect(new Set(pictures).size).toBe(3)
+  expect(pictures.map((path) => readFileSync(path, 'utf8'))).toEqual(['picture', 'picture', 'picture'])
+  expect(readdirSync(join(app.userData, 'managed-canvas-transactions-v1'))).toEqual([])
+})

@@ -103,7 +103,7 @@ export function registerStorage(needs: StorageNeeds) {
     reconcilePendingResults: (personalRecord) =>
       reconcileGenerationRoot({ kind: 'personal', rootPath: personalRecord.rootPath, personalRecord }),
   })
-  packages.registerRequests({ ...needs, personal })
+  packages.registerRequests({ ...needs, personal, storage })
   registerStorageOverviewIpc({ ...needs, personal })
   registerProjects({
     ...needs,

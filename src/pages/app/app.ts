@@ -22,7 +22,7 @@ export type SettingsPage = 'general' | 'assistant' | 'memory' | 'account' | 'mod
 export type OpenDialog =
   | { readonly kind: 'settings'; readonly page: SettingsPage }
   | { readonly kind: 'add-project'; readonly folder: SelectedFolder }
-  | { readonly kind: 'rename' | 'delete' | 'export'; readonly entry: CanvasEntry }
+  | { readonly kind: 'rename' | 'delete' | 'copy' | 'export'; readonly entry: CanvasEntry }
   | { readonly kind: 'export-project'; readonly project: Project }
   | { readonly kind: 'import' }
   | { readonly kind: 'recovery'; readonly notice: PersonalCanvasRecovery }

@@ -150,7 +150,7 @@ export const PACKAGE_CHANNELS = Object.freeze({
     [CanvasEvidenceReport],
     PackageAnswer<{ readonly status: 'registered'; readonly primaryDigest: string }>
   >('desktop:report-portable-canvas-run-evidence'),
-  copyProjectCanvasToPersonal: request<[{ readonly source: CanvasLocator }], PackageAnswer<CopiedCanvas>>(
+  copyProjectCanvasToPersonal: request<[{ readonly source: CanvasLocator }], PersonalAnswer<OpenedPersonalCanvas>>(
     'desktop:copy-project-canvas-to-personal',
   ),
   copyPersonalCanvasToProject: request<

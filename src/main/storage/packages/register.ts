@@ -9,6 +9,9 @@ import { realForm } from '../projects/roots/root-registries.ts'
 import { exportPackage } from './canvas/canvas-export.ts'
 import { importCanvas } from './canvas/canvas-import.ts'
 import { createProjectSources, type ProjectSourceNeeds } from './canvas/project-sources.ts'
+import type { CanvasStorageRuntime } from '../grants/runtime.ts'
+import { createCanvasCopies } from './copies/canvas-copies.ts'
+import { registerCopyRequests } from './copies/requests.ts'
 import { createCapabilityStore } from './capabilities.ts'
 import { createExportCommitter } from './transactions/export-commit.ts'
 import { createProjectImports, type ProjectImportNeeds } from './project/project-import.ts'
@@ -28,7 +31,11 @@ export interface PackageNeeds
 
 export interface PackageRequestNeeds {
   readonly registrar: Registrar
-  readonly personal: Pick<ManagedCanvasRuntime, 'managedCanvasLifecycle' | 'ensurePersonalStorage' | 'handOver'>
+  readonly personal: Pick<
+    ManagedCanvasRuntime,
+    'managedCanvasLifecycle' | 'ensurePersonalStorage' | 'handOver' | 'checkRuns'
+  >
+  readonly storage: Pick<CanvasStorageRuntime, 'duringOwnWrite' | 'finalizeExternalCanvasSwitch'>
 }
 
 export type Packages = ReturnType<typeof createPackages>
@@ -77,7 +84,7 @@ export function createPackages({ host, workerPath = BUILT_PACKAGE_WORKER_PATH, .
   const isOwnedBy = (page: HostPage, capabilityId: unknown) =>
     capabilities.records.get(asText(capabilityId))?.ownerKey === ownerKeyOf(page)
 
-  function registerRequests({ registrar, personal }: PackageRequestNeeds): void {
+  function registerRequests({ registrar, personal, storage }: PackageRequestNeeds): void {
     const projectCommitter = createExportCommitter({ userDataPath, kind: 'project-export', startWork })
     registerPortableProjectIpc({
       ...needs,
@@ -89,6 +96,14 @@ export function createPackages({ host, workerPath = BUILT_PACKAGE_WORKER_PATH, .
       exports: { userDataPath, capabilities, committer: projectCommitter, startWork },
       imports: createProjectImports({ ...needs, userDataPath, capabilities, startWork }),
       evidence: createPortableProjectRunEvidenceBroker({ ...needs, capabilities }),
+    })
+    registerCopyRequests({
+      registrar,
+      personal,
+      storage,
+      sources,
+      assertVerifiedProjectRoot: needs.assertVerifiedProjectRoot,
+      copies: createCanvasCopies({ userDataPath, startWork, duringOwnWrite: storage.duringOwnWrite }),
     })
     registrar.handle(CHANNELS.reportCanvasRunEvidence, (_event, report) => sources.report(report))
     registrar.handle(CHANNELS.acknowledgeCanvasExport, (_event, sent) => {

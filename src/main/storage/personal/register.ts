@@ -106,6 +106,7 @@ export function registerPersonalCanvases(needs: PersonalCanvasNeeds) {
     initializeSelected: initialStorage.initializeSelected,
     /** Asks a new user where personal canvases are to be kept. */
     ensurePersonalStorage: ({ sender }: PageEvent) => initialStorage.chooseForCreation(sender),
+    checkRuns: (canvas: ManagedCanvasRecord) => runPreflight(preflight, canvas),
     /** For a canvas that was made of something else than a request of its own. */
     handOver: (event: PageEvent, answer: CreateAnswer) => withRenderablePayload({ ...needs, lifecycle }, event, answer),
   })

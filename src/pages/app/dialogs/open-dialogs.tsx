@@ -3,7 +3,7 @@ import { useApp } from '../app-context.ts'
 import { SettingsDialog } from '../settings/settings-dialog.tsx'
 import { AddProjectDialog } from './add-project-dialog.tsx'
 import { DeleteDialog, GiveUpChangesDialog, RenameDialog } from './canvas-dialogs.tsx'
-import { ExportDialog, ExportProjectDialog, ImportDialog } from './package-dialogs.tsx'
+import { CopyDialog, ExportDialog, ExportProjectDialog, ImportDialog } from './package-dialogs.tsx'
 import { RecoveryDialog } from './recovery-dialog.tsx'
 import './dialogs.css'
 
@@ -20,6 +20,8 @@ export function OpenDialogs() {
       return <DeleteDialog entry={dialog.entry} />
     case 'export':
       return <ExportDialog entry={dialog.entry} />
+    case 'copy':
+      return <CopyDialog entry={dialog.entry} />
     case 'export-project':
       return <ExportProjectDialog project={dialog.project} />
     case 'import':

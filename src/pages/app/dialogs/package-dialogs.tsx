@@ -1,11 +1,12 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useState } from 'react'
 import { Button } from '#pages/ui/button.tsx'
 import { Dialog } from '#pages/ui/dialog.tsx'
+import { Select } from '#pages/ui/field.tsx'
 import { Notice } from '#pages/ui/notice.tsx'
 import { ProgressBar } from '#pages/ui/progress.tsx'
 import { useStore } from '#pages/ui/use-store.ts'
 import { useApp } from '../app-context.ts'
-import type { CanvasEntry } from '../library/entries.ts'
+import { type CanvasEntry, PERSONAL_SPACE_NAME } from '../library/entries.ts'
 import type { Project } from '../library/library.ts'
 import { useWork } from '../state/use-work.ts'
 
@@ -15,9 +16,10 @@ interface PackageDialogProps {
   readonly failure: string
   /** The main one last. Each answers false when the user backed out of the file dialog. */
   readonly choices: readonly { readonly label: string; readonly work: () => Promise<boolean> }[]
+  readonly children?: ReactNode
 }
 
-function PackageDialog({ title, description, failure, choices }: PackageDialogProps) {
+function PackageDialog({ title, description, failure, choices, children }: PackageDialogProps) {
   const { canvases, closeDialog } = useApp()
   const progress = useStore(canvases.packages.progress)
   const { busy, error, run } = useWork(failure)
@@ -47,6 +49,7 @@ function PackageDialog({ title, description, failure, choices }: PackageDialogPr
   const fraction = progress?.bytesTotal ? Math.min(1, progress.bytesDone / progress.bytesTotal) : undefined
   return (
     <Dialog title={title} description={description} onClose={busy ? undefined : closeDialog} actions={actions}>
+      {children}
       {busy && progress && <ProgressBar label={title} fraction={fraction} />}
       {error && <Notice tone="failure">{error}</Notice>}
     </Dialog>
@@ -83,6 +86,30 @@ export function ExportProjectDialog({ project }: { readonly project: Project }) 
       failure="项目没有导出，请重试。"
       choices={[{ label: '选择保存位置', work: () => canvases.packages.exportProject(project) }]}
     />
+  )
+}
+
+/** Of a personal canvas into a project, or the other way round. */
+export function CopyDialog({ entry }: { readonly entry: CanvasEntry }) {
+  const { canvases, library } = useApp()
+  const projects = useStore(library).projects.filter(({ status }) => status === 'ready')
+  const [folderPath, setFolderPath] = useState(projects[0]?.folderPath ?? '')
+  const project = projects.find((each) => each.folderPath === folderPath)
+  const isPersonal = entry.kind === 'personal'
+  const { copyToPersonal, copyToProject } = canvases.packages
+  const copy = async () => (isPersonal ? project !== undefined && copyToProject(entry, project) : copyToPersonal(entry))
+  const options = projects.map(({ folderPath: value, name: label }) => ({ value, label }))
+  return (
+    <PackageDialog
+      title={isPersonal ? `复制“${entry.title}”到项目` : `复制“${entry.title}”到“${PERSONAL_SPACE_NAME}”`}
+      description={WHAT_TRAVELS}
+      failure="画布没有复制，请重试。"
+      choices={[{ label: '复制', work: copy }]}
+    >
+      {isPersonal && (
+        <Select label="项目" value={folderPath} options={options} placeholder="还没有项目" onChange={setFolderPath} />
+      )}
+    </PackageDialog>
   )
 }
 

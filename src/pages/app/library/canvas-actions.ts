@@ -1,5 +1,6 @@
 import type { DesktopBridge } from '#shared/bridge/index.ts'
 import type { PersonalCanvasRecovery, RecoveryChoice } from '#shared/bridge/personal-canvases.ts'
+import { WORKFLOW_FILE_SUFFIX } from '#shared/bridge/workflow-payload.ts'
 import type { SelectedFolder } from '#shared/bridge/projects.ts'
 import type { Toasts } from '#pages/ui/toasts.tsx'
 import { userSentence } from '#pages/ui/user-sentence.ts'
@@ -41,7 +42,23 @@ export function createCanvasActions({ bridge, library, stage, toasts }: CanvasAc
     return shown?.scopeKey === scopeKey ? shown : null
   }
 
-  const packages = createPackageCommands({ bridge, library, stage, toasts, runEvidence, personal, shownAs })
+  const packages = createPackageCommands({
+    bridge,
+    library,
+    stage,
+    toasts,
+    runEvidence,
+    personal,
+    shownAs,
+    readFromProject: (rootPath, canvasId) =>
+      projects.reopen({
+        storageKind: 'project',
+        canvasId,
+        rootPath,
+        workflowId: canvasId,
+        workflowFileName: canvasId + WORKFLOW_FILE_SUFFIX,
+      }),
+  })
 
   /** Changes a canvas's file; the shown one is saved first and takes no save meanwhile. */
   async function changeFile(entry: CanvasEntry, change: (shown: ShownCanvas | null) => Promise<void>): Promise<void> {

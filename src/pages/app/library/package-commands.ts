@@ -1,5 +1,5 @@
 import type { DesktopBridge } from '#shared/bridge/index.ts'
-import type { ImportedProjectRecord, PackageProgress } from '#shared/bridge/packages.ts'
+import type { CanvasLocator, ImportedProjectRecord, PackageProgress } from '#shared/bridge/packages.ts'
 import type { PackagePathAnswer } from '#shared/bridge/personal-canvases.ts'
 import { createStore } from '#shared/kit/store.ts'
 import type { Toasts } from '#pages/ui/toasts.tsx'
@@ -17,7 +17,8 @@ export interface PackageCommandNeeds {
   readonly library: Pick<Library, 'refreshProject'>
   readonly toasts: Toasts
   readonly runEvidence: RunEvidence
-  readonly personal: Pick<ReturnType<typeof createPersonalCommands>, 'importPackage'>
+  readonly personal: Pick<ReturnType<typeof createPersonalCommands>, 'importPackage' | 'takeCopy'>
+  readonly readFromProject: (folderPath: string, canvasId: string) => Promise<HandedCanvas>
   readonly shownAs: (entry: CanvasEntry) => ShownCanvas | null
 }
 
@@ -34,7 +35,7 @@ const locatorOf = (entry: CanvasEntry) =>
 
 /** Handing canvases to others and taking theirs. Each answers false when the user backed out. */
 export function createPackageCommands(needs: PackageCommandNeeds) {
-  const { bridge, stage, library, toasts, runEvidence, personal, shownAs } = needs
+  const { bridge, stage, library, toasts, runEvidence, personal, readFromProject, shownAs } = needs
   const progress = createStore<PackageProgress | null>(null)
   bridge.onPackageProgress(progress.set)
 
@@ -50,21 +51,25 @@ export function createPackageCommands(needs: PackageCommandNeeds) {
     })
   }
 
-  async function requestExport(entry: CanvasEntry, outputCapabilityId: string) {
-    const locator = locatorOf(entry)
-    const shown = shownAs(entry)
-    const send = async () => {
-      await runEvidence.reportBeforeExport(locator, shown)
-      return bridge.exportCanvasPackage({ locator, outputCapabilityId })
-    }
+  /** A shown canvas is saved first, and takes no further save until the main process has read it. */
+  async function whileUnchanged<Answer>(shown: ShownCanvas | null, send: () => Promise<Answer>): Promise<Answer> {
+    progress.set(null)
     if (!shown) return send()
     if (!(await shown.saveAll())) throw new Error('画布未保存，请重试。')
-    let answer: ReturnType<typeof send> | undefined
+    let answer: Promise<Answer> | undefined
     await shown.autosave.exclusively(() => untilRead((answer = send())))
     return answer!
   }
 
-  /** The shown canvas, when it is one of this project's, takes no save until the main process has read it. */
+  /** For a request that reads the canvas: it wants a fresh report. */
+  function askAbout<Answer>(entry: CanvasEntry, ask: (source: CanvasLocator) => Promise<Answer>): Promise<Answer> {
+    const [locator, shown] = [locatorOf(entry), shownAs(entry)]
+    return whileUnchanged(shown, async () => {
+      await runEvidence.reportBeforeExport(locator, shown)
+      return ask(locator)
+    })
+  }
+
   async function requestProjectExport(project: Project, sourceCapabilityId: string, outputCapabilityId: string) {
     const { folderPath, name: projectName } = project
     const { shown } = stage.getSnapshot()
@@ -82,11 +87,7 @@ export function createPackageCommands(needs: PackageCommandNeeds) {
       const request = { sourceCapabilityId, outputCapabilityId, projectName, workflowFileNames }
       return bridge.exportProjectPackage({ ...request, evidenceTokensByWorkflow })
     }
-    if (!shown || !isOfProject) return send()
-    if (!(await shown.saveAll())) throw new Error('画布未保存，请重试。')
-    let answer: ReturnType<typeof send> | undefined
-    await shown.autosave.exclusively(() => untilRead((answer = send())))
-    return answer!
+    return whileUnchanged(isOfProject ? shown : null, send)
   }
 
   /** The project joins the list only then: listing it changes its files. */
@@ -150,11 +151,28 @@ export function createPackageCommands(needs: PackageCommandNeeds) {
     async exportCanvas(entry: CanvasEntry): Promise<boolean> {
       const outputCapabilityId = chosenPath(await bridge.selectExportTarget('canvas', entry.title))
       if (!outputCapabilityId) return false
-      progress.set(null)
-      const { outputName, recoveryId, packageId } = succeeded(await requestExport(entry, outputCapabilityId))
+      const ask = (locator: CanvasLocator) => bridge.exportCanvasPackage({ locator, outputCapabilityId })
+      const { outputName, recoveryId, packageId } = succeeded(await askAbout(entry, ask))
       // What fails here is done at the next start.
       await bridge.acknowledgeCanvasExport({ transactionId: recoveryId, packageId }).catch(() => {})
       toasts.show({ tone: 'success', text: `已导出“${outputName}”。` })
+      return true
+    },
+
+    async copyToPersonal(entry: CanvasEntry): Promise<boolean> {
+      const copied = await askAbout(entry, personal.takeCopy)
+      if (copied) void stage.enter(PERSONAL_SPACE_NAME, async () => copied)
+      return copied !== null
+    },
+
+    async copyToProject(entry: CanvasEntry, project: Project): Promise<boolean> {
+      const { folderPath: targetProjectId } = project
+      const ask = (source: CanvasLocator) => bridge.copyPersonalCanvasToProject({ source, targetProjectId })
+      const { recoveryId, locator, primaryDigest = '' } = succeeded(await askAbout(entry, ask))
+      const { name } = await library.refreshProject(project)
+      const workflowId = locator.canvasId
+      const copied = { transactionId: recoveryId, workflowId, primaryDigest }
+      void stage.enter(name, async () => ({ ...(await readFromProject(targetProjectId, workflowId)), copied }))
       return true
     },
 
@@ -170,6 +188,9 @@ export function createPackageCommands(needs: PackageCommandNeeds) {
 
     /** Ends the exports that a crash cut off after their file was in place, and names what nobody can settle. */
     async finishExports(): Promise<void> {
+      for (const recovery of (await bridge.listCopyRecoveries()).recoveries) {
+        if (!recovery.ok) toasts.show({ tone: 'warning', text: recovery.error })
+      }
       await finishProjects().catch(() => {})
       const { recoveries } = await bridge.listCanvasExportRecoveries()
       for (const { status, recoveryId, packageId = '', outputName = '' } of recoveries) {

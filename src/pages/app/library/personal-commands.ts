@@ -1,5 +1,11 @@
 import type { DesktopBridge } from '#shared/bridge/index.ts'
-import type { OpenedPersonalCanvas, PersonalCanvasRecovery, RecoveryChoice } from '#shared/bridge/personal-canvases.ts'
+import type { CanvasLocator } from '#shared/bridge/packages.ts'
+import type {
+  OpenedPersonalCanvas,
+  PersonalAnswer,
+  PersonalCanvasRecovery,
+  RecoveryChoice,
+} from '#shared/bridge/personal-canvases.ts'
 import { workflowJsonPieces, type WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
 import type { CanvasIdentity } from '#pages/canvas/core/workspace-host.ts'
 import type { RunEvidence } from '../stage/run-evidence.ts'
@@ -41,23 +47,19 @@ export function createPersonalCommands(bridge: DesktopBridge, library: Library, 
       : null
   }
 
-  return Object.freeze({
-    async create(): Promise<HandedCanvas | null> {
-      const answer = await bridge.createPersonalCanvas()
-      if (!answer.ok && answer.status === 'cancelled') return null
-      const created = succeeded(answer)
-      library.notePersonalCanvas(created.canvas)
-      return handed(created)
-    },
+  /** Null when a new user names no place for personal canvases. */
+  function made(answer: PersonalAnswer<OpenedPersonalCanvas>): HandedCanvas | null {
+    if (!answer.ok && answer.status === 'cancelled') return null
+    const created = succeeded(answer)
+    library.notePersonalCanvas(created.canvas)
+    return handed(created)
+  }
 
-    /** Null when a new user names no place for personal canvases. */
-    async importPackage(sourceCapabilityId: string): Promise<HandedCanvas | null> {
-      const answer = await bridge.importCanvasPackage({ sourceCapabilityId })
-      if (!answer.ok && answer.status === 'cancelled') return null
-      const imported = succeeded(answer)
-      library.notePersonalCanvas(imported.canvas)
-      return handed(imported)
-    },
+  return Object.freeze({
+    create: async () => made(await bridge.createPersonalCanvas()),
+
+    importPackage: async (sourceCapabilityId: string) => made(await bridge.importCanvasPackage({ sourceCapabilityId })),
+    takeCopy: async (source: CanvasLocator) => made(await bridge.copyProjectCanvasToPersonal({ source })),
 
     async fetch(canvasId: string): Promise<HandedCanvas> {
       const open = () => {

@@ -1,4 +1,4 @@
-import { FolderOpen, Frame, PencilLine, Trash2, Upload } from 'lucide-react'
+import { Copy, FolderOpen, Frame, PencilLine, Trash2, Upload } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { Button } from '#pages/ui/button.tsx'
 import { UP_AND_DOWN, walkFocus } from '#pages/ui/focus.ts'
@@ -6,7 +6,7 @@ import type { MenuItem } from '#pages/ui/menu.tsx'
 import { Waiting } from '#pages/ui/progress.tsx'
 import { useStore } from '#pages/ui/use-store.ts'
 import { useApp } from '../app-context.ts'
-import { type CanvasEntry, describeTime } from '../library/entries.ts'
+import { type CanvasEntry, describeTime, PERSONAL_SPACE_NAME } from '../library/entries.ts'
 import type { Project } from '../library/library.ts'
 import { useWork } from '../state/use-work.ts'
 import { RowWithMenu } from './row-menu.tsx'
@@ -55,6 +55,11 @@ function CanvasRow({ entry, isShown, tabIndex }: CanvasRowProps) {
     ...(entry.kind === 'personal'
       ? [{ label: '在文件夹中显示', icon: FolderOpen, onSelect: () => canvases.showInFolder(entry.record.canvasId) }]
       : []),
+    {
+      label: entry.kind === 'personal' ? '复制到项目' : `复制到“${PERSONAL_SPACE_NAME}”`,
+      icon: Copy,
+      onSelect: () => dialog.set({ kind: 'copy', entry }),
+    },
     { label: '导出', icon: Upload, onSelect: () => dialog.set({ kind: 'export', entry }) },
     {
       label: '删除',

@@ -1,5 +1,6 @@
 import { readStoredCanvasDraft } from '#shared/canvas/draft/canvas-draft.ts'
 import { type CanvasSceneSession, createCanvasSceneSession } from '#shared/canvas/scene/session/scene-session.ts'
+import type { CopyReceipt } from '#shared/bridge/packages.ts'
 import type { WorkflowDraft, WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
 import type { CanvasIdentity, EditorFlushes, WorkspaceHost } from '#pages/canvas/core/workspace-host.ts'
 import { type Autosave, createAutosave } from './autosave.ts'
@@ -14,6 +15,8 @@ export interface HandedCanvas {
   readonly isOwnVersion?: boolean
   /** The transaction that waits until the page has shown this canvas. */
   readonly awaited?: { readonly transactionId: string; readonly primaryDigest: string }
+  /** The same for a copy in a project, which has a transaction of its own kind. */
+  readonly copied?: CopyReceipt
 }
 
 export interface ShownCanvas {

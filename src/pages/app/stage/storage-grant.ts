@@ -9,6 +9,7 @@ export type GrantBridge = Pick<
   | 'finalizeManagedCanvasSwitch'
   | 'rollbackCanvasStorageContext'
   | 'keepCanvasOriginal'
+  | 'finalizeCanvasCopy'
 >
 
 export function receiptOf({ awaited, identity }: HandedCanvas) {
@@ -24,9 +25,11 @@ export async function takeStorage(bridge: GrantBridge, handed: HandedCanvas, kee
     if (keepsOriginal) succeeded(await bridge.keepCanvasOriginal({}))
     const receipt = receiptOf(handed)
     succeeded(
-      await (receipt
-        ? bridge.finalizeManagedCanvasSwitch(switchId, receipt)
-        : bridge.commitCanvasStorageContext(switchId)),
+      await (handed.copied
+        ? bridge.finalizeCanvasCopy(switchId, handed.copied)
+        : receipt
+          ? bridge.finalizeManagedCanvasSwitch(switchId, receipt)
+          : bridge.commitCanvasStorageContext(switchId)),
     )
   } catch (error) {
     await bridge.rollbackCanvasStorageContext(switchId)

@@ -55,7 +55,11 @@ export const reportTo = (page: HostPage | undefined): Parameters<StartPackageWor
   page && ((progress) => void pushEvent(page, PACKAGE_CHANNELS.onPackageProgress, progress))
 
 /** The canvases as they are now. Their folder is held only for as long as their files are read. */
-async function takeSnapshots(work: PackageWork, request: PackageExportRequest, folder: string) {
+export async function takeSnapshots(
+  work: PackageWork,
+  request: Pick<PackageExportRequest, 'rootPath' | 'workflowFileNames' | 'primaryDigest'>,
+  folder: string,
+) {
   const { rootPath, workflowFileNames, primaryDigest = '' } = request
   const lease = await acquireCanonicalObjects([rootPath], DEFAULT_GATE_WAIT_MS, 'portable-export')
   if (!lease) return null

@@ -5,6 +5,7 @@ import { readPackageFile } from '../container/package-reader.ts'
 import { type OnBytes, writePackageFile } from '../container/package-writer.ts'
 import { assembleCanvases, snapshotCanvas } from './assembly.ts'
 import { judgeCanvasPackage, stageCanvasPackage, verifyStagedPackage } from './canvas-staging.ts'
+import { copyFrames, writeCopiedCanvas } from './copy-staging.ts'
 import { findProjectCanvas } from './project-canvases.ts'
 import { judgeProjectPackage, stageProjectPackage, verifyImportedProject } from './project-staging.ts'
 
@@ -39,6 +40,8 @@ export const PACKAGE_JOBS = Object.freeze({
   packageEvidence: withoutProgress(packageEvidence),
   judgeCanvasPackage: withoutProgress(judgeCanvasPackage),
   verifyStagedPackage: withoutProgress(verifyStagedPackage),
+  writeCopiedCanvas: withoutProgress(writeCopiedCanvas),
+  copyFrames: (onBytes: OnBytes, request: Parameters<typeof copyFrames>[0]) => copyFrames(request, onBytes),
   judgeProjectPackage: withoutProgress(judgeProjectPackage),
   verifyImportedProject: withoutProgress(verifyImportedProject),
   stageProjectPackage: (onBytes: OnBytes, request: Parameters<typeof stageProjectPackage>[0]) =>

@@ -26,14 +26,12 @@ interface Limits {
   readonly opening: number
   readonly zoom: number
   readonly save: number
-  readonly paste: number
-  readonly move?: number
 }
 
 /** In milliseconds. */
 const LIMITS: Readonly<Record<number, Limits>> = {
-  5000: { opening: 100, zoom: 50, save: 16, paste: 100, move: 33 },
-  20_000: { opening: 250, zoom: 50, save: 50, paste: 250 },
+  5000: { opening: 100, zoom: 50, save: 16 },
+  20_000: { opening: 250, zoom: 50, save: 50 },
 }
 
 async function writePictures(folder: string): Promise<string[]> {

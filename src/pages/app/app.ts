@@ -9,7 +9,7 @@ import { createCanvasActions } from './library/canvas-actions.ts'
 import type { CanvasEntry } from './library/entries.ts'
 import { createLibrary, type Project } from './library/library.ts'
 import { createCloseSave } from './stage/close-save.ts'
-import { createShownCanvas } from './stage/shown-canvas.ts'
+import { openShownCanvas } from './stage/shown-canvas.ts'
 import { createStage } from './stage/stage.ts'
 import { createAccount } from './state/account.ts'
 import { createModelCatalog } from './state/model-catalog.ts'
@@ -41,7 +41,7 @@ export function createApp(bridge: DesktopBridge, storage: Storage, initialSettin
     bridge,
     toasts,
     createCanvas: (handed) =>
-      createShownCanvas(handed, {
+      openShownCanvas(handed, {
         bridge,
         places: canvases.places,
         onProjectCanvasSaved: library.noteProjectCanvas,

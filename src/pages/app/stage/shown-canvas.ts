@@ -1,4 +1,6 @@
 import { readStoredCanvasDraft } from '#shared/canvas/draft/canvas-draft.ts'
+import { prepareSceneDraft } from '#shared/canvas/scene/prepare-draft.ts'
+import { startSlices } from '#shared/kit/slices.ts'
 import { type CanvasSceneSession, createCanvasSceneSession } from '#shared/canvas/scene/session/scene-session.ts'
 import type { CopyReceipt } from '#shared/bridge/packages.ts'
 import type { WorkflowDraft, WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
@@ -48,9 +50,18 @@ export function scopeKeyOf({
   return storageKind === 'personal' ? `personal:${canvasId}` : `${rootPath}::${canvasId}`
 }
 
-export function createShownCanvas(handed: HandedCanvas, needs: CanvasFileNeeds): ShownCanvas {
+/** Like `createShownCanvas`, without holding the page for a large canvas. */
+export async function openShownCanvas(handed: HandedCanvas, needs: CanvasFileNeeds): Promise<ShownCanvas> {
+  const { draft, refusedNodes } = readStoredCanvasDraft(handed.payload.draft.v2Canvas)
+  return createShownCanvas(handed, needs, { draft: await prepareSceneDraft(draft, startSlices()), refusedNodes })
+}
+
+export function createShownCanvas(
+  handed: HandedCanvas,
+  needs: CanvasFileNeeds,
+  { draft, refusedNodes } = readStoredCanvasDraft(handed.payload.draft.v2Canvas),
+): ShownCanvas {
   const { identity, payload } = handed
-  const { draft, refusedNodes } = readStoredCanvasDraft(payload.draft.v2Canvas)
   const editors = new Set<EditorFlushes>()
   const writeEditors = () => ![...editors].map((each) => each.write()).includes(false)
   const file = createCanvasFile(handed, needs, () => session.flushDraft())

@@ -27,7 +27,7 @@ export interface Stage extends ReadableStore<StageState> {
 export interface StageNeeds {
   readonly bridge: GrantBridge & Pick<DesktopBridge, 'completeManagedCanvasSwitch' | 'leaveCanvas'>
   readonly toasts: Pick<Toasts, 'show'>
-  readonly createCanvas: (handed: HandedCanvas) => ShownCanvas
+  readonly createCanvas: (handed: HandedCanvas) => ShownCanvas | Promise<ShownCanvas>
   readonly onEntered: (canvas: ShownCanvas) => void
   /** Called while the saved canvas is still shown. */
   readonly beforeLeaving?: () => Promise<void>
@@ -51,7 +51,7 @@ export function createStage({ bridge, toasts, createCanvas, onEntered, beforeLea
 
   async function switchTo(handed: HandedCanvas): Promise<void> {
     const previous = getSnapshot().shown
-    const next = createCanvas(handed)
+    const next = await createCanvas(handed)
     const receipt = receiptOf(handed)
     // A result may have reached the earlier canvas while this one was fetched.
     await saveShown()

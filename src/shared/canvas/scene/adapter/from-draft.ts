@@ -142,7 +142,7 @@ function readList<Item extends { readonly id: string }>(
 const runtimeNodes = new WeakMap<object, RuntimeNode>()
 
 /** Drafts share the records that an edit did not touch: each is read once for its place. */
-function readNode(record: unknown, index: number): RuntimeNode | null {
+export function readNode(record: unknown, index: number): RuntimeNode | null {
   if (!isFrozenCopy(record)) return runtimeNodeFromDraft(record, index)
   const known = runtimeNodes.get(record)
   if (known?.zIndex === index) return known

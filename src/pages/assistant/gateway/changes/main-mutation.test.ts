@@ -187,6 +187,17 @@ describe('a change that the main process planned', () => {
     expect(page.run(plan)).toMatchObject({ status: 'rejected', stage: 'adapter' })
   })
 
+  it('is carried out while the user types in another node', () => {
+    const page = openCanvas()
+    const plan = page.planText('新')
+    const prepareDraft = () => {
+      page.session.patchNodeContents(new Map([['image', { prompt: 'typed' }]]))
+      return page.session.readDraft()
+    }
+    const typing = { ...page.host, prepareDraft }
+    expect(runAssistantMainNodeMutation(typing, page.capture, plan)).toMatchObject({ status: 'committed' })
+  })
+
   it('is refused when the canvas has changed, the node is busy or the plan was altered', () => {
     const page = openCanvas()
     const reasonOf = (plan: unknown) => {

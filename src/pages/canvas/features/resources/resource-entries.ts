@@ -27,6 +27,8 @@ export interface ResourceEntry extends CanvasResourceItem {
   readonly favorite?: boolean
   /** Of a text file of which only the beginning is here. */
   readonly isExcerpt?: boolean
+  /** Of a file of the folder, its path as it is compared: thousands of them are, at each edit. */
+  readonly fileKey?: string
 }
 
 export interface ResourceFilter {
@@ -66,7 +68,9 @@ export function buildFileEntries(files: readonly ProjectResourceIndexItem[]): Re
     .flatMap((file): ResourceEntry[] => {
       const item = buildProjectFileResourceItem(file)
       const isExcerpt = file.kind === 'text' && !((file.characterCount ?? Infinity) <= TEXT_PREVIEW_LENGTH)
-      return item ? [{ ...item, standing: 'file', favorite: file.favorite, isExcerpt }] : []
+      return item
+        ? [{ ...item, standing: 'file', favorite: file.favorite, isExcerpt, fileKey: pathKey(file.path) }]
+        : []
     })
     .sort((a, b) => b.completedAt - a.completedAt)
 }
@@ -78,7 +82,7 @@ export function withFileEntries(
 ): readonly ResourceEntry[] {
   if (files.length === 0) return own
   const covered = new Set(own.flatMap((item) => [item.sourcePath, ...item.assets.map(({ path }) => path)].map(pathKey)))
-  const waiting = files.filter(({ sourcePath }) => !covered.has(pathKey(sourcePath))).values()
+  const waiting = files.filter(({ fileKey = '' }) => !covered.has(fileKey)).values()
   const merged: ResourceEntry[] = []
   let next = waiting.next()
   for (const entry of own) {

@@ -1,21 +1,12 @@
 import { existsSync } from 'node:fs'
 import { describe, expect, it } from 'vitest'
 import { testDraft } from '#shared/canvas/testing.ts'
-import type { JsonObject } from '#shared/kit/canonical-json.ts'
 import { asRecord } from '#shared/kit/values.ts'
 import { until } from '../support/until.ts'
-import { connectGenerating } from './generating-tasks.ts'
+import { connectGenerating, EARLIER, resultOf } from './generating-tasks.ts'
 
-/** The terms of that time. */
-const EARLIER: Parameters<typeof connectGenerating>[1] = {
-  registryRevision: 'main-canvas-tools-v30',
-  taskBudget: { currency: 'points', maxChargePoints: '10', maxTurns: 16 },
-  generationBudget: { currency: 'points', maxRequests: 8, maxChargePoints: '20' },
-}
 const CREATE = { method: 'POST', path: '/runtime/v2/image-runs' }
 const POLL = { method: 'GET', path: '/runtime/v2/image-runs/tasks/*' }
-
-const resultOf = (tool: string, path: string) => ({ $result: tool, path }) as unknown as JsonObject
 
 async function askForPicture() {
   const canvas = await connectGenerating(testDraft(), EARLIER)

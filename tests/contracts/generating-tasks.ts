@@ -1,5 +1,6 @@
 import type { CanvasDraft } from '#shared/canvas/types.ts'
 import { generationNode } from '#shared/generation/requests/testing.ts'
+import type { JsonObject } from '#shared/kit/canonical-json.ts'
 import { asRecord } from '#shared/kit/values.ts'
 import { normalizeModelConfig } from '#shared/models/cloud/model-pool.ts'
 import { CATALOG_PROTOCOLS } from '#main/generation/manual/prices/live-catalog.ts'
@@ -71,3 +72,12 @@ export async function connectGenerating(draft: Partial<CanvasDraft>, terms: Para
   }
   return { ...canvas, begin }
 }
+
+/** Terms of tasks that began with an earlier version. */
+export const EARLIER: Parameters<typeof connectGenerating>[1] = {
+  registryRevision: 'main-canvas-tools-v30',
+  taskBudget: { currency: 'points', maxChargePoints: '10', maxTurns: 16 },
+  generationBudget: { currency: 'points', maxRequests: 8, maxChargePoints: '20' },
+}
+/** An argument that is taken from the last answer of a tool. */
+export const resultOf = (tool: string, path: string) => ({ $result: tool, path }) as unknown as JsonObject

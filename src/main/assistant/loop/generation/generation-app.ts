@@ -1,3 +1,4 @@
+import type { ToolSource } from '#shared/assistant/formats/tool-source.ts'
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
 import { resolveHarnessModelBinding } from '#main/account/cloud/model-http/model-binding.ts'
 import { type AccountNeeds, createManualAccount } from '#main/generation/manual/account.ts'
@@ -6,6 +7,7 @@ import { createLiveCatalog, type LiveCatalogNeeds } from '#main/generation/manua
 import type { ImageReader } from '#main/generation/records/references/image-facts.ts'
 import type { AssetReaders } from '#main/generation/runs/v2/delivery/result-download.ts'
 import { imageParent } from '../../records/generation/images/run-binding.ts'
+import { usesV2 } from '../../records/generation/plan-identity.ts'
 import { enabled as hasLimits } from '../../records/generation/spending/ledger.ts'
 import { mediaFundingParent } from '../../records/generation/submission/funding-parent.ts'
 import { generationQuoteAllowance } from '../../records/policy/execution-policy.ts'
@@ -24,6 +26,8 @@ import { createMjActionSettings, type ReadMjActionOperation } from './mj-action-
 import { createHarnessImageCatalogOwner, type ImageCatalogOwner } from './images/catalog-owner.ts'
 import { createHarnessImageExecution } from './images/image-execution.ts'
 import { createImageSelection } from './images/image-selection.ts'
+import { createHarnessMediaRunExecution } from './media/media-execution.ts'
+import { createMediaIntentPort, createMediaRunSelection } from './media/media-selection.ts'
 import { createRunAccount } from './run-account.ts'
 import { readExecutionPolicy } from './run-policy.ts'
 import { createMainGenerationV2Execution } from './run-v2-execution.ts'
@@ -65,20 +69,25 @@ export function createGenerationApp(needs: GenerationAppNeeds): GenerationApp {
     return generationQuoteAllowance(policy as ExecutionPolicyV1, (await records.read({ scope })).operations)
   }
 
-  const selection = createMainGenerationV2Selection({
-    ...needs,
+  const paying = {
     account,
-    catalog: createLiveCatalog({ ...needs, account }),
-    images: decoding,
-    journal,
-    references: createReferencePort(records),
-    voice,
     async readFundingParent(scope, terms) {
       const { state } = await runStore.readHarnessModelSession({ scope })
       return mediaFundingParent(state, { ...terms, now: clock(), newCharge: true })
     },
     readGenerationBudget,
+    clock,
+  } satisfies Partial<SelectionNeeds>
+  const selection = createMainGenerationV2Selection({
+    ...needs,
+    ...paying,
+    catalog: createLiveCatalog({ ...needs, account }),
+    images: decoding,
+    journal,
+    references: createReferencePort(records),
+    voice,
   })
+  const firstSelection = createMediaRunSelection({ ...paying, intentPort: createMediaIntentPort(records) })
   const runAccount = createRunAccount({ runStore, readSettings })
   const results = {
     runtimeStore,
@@ -107,8 +116,15 @@ export function createGenerationApp(needs: GenerationAppNeeds): GenerationApp {
     delivery,
     readSettings,
     account: runAccount,
-    selection,
-    run: createMainGenerationV2Execution({ ...results, selection, journal }),
+    selection: {
+      quote: (plan, ...given) => (usesV2(plan.source) ? selection : firstSelection).quote(plan, ...given),
+    },
+    run: createHarnessMediaRunExecution({
+      ...results,
+      selection: firstSelection,
+      runV2: createMainGenerationV2Execution({ ...results, selection, journal }),
+      wait: needs.waitForPoll,
+    }),
     images: {
       catalog: imageCatalog,
       selection: imageSelection,
@@ -126,7 +142,9 @@ export function createGenerationApp(needs: GenerationAppNeeds): GenerationApp {
       clock,
     }),
     createTool(run) {
-      const domain = createHarnessGenerationDomain({ ...run, execution, journal, voice, clock })
+      const readIntent = (source: ToolSource) =>
+        usesV2(source) ? journal.read(source) : firstSelection.readIntent(source)
+      const domain = createHarnessGenerationDomain({ ...run, execution, readIntent, voice, clock })
       return createHarnessGenerationTool({ ...run, runStore, domain, clock })
     },
   })

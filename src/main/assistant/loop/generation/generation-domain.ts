@@ -26,7 +26,7 @@ import type { CanvasBroker } from '../canvas-tools/broker.ts'
 import { createRecoveryPresentation } from '../canvas-tools/recovery-presentation.ts'
 import type { CanvasAppDomain } from '../canvas-tools/types.ts'
 import type { HarnessGenerationExecution, WithActor } from './generation-execution.ts'
-import type { GenerationJournalPort, VoiceConsentPort } from './run-v2-ports.ts'
+import type { VoiceConsentPort } from './run-v2-ports.ts'
 import type { EndedPhase } from '../../records/generation/outcomes.ts'
 import type { ExecutionOptions, PreparedGeneration } from './types.ts'
 
@@ -40,7 +40,10 @@ export interface GenerationDomainNeeds {
   >
   readonly canvasDomain: Pick<CanvasAppDomain, 'readContext'>
   readonly execution: HarnessGenerationExecution
-  readonly journal: Pick<GenerationJournalPort, 'read'>
+  /** What a call asked a price for. */
+  readonly readIntent: (
+    source: ToolSource,
+  ) => Promise<{ readonly intent: { readonly plan: MainGenerationPlan } } | null>
   readonly voice: Pick<VoiceConsentPort, 'read' | 'decide'>
   readonly clock: () => number
 }
@@ -52,7 +55,7 @@ function fail(reason: string): never {
 export type HarnessGenerationDomain = ReturnType<typeof createHarnessGenerationDomain>
 
 export function createHarnessGenerationDomain(needs: GenerationDomainNeeds) {
-  const { scope, broker, canvasDomain, execution, journal, voice, clock } = needs
+  const { scope, broker, canvasDomain, execution, readIntent, voice, clock } = needs
   const recovered = createRecoveryPresentation(broker)
 
   const savedDraft = (): CanvasDraft => asRecord(broker.readOriginal(scope).draft).v2Canvas as CanvasDraft
@@ -93,7 +96,7 @@ export function createHarnessGenerationDomain(needs: GenerationDomainNeeds) {
     target: PlanTarget,
     signal: AbortSignal,
   ): Promise<{ readonly plan: MainGenerationPlan; readonly context?: CatalogContext }> {
-    const held = (await journal.read(source))?.intent.plan ?? (await voice.read(source))?.plan
+    const held = (await readIntent(source))?.intent.plan ?? (await voice.read(source))?.plan
     if (held) {
       const plan = cleanMainGenerationPlan(held)
       const isSame = plan.nodeId === target.nodeId && plan.source.sourceDigest === source.sourceDigest

@@ -18,11 +18,12 @@ export interface JournalNeeds {
   readonly clock: () => number
 }
 
-type Journal = ReturnType<typeof createGenerationJournal>
+export type GenerationJournal = ReturnType<typeof createGenerationJournal>
 
 function fail(reason: string): never {
   throw codedError(`GENERATION_RUN_V2_${reason}`)
 }
+const refusing = (reason: string) => () => fail(reason)
 const same = (a: unknown, b: unknown): boolean => canonicalJson(a) === canonicalJson(b)
 
 /** Reads and appends for one run after another; `isCurrent` may refuse what was read. */
@@ -33,7 +34,7 @@ export function createGenerationJournal({ runStore, clock }: JournalNeeds) {
   async function append(
     { scope }: Pick<ToolSource, 'scope'>,
     event: GenerationEvent,
-    duplicate: string,
+    refuseDuplicate: () => never,
     check: (state: MainGenerationState) => void = () => {},
   ): Promise<MainGenerationState> {
     const held = await read({ scope })
@@ -41,12 +42,12 @@ export function createGenerationJournal({ runStore, clock }: JournalNeeds) {
     const stored = storeDrafts(event)
     const input = { scope, expectedVersion: held.version, now: clock(), ...stored }
     const answer = await runStore.appendHarnessGeneration(input)
-    return answer.duplicate ? fail(duplicate) : answer.state
+    return answer.duplicate ? refuseDuplicate() : answer.state
   }
   return Object.freeze({ read, append, clock })
 }
 
-export function createMainGenerationV2Port(journal: Journal): GenerationJournalPort {
+export function createMainGenerationV2Port(journal: GenerationJournal): GenerationJournalPort {
   async function read(source: ToolSource) {
     const row = (await journal.read(source)).submissions?.[source.toolCallId]
     if (row && !same(cleanIntent(row.intent).plan.source, source)) fail('INTENT_SOURCE')
@@ -56,7 +57,7 @@ export function createMainGenerationV2Port(journal: Journal): GenerationJournalP
   async function append(source: ToolSource, event: { readonly type: string }, expectedVersion?: number) {
     const callId = source.toolCallId
     const outer = { type: 'generation-v2', callId, event } as GenerationEvent
-    const state = await journal.append(source, outer, 'CLAIM_DUPLICATE', ({ submissions }) => {
+    const state = await journal.append(source, outer, refusing('CLAIM_DUPLICATE'), ({ submissions }) => {
       const isExpected = expectedVersion === undefined || submissions?.[callId]?.submission.version === expectedVersion
       if (!isExpected) fail('JOURNAL_CONFLICT')
     })
@@ -81,7 +82,7 @@ export function createMainGenerationV2Port(journal: Journal): GenerationJournalP
   })
 }
 
-export function createReferencePort(journal: Journal): ReferenceJournalPort {
+export function createReferencePort(journal: GenerationJournal): ReferenceJournalPort {
   async function read(source: ToolSource) {
     const row = (await journal.read(source)).referencePreparations?.[source.toolCallId]
     return row && !same(row.plan.source, source) ? fail('REFERENCE_OWNER') : row
@@ -94,7 +95,7 @@ export function createReferencePort(journal: Journal): ReferenceJournalPort {
       const callId = source.toolCallId
       async function append(event: Extract<GenerationEvent, { readonly type: 'generation-reference' }>['event']) {
         const outer = { type: 'generation-reference', callId, event } as const
-        const state = await journal.append(source, outer, 'REFERENCE_DUPLICATE')
+        const state = await journal.append(source, outer, refusing('REFERENCE_DUPLICATE'))
         return state.referencePreparations![callId]!.preparation
       }
       return {
@@ -111,7 +112,7 @@ export function createReferencePort(journal: Journal): ReferenceJournalPort {
   })
 }
 
-export function createVoicePort(journal: Journal): VoiceConsentPort {
+export function createVoicePort(journal: GenerationJournal): VoiceConsentPort {
   async function read(source: ToolSource) {
     const row = (await journal.read(source)).voiceConsents?.[source.toolCallId]
     return row && !same(row.plan.source, source) ? fail('VOICE_CONSENT_OWNER') : (row ?? null)
@@ -122,7 +123,8 @@ export function createVoicePort(journal: Journal): VoiceConsentPort {
     event: Extract<GenerationEvent, { readonly type: 'voice-consent' }>['event'],
   ) {
     const callId = source.toolCallId
-    const state = await journal.append(source, { type: 'voice-consent', callId, event }, 'VOICE_CONSENT_OWNER')
+    const outer = { type: 'voice-consent', callId, event } as const
+    const state = await journal.append(source, outer, refusing('VOICE_CONSENT_OWNER'))
     return state.voiceConsents![callId]!
   }
 

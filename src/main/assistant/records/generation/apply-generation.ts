@@ -5,7 +5,12 @@ import { replayHarnessJournal } from '../journal/replay.ts'
 import type { RunReducer } from '../runs/types.ts'
 import { applyEdit } from './edits.ts'
 import { applyImageEvent } from './images/transport.ts'
+import { applyMediaIntent } from './media/intent.ts'
+import { assertMaterializedMedia } from './media/materialized.ts'
+import type { MediaTransportState } from './media/run.ts'
+import { applyMediaRunEvent, initial } from './media/transport.ts'
 import { applyDecision, applyOffer } from './offers.ts'
+import type { MainGenerationPlan } from './plan.ts'
 import { applyAmendment, applyPause } from './spending/pauses.ts'
 import { BEGINNING, withStage } from './stages.ts'
 import { restoreDrafts } from './stored-drafts.ts'
@@ -30,13 +35,26 @@ type Context<Type extends GenerationEvent['type']> = GenerationReduction<
   Extract<GenerationEvent, { readonly type: Type }>
 >
 
+const isFirstRun = ({ generationRun }: MainGenerationPlan) => generationRun?.schema === 'main-generation-run-binding-v1'
+
 function applyStage({ state, event, kernel, live }: Context<'stage'>): void {
   const { callId, stage } = snapshotExact(event, ['type', 'callId', 'stage']) as unknown as typeof event
   const operation = state.operations[callId]
   const isRunning = operation?.decision?.decision === 'approve' && kernel.toolCalls[callId]?.started
   if (!operation || !isRunning) return failState()
   if (BEGINNING.includes(stage.phase)) live()
+  const { plan, mediaTransport } = operation
+  if (stage.phase === 'materialized' && stage.result.ok && isFirstRun(plan)) {
+    assertMaterializedMedia(plan, stage.result, (mediaTransport ?? initial) as MediaTransportState)
+  }
   state.operations = { ...state.operations, [callId]: withStage(operation, stage) ?? failState() }
+}
+
+/** Both protocols report under one name. */
+function applyMedia(context: Context<'media'>): void {
+  const operation = context.state.operations[context.event.callId]
+  if (operation && isFirstRun(operation.plan)) applyMediaRunEvent(context)
+  else applyMainGenerationV2(context)
 }
 
 const REDUCERS: { readonly [Type in GenerationEvent['type']]?: (context: Context<Type>) => void } = {
@@ -44,7 +62,8 @@ const REDUCERS: { readonly [Type in GenerationEvent['type']]?: (context: Context
   decided: (context) => applyDecision(context, failState),
   stage: applyStage,
   image: applyImageEvent,
-  media: applyMainGenerationV2,
+  media: applyMedia,
+  'media-intent': applyMediaIntent,
   'generation-v2': applyMainGenerationV2,
   'generation-reference': applyReferences,
   'voice-consent': applyVoiceConsent,

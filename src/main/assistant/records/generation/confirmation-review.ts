@@ -22,8 +22,10 @@ import { asList, asRecord, asText, isOneOf } from '#shared/kit/values.ts'
 import type { RunInputProfile } from '#shared/models/protocols/run-v2/capability.ts'
 import { displayedRules } from '#main/generation/records/run-v2/image-semantics.ts'
 import { type PreparedRequest, profileOf } from '#main/generation/records/run-v2/request.ts'
+import { inputProfile } from '#shared/models/protocols/run-v1/request.ts'
 import { generationCharge } from '../policy/execution-policy.ts'
 import { harnessUsesExecutionModes } from '../registry/revisions.ts'
+import { cleanMediaRunBinding } from './media/run-binding.ts'
 import type { MainGenerationPlan } from './plan.ts'
 import { enabled as hasPurposes, PURPOSES } from './purposes.ts'
 import type { GenerationRunBindingV2 } from './run-v2.ts'
@@ -138,7 +140,27 @@ function reviewRun(plan: MainGenerationPlan): ReviewFields {
   return kind === 'image' ? cleanImageRunReview(review) : cleanMediaReview(review)
 }
 
+function reviewFirstRun(plan: MainGenerationPlan): ReviewFields {
+  const { catalogModel, prepared, quote } = cleanMediaRunBinding(plan)
+  const { body, selection } = prepared
+  const { outputCount } = inputProfile(selection.capability, body)
+  const { quoteKind, userChargeLimitPoints: chargePoints } = quote.quote
+  const isVideo = body.mediaKind === 'video'
+  return cleanMediaReview({
+    kind: body.mediaKind,
+    count: outputCount.max,
+    countMin: outputCount.min,
+    aspectRatio: isVideo ? body.input.aspectRatio : null,
+    durationSeconds: isVideo ? body.input.durationSeconds : null,
+    specLabel: catalogModel.specs.find(({ id }) => id === body.specId)?.label ?? fail(),
+    prompt: body.input.prompt,
+    quoteKind,
+    chargePoints,
+  })
+}
+
 export function generationReview(plan: MainGenerationPlan): ReviewFields {
+  if (plan.generationRun?.schema === 'main-generation-run-binding-v1') return reviewFirstRun(plan)
   if (plan.generationRun) return reviewRun(plan)
   const { kind, confirmationSummary, request, imageChoices } = plan
   const { aspectRatio, durationSeconds, modelItemId, sizePreset } = request.node.generationSettings ?? {}

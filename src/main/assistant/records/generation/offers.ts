@@ -9,6 +9,7 @@ import {
 import type { ExecutionPolicy, ExecutionPolicyV1 } from '../policy/types.ts'
 import { confirmationSchema, generationReview } from './confirmation-review.ts'
 import { assertEditApplied } from './edits.ts'
+import { assertMediaOffer } from './media/intent.ts'
 import { unquotedPlan } from './plan-identity.ts'
 import { cleanMainGenerationPlan } from './plan-record.ts'
 import { assertAllowed, enabled as hasLimits } from './spending/ledger.ts'
@@ -79,7 +80,7 @@ export function applyOffer(context: GenerationReduction<Event<'offered'>>, refus
   if (earlier && !mayReplace(earlier, now)) refuse()
   if (plan.generationRun?.schema === 'main-generation-run-binding-v2') {
     assertMainGenerationV2Offer(state, plan, derived, now)
-  }
+  } else if (plan.generationRun) assertMediaOffer(state, plan, derived, now)
   verifySource({ derived, kernel, callId, plan: unquotedPlan(plan) })
   assertEditApplied(state as MainGenerationState, plan)
   const policy = policyFromDerived(derived)

@@ -16,6 +16,7 @@ import { asList, asRecord, isOneOf, isRecord } from '#shared/kit/values.ts'
 import type { ExecutionReference } from '../runs/types.ts'
 import { assertQualifiedGenerationSelection } from './images/choices.ts'
 import { cleanImageBinding, isImageRunPlan } from './images/run-binding.ts'
+import { cleanMediaRunBinding } from './media/run-binding.ts'
 import { cleanBinding as cleanRunV2Binding } from './submission/binding.ts'
 import { GENERATION_PLAN_SCHEMA, type MainGenerationPlan } from './plan.ts'
 import { identityOf, isMediaRunPlan, policyOf, sealPlan, takesReferences, usesV2 } from './plan-identity.ts'
@@ -224,8 +225,8 @@ function checkRun(plan: MainGenerationPlan): void {
   if (imageRun) cleanImageBinding(plan)
   else if (modelBinding && isImageRunPlan(plan)) failGeneration('IMAGE_BINDING_MISSING')
   if (generationRun !== undefined) {
-    if (!usesV2(source)) failGeneration('MEDIA_BINDING_MISSING')
-    cleanRunV2Binding(plan)
+    if (usesV2(source)) cleanRunV2Binding(plan)
+    else cleanMediaRunBinding(plan)
   } else if (modelBinding && isMediaRunPlan(plan)) failGeneration('MEDIA_BINDING_MISSING')
 }
 

@@ -6,7 +6,7 @@ import type { GenerationCommitBinding, NodeExecutionRequest } from '#shared/gene
 import type { ModelBinding } from '#main/account/cloud/model-http/model-binding.ts'
 import type { ImageCatalogChoices } from './images/catalog.ts'
 import type { ImageRunBinding } from './images/run.ts'
-import type { MediaRunBinding } from './media-run.ts'
+import type { MediaRunBinding } from './media/run.ts'
 import type { GenerationRunBindingV2 } from './run-v2.ts'
 
 export const GENERATION_PLAN_SCHEMA = 'assistant-main-generation-plan-v1'

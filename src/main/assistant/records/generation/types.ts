@@ -10,7 +10,7 @@ import type { TaskModeAuthorization, UserDecision } from '../confirmations/types
 import type { HarnessJournalState } from '../journal/types.ts'
 import type { DerivedRunState, ExecutionReference } from '../runs/types.ts'
 import type { ImageEvent, ImageTransportState } from './images/run.ts'
-import type { MediaIntentEvent, MediaIntentRow, MediaRunEvent, MediaTransportState } from './media-run.ts'
+import type { MediaIntentEvent, MediaIntentRow, MediaRunEvent, MediaTransportState } from './media/run.ts'
 import type { MainGenerationPlan } from './plan.ts'
 import type { AnySubmissionState, CatalogModel, GenerationV2Event, SubmissionRow } from './run-v2.ts'
 import type { SpendingAmendment, SpendingPauseRow } from './spending.ts'

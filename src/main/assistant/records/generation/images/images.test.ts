@@ -1,7 +1,8 @@
 import { expect, it } from 'vitest'
 import { createImageContract } from '#shared/models/protocols/image-run/contract.ts'
 import { DELIVERY } from '#shared/models/run-terms.ts'
-import { imagePollDelay, imageWatchPolicy } from '../../../loop/generation/images/watch-policy.ts'
+import { imageWatchPolicy } from '../../../loop/generation/images/watch-policy.ts'
+import { pollDelay } from '../../../loop/generation/older-runs/watch-policy.ts'
 import { cleanImageCatalogSnapshot, createImageCatalogSnapshot } from './catalog-snapshot.ts'
 
 const { identity } = createImageContract('image-run-v1')
@@ -58,5 +59,5 @@ it('watches a task for an hour at most from its creation, ever more slowly', () 
   const createdAt = new Date(0).toISOString()
   expect(imageWatchPolicy(imageRun, createdAt, 500_000)).toMatchObject({ deadline: 1_500_000, remainingMs: 1_000_000 })
   expect(imageWatchPolicy(long, createdAt, 4_000_000)).toMatchObject({ deadline: 3_600_000, remainingMs: 0 })
-  expect([0, 1, 8, 100].map(imagePollDelay)).toEqual([1000, 1500, 5000, 5000])
+  expect([0, 1, 8, 100].map(pollDelay)).toEqual([1000, 1500, 5000, 5000])
 })

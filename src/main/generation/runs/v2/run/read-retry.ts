@@ -8,7 +8,7 @@ import { pause, withRetries } from '#shared/kit/waiting.ts'
 const MAX_ATTEMPTS = 3
 const PAUSE_STEP_MS = 500
 const MAX_PAUSE_MS = 5000
-const TRANSFER_FAILURE = /^(?:GENERATION_RUN_V2|IMAGE_RUN)_HTTP_(?:UNCONFIRMED|ABORTED)$/
+const TRANSFER_FAILURE = /^(?:GENERATION_RUN(?:_V2)?|IMAGE_RUN)_HTTP_(?:UNCONFIRMED|ABORTED)$/
 
 export interface ObservationEvent {
   readonly operation: string

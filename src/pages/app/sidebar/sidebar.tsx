@@ -4,7 +4,7 @@ import { useStore } from '#pages/ui/use-store.ts'
 import { useApp } from '../app-context.ts'
 import { RECOVERY_TEXTS } from '../dialogs/recovery-dialog.tsx'
 import { PERSONAL_SPACE_NAME, personalEntry } from '../library/entries.ts'
-import { describeBalance, nameOf } from '../state/account-texts.ts'
+import { describeBalance, describeBalanceShortly, nameOf } from '../state/account-texts.ts'
 import { CanvasList, ListProblem } from './canvas-list.tsx'
 import { ProjectSection } from './project-section.tsx'
 import './sidebar.css'
@@ -68,7 +68,7 @@ function SidebarFooter() {
       <Button variant="quiet" className="sidebar-account" title="账号与账单" onClick={() => openSettings('account')}>
         <i aria-hidden>{[...name][0]?.toUpperCase()}</i>
         <strong className="ui-ellipsis">{name}</strong>
-        <small>{reachable ? describeBalance(wallet) : '正在重新连接…'}</small>
+        <small title={describeBalance(wallet)}>{reachable ? describeBalanceShortly(wallet) : '正在重新连接…'}</small>
       </Button>
       <IconButton icon={Settings} label="设置" onClick={() => openSettings('general')} />
     </footer>

@@ -4,7 +4,11 @@ export const formatPoints = (points: number): string => points.toLocaleString('z
 
 export const nameOf = (user: CloudUser | null): string => user?.displayName || user?.username || '我的账号'
 
-export function describeBalance(wallet: CloudWallet | null): string {
+export function describeBalance(wallet: CloudWallet | null, format = formatPoints): string {
   if (!wallet) return ''
-  return wallet.unlimited ? '不限额度' : `${formatPoints(wallet.balance)} 点`
+  return wallet.unlimited ? '不限额度' : `${format(wallet.balance)} 点`
 }
+
+/** At a glance: to a hundredth, and never more than there is. */
+export const describeBalanceShortly = (wallet: CloudWallet | null): string =>
+  describeBalance(wallet, (points) => formatPoints(Math.floor(points * 100 + 1e-6) / 100))

@@ -130,7 +130,7 @@ it.each([
 ])('lets a task go on while the user looks at %s, and hands it over when he comes back', async (_name, next) => {
   const sea = testNode('text', 'sea', { data: { title: 'Sea', text: 'A sea.' } })
   const canvas = await connectCanvas(testDraft({ nodes: [sea] }))
-  const { heard, service, start } = canvas
+  const { service, start } = canvas
   const { areClosed, leave, savedNode, turnTo } = goElsewhere(canvas)
   service.script([
     find,
@@ -138,7 +138,7 @@ it.each([
     { answer: 'Done.' },
   ])
   const { completion } = await start('Go on')
-  await until('the search', () => heard.length > 0)
+  await until('the turn after the search', () => service.turns().length > 1)
   await (next ? turnTo(next) : leave())
   expect(await completion).toMatchObject({ status: 'succeeded' })
   expect(savedNode().text).toBe('A sea. Blue.')

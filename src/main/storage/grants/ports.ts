@@ -32,6 +32,8 @@ type ObservedPlace = Pick<CanvasStorageLocator, 'storageKind' | 'canvasId' | 'ro
 export interface CanvasNavigationOwner {
   readonly activated: (sender: Sender, activationId: string, switchId: string) => void
   readonly settled: (sender: Sender, switchId: string) => void
+  /** The page keeps the canvas that it had. */
+  readonly restored: (sender: Sender, switchId: string) => void
 }
 
 export interface Ports {

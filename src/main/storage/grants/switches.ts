@@ -51,7 +51,7 @@ export function createCanvasSwitches(authority: CanvasStorageAuthority, ports: P
   function rollback(sender: Sender, switchId: string) {
     return answered('画布存储上下文无法回滚。', () => {
       const outcome = authority.rollbackActivation(sender, switchId)
-      ports.navigation?.settled(sender, switchId)
+      ports.navigation?.restored(sender, switchId)
       return { status: outcome.restored ? 'restored' : 'revoked', ...outcome } as const
     })
   }

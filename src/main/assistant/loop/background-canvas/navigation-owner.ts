@@ -24,7 +24,10 @@ export interface NavigationSpan {
 }
 
 export interface NavigationOwnerNeeds {
-  readonly canvasApp: Pick<MainCanvasApp, 'readBackgroundRuns' | 'withHandoff' | 'requestNavigationSave'>
+  readonly canvasApp: Pick<
+    MainCanvasApp,
+    'readBackgroundRuns' | 'withHandoff' | 'requestNavigationSave' | 'revokeSenderId'
+  >
   readonly storage: Pick<CanvasStorageRuntime, 'currentCanvasScope'>
   readonly backgrounds: Pick<BackgroundCanvasManager, 'has' | 'close'>
 }
@@ -104,6 +107,11 @@ export function createCanvasNavigationOwner({ canvasApp, storage, backgrounds }:
     await span.over.promise
   }
 
+  function restored(sender: Pick<HostPage, 'id'>, switchId: string): void {
+    const span = spans.get(sender.id)
+    if (span && isKept(span) && span.switchId === switchId) end(span)
+  }
+
   return Object.freeze({
     async prepare(event: MessageEvent, target: CanvasScope | null): Promise<NavigationSpan | null> {
       if (isDisposed || !isLiveMainFrame(event)) return fail('FRAME')
@@ -145,10 +153,12 @@ export function createCanvasNavigationOwner({ canvasApp, storage, backgrounds }:
       if (!isKept(span) || span.activationId !== activationId) end(span)
       else span.switchId = switchId
     },
+    /** From here on the page answers no command about the canvas that it left, and none may be sent to it. */
     settled(sender: Pick<HostPage, 'id'>, switchId: string): void {
-      const span = spans.get(sender.id)
-      if (span && isKept(span) && span.switchId === switchId) end(span)
+      canvasApp.revokeSenderId(sender.id)
+      restored(sender, switchId)
     },
+    restored,
     async cancel(event: MessageEvent, span: NavigationSpan | null): Promise<void> {
       if (!span || !isOwnedBy(span, event)) return
       end(span)

@@ -16,7 +16,7 @@ import { mountEngineCanvas, watchFrameStarts } from './engine-canvas.ts'
 
 const STEPS = 75
 const MOUNTS = 3
-const LIMITS: Readonly<Record<GestureKind, number>> = { pan: 2, zoom: 2, drag: 1.5 }
+const LIMITS: Readonly<Record<GestureKind, number>> = { pan: 1.5, zoom: 2, drag: 1.5 }
 
 const figure = (name: string, value: number, baseline: number, limit: number): Figure => ({
   name,
@@ -25,14 +25,8 @@ const figure = (name: string, value: number, baseline: number, limit: number): F
   limit,
 })
 
-/**
- * The mean of the fastest third. A busy machine only ever adds time, and to a longer frame more often; a single frame
- * would not do, since the page's clock counts in tenths of a millisecond.
- */
-function undisturbedOf(times: readonly number[]): number {
-  const fastest = times.toSorted((a, b) => a - b).slice(0, STEPS / 3)
-  return fastest.reduce((sum, time) => sum + time) / fastest.length
-}
+/** Of all frames: the slow ones, which build cards, are what a user feels. */
+const meanOf = (times: readonly number[]): number => times.reduce((sum, time) => sum + time, 0) / times.length
 
 /** The canvases take turns frame by frame, so that whatever else the machine does slows them all alike. */
 async function timeFrames(kind: GestureKind, canvases: readonly BenchCanvas[]) {
@@ -43,7 +37,7 @@ async function timeFrames(kind: GestureKind, canvases: readonly BenchCanvas[]) {
   }
   for (const { gesture } of runs) gesture.cancel()
   await pause(300)
-  return runs.map(({ times }) => undisturbedOf(times))
+  return runs.map(({ times }) => meanOf(times))
 }
 
 async function withoutPixels<Canvas extends BenchCanvas>(mounting: Promise<Canvas>): Promise<Canvas> {

@@ -58,6 +58,13 @@ export function createTasks(conversation: Conversation, getAssistantMode: () => 
   const run = async <Type extends keyof RuntimeCommands>(type: Type, fields: RuntimeCommands[Type]['fields']) =>
     (await answerOf(type, fields))?.ok === true
 
+  /** Of an earlier run the answer brings nothing. */
+  async function changeRun(type: 'request-undo' | 'resume-run', runId: string): Succeeded {
+    const isDone = await run(type, { scope: runScope(runId) })
+    if (isDone) await conversation.readRun(runId).catch(() => {})
+    return isDone
+  }
+
   async function choose(submissionId: string, choice: 'steer' | 'queued-task' | 'new-thread'): Succeeded {
     const answer = await answerOf('choose-submission', { scope: threadScope(), submissionId, choice, ...context() })
     if (!answer?.ok) return false
@@ -87,7 +94,7 @@ export function createTasks(conversation: Conversation, getAssistantMode: () => 
     changeQueue: (submissionId, change) => run('update-queue', { scope: threadScope(), submissionId, command: change }),
     startNext: () => startNext(),
     stop: (runId) => run('cancel-run', { scope: runScope(runId) }),
-    resume: (runId) => run('resume-run', { scope: runScope(runId) }),
+    resume: (runId) => changeRun('resume-run', runId),
     decide: (runId, confirmationId, decision) =>
       run('confirm-action', { scope: runScope(runId), confirmationId, decision }),
     setLimit: (runId, pauseId, limitPoints) =>
@@ -106,12 +113,7 @@ export function createTasks(conversation: Conversation, getAssistantMode: () => 
         ...(text !== undefined && { text }),
         ...context(),
       }),
-    async undo(runId) {
-      const isRequested = await run('request-undo', { scope: runScope(runId) })
-      // It is offered once.
-      if (isRequested) await conversation.readRun(runId).catch(() => {})
-      return isRequested
-    },
+    undo: (runId) => changeRun('request-undo', runId),
     rename: (threadId, title) => run('rename-thread', { scope: threadScope(threadId), title }),
     archive: (threadId) => leaveThread('archive-thread', threadId),
     remove: (threadId) => leaveThread('delete-thread', threadId),

@@ -76,6 +76,15 @@ it.each<[StateName, string, object]>([
   expect(last()).toMatchObject(command)
 })
 
+it('what a task has paid for can still be fetched when later ones have ended', async () => {
+  const { assistant, last, runtime } = await openPanel('recovery')
+  const { runIds, scope } = Object.values(runtime.getState().threads)[0]!
+  runtime.changeThread(scope.threadId, { runIds: [...runIds, 'later'] })
+  await act(() => vi.waitFor(() => expect(assistant.conversation.getSnapshot().thread!.runIds).toContain('later')))
+  await answer('继续任务')
+  expect(last()).toMatchObject({ type: 'resume-run', scope: { runId: runIds.at(-1) } })
+})
+
 it('a price is approved by its own button alone, and not in the first moment or by a held key', async () => {
   const { field, last } = await openPanel('confirm-image')
   const approve = button('生成 · 最多 12 积分')

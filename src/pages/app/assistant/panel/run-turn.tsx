@@ -85,9 +85,10 @@ function Outcome({ run }: { readonly run: RunProjection }) {
   const { harnessRuns, place, thread } = conversation.getSnapshot()
   const outcome = runOutcome(run, harnessRuns.has(run.runId))
   if (!outcome) return null
-  // The conversation has gone on since: only what the task did can still be taken back.
+  // When the conversation has gone on, what the task did can still be taken back, and what it paid for still fetched.
   const isLatest = thread?.runIds.at(-1) === run.runId || thread?.activeRunId === run.runId
-  const remedies = outcome.remedies.filter((remedy) => (remedy === 'undo' ? !!place?.undo : isLatest))
+  const isOpen = isLatest || run.status === 'recovery-required'
+  const remedies = outcome.remedies.filter((remedy) => (remedy === 'undo' ? !!place?.undo : isOpen))
   return (
     <div className="chat-outcome">
       <Notice tone={outcome.tone}>{outcome.text}</Notice>

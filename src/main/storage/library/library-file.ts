@@ -1,14 +1,13 @@
 // What is known of the resources of a canvas root beyond their content: one record in its metadata folder.
 
-import { renameSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import type { ProjectResourceLibrary } from '#shared/bridge/project-resources.ts'
 import { RESOURCE_CONTENT_CATEGORIES } from '#shared/canvas/resources/classifiers.ts'
-import { orNull } from '#shared/kit/records.ts'
-import { isRecord, trimmedText } from '#shared/kit/values.ts'
+import { trimmedText } from '#shared/kit/values.ts'
 import { nextTask } from '#shared/kit/slices.ts'
 import { createKeyedLock } from '#shared/kit/waiting.ts'
 import { replaceFileDurableAsync } from '#main/platform/files/atomic-publish.ts'
+import { recordOrSetAside } from '#main/platform/files/damaged-files.ts'
 import { openStableOwnedFile } from '#main/platform/files/owned-files.ts'
 import { identityFromStat } from '#main/platform/files/owned-paths.ts'
 import { linkStatus, linkStatusIfPresent } from '#main/platform/files/paths.ts'
@@ -66,10 +65,7 @@ export function createResourceLibrary(): ResourceLibraryStore {
     } finally {
       file.close()
     }
-    const stored = orNull((): unknown => JSON.parse(text))
-    if (isRecord(stored)) return stored
-    renameSync(path, `${path}.damaged-${Date.now()}`)
-    return undefined
+    return recordOrSetAside(path, text)
   }
 
   function readProjectResourceLibrary(root: string): ProjectResourceLibrary {

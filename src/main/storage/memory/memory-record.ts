@@ -1,7 +1,7 @@
-import { readFileSync, renameSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { errorCode } from '#shared/kit/errors.ts'
-import { orNull } from '#shared/kit/records.ts'
-import { asList, clamp, isRecord, trimmedText, type UnknownRecord } from '#shared/kit/values.ts'
+import { asList, clamp, trimmedText, type UnknownRecord } from '#shared/kit/values.ts'
+import { recordOrSetAside } from '#main/platform/files/damaged-files.ts'
 
 // What all memory files have in common. Each is read whole, changed and replaced whole, under the owner's gate.
 
@@ -14,10 +14,7 @@ export function readMemoryFile(path: string, defaults: () => UnknownRecord): Unk
     if (errorCode(error) === 'ENOENT') return defaults()
     throw error
   }
-  const stored = orNull((): unknown => JSON.parse(text))
-  if (isRecord(stored)) return stored
-  renameSync(path, `${path}.damaged-${Date.now()}`)
-  return defaults()
+  return recordOrSetAside(path, text) ?? defaults()
 }
 
 /** Of an item that another program may have written as a number. */

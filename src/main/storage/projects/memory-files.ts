@@ -1,9 +1,9 @@
-import { readFileSync, renameSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { errorCode } from '#shared/kit/errors.ts'
-import { orNull } from '#shared/kit/records.ts'
 import { asList, asRecord, isRecord, trimmedText, type UnknownRecord } from '#shared/kit/values.ts'
 import { UNTITLED_CANVAS, WORKFLOW_FILE_SUFFIX } from '#shared/bridge/workflow-payload.ts'
+import { recordOrSetAside } from '#main/platform/files/damaged-files.ts'
 import { createJsonIfMissing, replaceJsonDurable } from '#main/platform/files/text-files.ts'
 import type { ProjectMemoryLayout } from './layout.ts'
 
@@ -123,8 +123,7 @@ export function ensureProjectMemorySchema(filePath: string, time: string): void 
     if (errorCode(error) === 'ENOENT') createJsonIfMissing(filePath, createProjectMemoryDefaults(time))
     return
   }
-  const stored = orNull((): unknown => JSON.parse(text))
-  if (!isRecord(stored)) renameSync(filePath, `${filePath}.damaged-${Date.now()}`)
+  const stored = recordOrSetAside(filePath, text)
   const upgraded = upgradeProjectMemory(asRecord(stored), time)
   if (JSON.stringify(upgraded) !== JSON.stringify(stored)) replaceJsonDurable(filePath, upgraded)
 }

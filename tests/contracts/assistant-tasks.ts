@@ -22,6 +22,8 @@ const MODEL = 'tessary-text-writer'
 export async function connectRuntime(
   terms: Partial<HarnessTaskRuntimeOptions> = NORMAL_MAIN_ENTRY,
   thread: ThreadScope = THREAD,
+  /** Models that generate. */
+  generationItems: DesktopSettings['model']['pool']['items'] = [],
 ) {
   const { service, settings, session, cloud } = await connectSignedIn()
   const store = createAssistantRuntimeStoreV1({
@@ -48,7 +50,7 @@ export async function connectRuntime(
   const item = { id: 'pool-1', capability: 'assistant', accessType: 'cloud' }
   const model = () =>
     ({
-      pool: { items: [{ ...item, cloud: { appId: session().appId, modelId: MODEL } }] },
+      pool: { items: [{ ...item, cloud: { appId: session().appId, modelId: MODEL } }, ...generationItems] },
     }) as unknown as DesktopSettings['model']
 
   function startProcess(

@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { testDraft, testNode } from '#shared/canvas/testing.ts'
 import type { CanvasDraft } from '#shared/canvas/types.ts'
+import { poolItemIdOf } from '#pages/app/state/model-catalog.ts'
 import { until } from '../support/until.ts'
 import { connectGenerating, lake } from './generating-tasks.ts'
 
@@ -59,14 +60,15 @@ describe('a request that the rehearsal model understands', () => {
 
 describe('a change that the user makes on the card of a price', () => {
   it.each([
-    ['supplement', '雪山下的湖，清晨'],
-    ['selection', '一片海'],
-  ] as const)('is followed: %s', async (kind, prompt) => {
+    ['supplement', '雪山下的湖，清晨', 'tessary-image-cloud'],
+    ['selection', '一片海', 'tessary-image-cloud'],
+    ['selection', '一片海', 'tessary-image-cloud-pro'],
+  ] as const)('is followed: %s "%s" with %s', async (kind, prompt, modelId) => {
     const { begin, tasks, saves } = await connect()
     const { settled, offered, scope, decide } = await begin('生成这些草稿')
     await settled()
     const { confirmationId } = await offered()
-    const selection = { modelId: 'tessary-image-cloud', specId: '1k', prompt, parameters: { aspectRatio: '1:1' } }
+    const selection = { modelId, specId: '1k', prompt, parameters: { aspectRatio: '1:1' } }
     const change = kind === 'supplement' ? { supplement: '清晨' } : { selection }
     await tasks.amendGeneration!({ scope, confirmationId, ...change } as never)
     const next = await until('another price', async () => {
@@ -76,6 +78,6 @@ describe('a change that the user makes on the card of a price', () => {
     expect(next.review).toMatchObject({ prompt })
     await decide(next.confirmationId, 'approve')
     expect(await settled()).toBe('succeeded')
-    expect(saves.at(-1)!.nodes[1]!.data).toMatchObject({ prompt, runStatus: 'done' })
+    expect(saves.at(-1)!.nodes[1]!.data).toMatchObject({ prompt, runStatus: 'done', modelId: poolItemIdOf(modelId) })
   })
 })

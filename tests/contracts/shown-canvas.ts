@@ -125,7 +125,7 @@ export async function connectCanvas(
       audioModelOptions: listPageCatalogModels(model, 'audio'),
     })
   }
-  const runtime = await connectRuntime({ ...NORMAL_MAIN_ENTRY, ...terms }, shown.thread)
+  const runtime = await connectRuntime({ ...NORMAL_MAIN_ENTRY, ...terms }, shown.thread, model?.pool.items)
   const { settings, cloud } = runtime
   const { storage } = shown
   const readSettings = () => ({ ...settings.readSettingsFromDisk(), ...(model && { model }) })

@@ -180,9 +180,11 @@ function* applyChoice({ text, earlier }: Request): Recipe {
   const nodeRef = /目标引用：(node-[0-9a-f]{64})/.exec(text)![1]!
   const { prompt, parameters } = JSON.parse(text.slice(text.lastIndexOf('\n{') + 1)) as UnknownRecord
   const given = asRecord(parameters)
-  const configuration = Object.fromEntries(
-    PARAMETERS.filter((key) => given[key] !== undefined).map((key) => [key, given[key]]),
-  ) as JsonObject
+  const names = /^所选模型和规格在设置中的名称：(.+)$/m.exec(text)?.[1]
+  const configuration = {
+    ...asRecord(names && JSON.parse(names)),
+    ...Object.fromEntries(PARAMETERS.filter((key) => given[key] !== undefined).map((key) => [key, given[key]])),
+  } as JsonObject
   const settings: readonly Call[] =
     Object.keys(configuration).length > 0 ? [['canvas_set_node_settings', { nodeRef, configuration }]] : []
   const write: Call = ['canvas_write_prompt', { nodeRef, prompt: asText(prompt) }]

@@ -1,6 +1,6 @@
 import type { UserMessage, UserPart } from '#shared/assistant/model/wire-records.ts'
 import { canonicalJson } from '#shared/kit/canonical-json.ts'
-import { forMessage, modelBody } from '../../records/generation/amendments.ts'
+import { forMessage, modelBody, type NameSettings } from '../../records/generation/amendments.ts'
 import type { MainGenerationState } from '../../records/generation/types.ts'
 import type { GoalInputApplication, GoalInputs } from '../../records/goals/types.ts'
 import type { HarnessJournalState } from '../../records/journal/types.ts'
@@ -28,6 +28,7 @@ export interface GoalContinuationInput {
   readonly previous: Pick<HarnessModelTurnRequest, 'goalRevision' | 'localTurnId'>
   readonly kernel: Pick<HarnessJournalState, 'goalApplications'>
   readonly generations?: MainGenerationState
+  readonly nameSettings?: NameSettings
 }
 
 type Parts = readonly UserPart[]
@@ -67,7 +68,7 @@ function userMessage(
 ) {
   if (attachmentRefs.length > 0 && !Array.isArray(parts)) failContinuation('MEDIA_NOT_CONNECTED')
   const edit = input.generations && forMessage(input.generations, messageId)
-  const text = edit ? modelBody(edit) : body
+  const text = edit ? modelBody(edit, input.nameSettings) : body
   const content = attachmentRefs.length > 0 ? (parts as Parts) : [{ type: 'text' as const, text }]
   return Object.freeze<UserMessage>({ role: 'user', content })
 }

@@ -3,6 +3,7 @@ import { sourceLimits } from '#shared/assistant/model/wallet/task-v5-input.ts'
 import { MAIN_HARNESS_PROTOCOL } from '#shared/assistant/runtime/run-terms.ts'
 import { canonicalJson } from '#shared/kit/canonical-json.ts'
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
+import type { NameSettings } from '../../records/generation/amendments.ts'
 import type { MainGenerationState } from '../../records/generation/types.ts'
 import type { GoalInputs } from '../../records/goals/types.ts'
 import { replayHarnessJournal } from '../../records/journal/replay.ts'
@@ -46,6 +47,7 @@ export interface ContinuationInput {
   readonly generations?: MainGenerationState
   readonly modelSession: HarnessModelSession
   readonly resolveGoalInput?: (message: AppliedMessage) => Promise<readonly UserPart[]>
+  readonly nameSettings?: NameSettings
 }
 
 export interface Continuation {
@@ -94,14 +96,23 @@ async function toolResults(input: ContinuationInput): Promise<readonly Materiali
 }
 
 export async function buildHarnessContinuation(input: ContinuationInput): Promise<Continuation> {
-  const { scope, run, previous, journal, modelSession, generations, goalInputs, prepareMediaInput } = input
+  const { scope, run, previous, journal, modelSession, generations, goalInputs, prepareMediaInput, nameSettings } =
+    input
   const { request, completed } = previous
   const codec = codecOf(request.capability)
   const nextLocalTurnId = harnessIdentifier(input.nextLocalTurnId)
   assertActive(input)
 
   const kernel = replayHarnessJournal(journal, scope.runId)
-  const goal = { record: run, session: modelSession, inputs: goalInputs, previous: request, kernel, generations }
+  const goal = {
+    record: run,
+    session: modelSession,
+    inputs: goalInputs,
+    previous: request,
+    kernel,
+    generations,
+    nameSettings,
+  }
   const hasNews = completed && (completed.calls.length > 0 || appliedMessages(goal).length > 0)
   const isReady = !kernel.stopped && !kernel.terminal && hasNews && nextLocalTurnId !== request.localTurnId
   if (!isReady) return failContinuation('NOT_READY')

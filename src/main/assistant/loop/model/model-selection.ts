@@ -1,3 +1,4 @@
+import type { GenerationEdit } from '#shared/assistant/formats/generation-edit.ts'
 import { cleanContextCapability } from '#shared/assistant/model/context/contract.ts'
 import { cleanModelTurnCapability } from '#shared/assistant/model/model-codec.ts'
 import { cleanModelTurnMediaCapability } from '#shared/assistant/model/process-media.ts'
@@ -29,6 +30,7 @@ import {
 } from '#main/account/cloud/model-http/model-account.ts'
 import { createModelTurnHttp, type ModelTurnHttp } from '#main/account/cloud/model-http/model-turn-http.ts'
 import type { Cloud } from '#main/account/cloud/register.ts'
+import type { NameSettings, SettingNames } from '../../records/generation/amendments.ts'
 import type { ModelBudgetOffer } from '../../records/policy/types.ts'
 
 // Which model answers a task, and under which contract. Asking costs nothing; a task that exists keeps what it has.
@@ -77,6 +79,8 @@ export interface CloudModelSelection {
   readonly readAccountIdentity: () => { readonly accountDigest: string }
   readonly negotiate: (options?: NegotiationOptions) => Promise<ModelSelection>
   readonly restore: (offer: ModelBudgetOffer) => EligibleSelection
+  /** What the user reads in the settings of a node for a model and spec of the service. */
+  readonly nameSettings?: NameSettings
 }
 
 /** Clients that reach a development service too, and renew an expired token before they send. */
@@ -195,6 +199,17 @@ export function createHarnessCloudModelSelection(needs: ModelSelectionNeeds): Cl
     return { connection, modelId: bound.modelId, accountDigest: modelAccountDigest(connection) }
   }
 
+  function nameSettings({ modelId, specId }: GenerationEdit): SettingNames | undefined {
+    const { items } = readSettings().model.pool
+    for (const { capability, cloud, title, model } of items) {
+      if (capability === 'assistant' || cloud?.modelId !== modelId) continue
+      const specs = [...(cloud.specs ?? []), ...(cloud.lineOptions ?? []).flatMap((line) => line.specs)]
+      const spec = specs.find(({ id }) => id === specId)?.label
+      if (spec) return { model: title || model, spec }
+    }
+    return undefined
+  }
+
   async function negotiate(options: NegotiationOptions = {}): Promise<ModelSelection> {
     const asked = checkedOptions(options)
     const { modelTurnProtocol, modelTaskProtocol } = asked
@@ -262,6 +277,7 @@ export function createHarnessCloudModelSelection(needs: ModelSelectionNeeds): Cl
   }
 
   return Object.freeze<CloudModelSelection>({
+    nameSettings,
     readAccountIdentity: () => Object.freeze({ accountDigest: readCurrentModel().accountDigest }),
     negotiate,
     restore,

@@ -9,6 +9,7 @@ import type {
   UserPart,
 } from '#shared/assistant/model/wire-records.ts'
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
+import type { NameSettings } from '../../records/generation/amendments.ts'
 import type { GoalInputs } from '../../records/goals/types.ts'
 import type { MainGenerationState } from '../../records/generation/types.ts'
 import type { Snapshot } from '../../records/harness/snapshot.ts'
@@ -82,6 +83,7 @@ export interface ModelTurnPortOptions extends PortStateOptions<ModelRunStore> {
   /** Reads which media the model has seen. */
   readonly observeMedia?: (signal: AbortSignal) => Promise<unknown>
   readonly resolveGoalInput?: (message: AppliedMessage, signal: AbortSignal) => Promise<readonly UserPart[]>
+  readonly nameSettings?: NameSettings
 }
 
 export interface PortContext {

@@ -83,7 +83,7 @@ export function createPrepareTurn(context: PortContext, task: PortTask, readback
   ): Promise<TurnInput> {
     const previous = saved.at(-1)!
     const { runStore } = options.runtimeStore
-    const { resolveGoalInput, verifyToolOutcome } = options
+    const { resolveGoalInput, nameSettings, verifyToolOutcome } = options
     const isSteered = run.goal.revision !== previous.request.goalRevision
     const { body } = await buildHarnessContinuation({
       scope,
@@ -98,6 +98,7 @@ export function createPrepareTurn(context: PortContext, task: PortTask, readback
       prepareToolMedia:
         mediaInput?.prepareToolMedia && ((callId, outcome) => mediaInput.prepareToolMedia!(callId, outcome, signal)),
       resolveGoalInput: resolveGoalInput && ((message) => resolveGoalInput(message, signal)),
+      nameSettings,
       ...(isSteered && {
         goalInputs: (await state.owned(() => runStore.readHarnessGoalInputs({ scope }))).state,
         generations: (await state.owned(() => runStore.readHarnessGenerations({ scope }))).state,

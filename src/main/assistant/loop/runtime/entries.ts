@@ -14,7 +14,7 @@ import {
 } from './task-entry.ts'
 
 export interface EntriesNeeds extends EntryNeeds {
-  readonly modelSelection: Pick<CloudModelSelection, 'restore'>
+  readonly modelSelection: Pick<CloudModelSelection, 'restore' | 'nameSettings'>
 }
 
 export interface TaskEntries {

@@ -27,7 +27,7 @@ import { createMessageMediaInput } from '../media/message-input.ts'
 import type { PreparationHandle } from '../media/preparation-run.ts'
 import { createHarnessModelBudgetOwner, type HarnessModelBudgetOwner } from '../model/budget-owner.ts'
 import { buildHarnessInitialMessages } from '../model/initial-messages.ts'
-import type { EligibleSelection } from '../model/model-selection.ts'
+import type { CloudModelSelection, EligibleSelection } from '../model/model-selection.ts'
 import { createHarnessModelTurnPort } from '../model/turn-port.ts'
 import { createUserReferenceInput } from '../model/user-reference-input.ts'
 import { failTask } from './failure.ts'
@@ -37,6 +37,7 @@ import { failTask } from './failure.ts'
 export interface EntryNeeds {
   readonly runtimeStore: OwnedRuntimeRouter
   readonly canvasApp: Pick<MainCanvasApp, 'createRunTools'>
+  readonly modelSelection: Pick<CloudModelSelection, 'nameSettings'>
   readonly clock: () => number
   readonly notify: (scope: RunScope) => void
 }
@@ -137,6 +138,7 @@ export async function createTaskEntry(needs: EntryNeeds, terms: EntryTerms): Pro
       verifyToolOutcome: (_scope, callId, outcome) => runTools.verifyOutcome(callId, outcome),
       notify: tell,
       ...(media && { mediaInput: media.adapter, observeMedia: createMediaEvidenceOwner(shown).observe }),
+      nameSettings: needs.modelSelection.nameSettings,
       resolveGoalInput: async (message, signal) =>
         (await owner.run(() => contents.resolve(message, { current: true, signal }))) ?? [],
       buildInitialMessages: ({ run, signal }) =>

@@ -1,4 +1,4 @@
-import { clean } from '#shared/assistant/formats/generation-edit.ts'
+import { clean, type GenerationEdit } from '#shared/assistant/formats/generation-edit.ts'
 import { canonicalJson } from '#shared/kit/canonical-json.ts'
 import type { GenerationAmendment, MainGenerationState } from './types.ts'
 
@@ -15,17 +15,28 @@ export const messageBody = (amendment: GenerationAmendment): string =>
     ? amendment.supplement
     : `请更新「${amendment.nodeTitle}」的生成方案，使用我在确认卡上修改的模型、规格和完整提示词；重新报价后等待我确认。`
 
-export function modelBody(amendment: GenerationAmendment): string {
+/** A model and its spec as the settings tool takes them. */
+export interface SettingNames {
+  readonly model: string
+  readonly spec: string
+}
+export type NameSettings = (edit: GenerationEdit) => SettingNames | undefined
+
+export function modelBody(amendment: GenerationAmendment, nameSettings?: NameSettings): string {
   const { nodeTitle, nodeRef } = amendment
-  return 'supplement' in amendment
-    ? [
-        `关于待生成的「${nodeTitle}」（${nodeRef}），用户补充：`,
-        amendment.supplement,
-        '按补充更新方案和报价后等待新的生成确认。',
-      ].join('\n')
-    : [
-        messageBody(amendment),
-        `目标引用：${nodeRef}。以下是用户明确选择，完整提示词取代此前提示词和补充，不改写或重附旧要求。先用现有受控工具更新同一节点设置与提示词，再准备生成。`,
-        canonicalJson(clean(amendment.selection)),
-      ].join('\n')
+  if ('supplement' in amendment) {
+    return [
+      `关于待生成的「${nodeTitle}」（${nodeRef}），用户补充：`,
+      amendment.supplement,
+      '按补充更新方案和报价后等待新的生成确认。',
+    ].join('\n')
+  }
+  const selection = clean(amendment.selection)
+  const names = nameSettings?.(selection)
+  return [
+    messageBody(amendment),
+    `目标引用：${nodeRef}。以下是用户明确选择，完整提示词取代此前提示词和补充，不改写或重附旧要求。先用现有受控工具更新同一节点设置与提示词，再准备生成。`,
+    ...(names ? [`所选模型和规格在设置中的名称：${canonicalJson({ ...names })}`] : []),
+    canonicalJson(selection),
+  ].join('\n')
 }

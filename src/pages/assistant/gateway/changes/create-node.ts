@@ -69,7 +69,8 @@ export function runPreparedAssistantNodeCreation(
   const commit = host.commitAuthorizedSceneDraft
   if (!request || !commit) return refuse(INVALID)
 
-  const beforeDraft = host.prepareDraft?.() ?? host.getDraft()
+  // Without what the user is typing just now: the commit takes that over, and it must not make the plan look outdated.
+  const beforeDraft = host.getDraft()
   const captured = capture(host, host.getAssistantCanvasScope?.()?.workflowScopeKey ?? '')
   const binding = captured && buildCanvasBinding(captured)
   const isCurrent =

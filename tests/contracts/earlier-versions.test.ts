@@ -1,0 +1,41 @@
+import { expect, it } from 'vitest'
+import { testDraft } from '#shared/canvas/testing.ts'
+import { RUN_ROOT } from '#shared/models/protocols/run-v2/replies.ts'
+import { connectGenerating, EARLIER, resultOf } from './generating-tasks.ts'
+
+it('a task without limits for each kind generates within its budget, by the second protocol', async () => {
+  const terms = { ...EARLIER, registryRevision: 'main-canvas-tools-v40' }
+  const { service, begin, saves } = await connectGenerating(testDraft(), terms)
+  const configurationRef = resultOf('canvas_prepare_configuration', 'configurationRef')
+  const nodeRef = resultOf('canvas_create_draft', 'nodeRef')
+  service.script([
+    { calls: [{ name: 'canvas_prepare_configuration', arguments: { kind: 'image', model: '云绘 · 通用' } }] },
+    { calls: [{ name: 'canvas_create_draft', arguments: { kind: 'image', content: '雪山下的湖', configurationRef } }] },
+    { calls: [{ name: 'canvas_generate', arguments: { nodeRef } }] },
+    { answer: 'Done.' },
+  ])
+  const { settled, offered, decide } = await begin('Paint it')
+  expect(await settled()).toBe('waiting-confirmation')
+  await decide((await offered()).confirmationId, 'approve')
+  expect(await settled()).toBe('succeeded')
+  expect(saves.at(-1)!.nodes[0]!.data).toMatchObject({ runStatus: 'done' })
+  expect(service.requests({ method: 'POST', path: RUN_ROOT })).toHaveLength(1)
+})
+
+it('a task of the first offers, which name no version, makes a draft once its budget is taken', async () => {
+  const { service, begin, saves, store } = await connectGenerating(testDraft(), {
+    ...EARLIER,
+    registryRevision: 'main-canvas-default-draft-v1',
+    modelTurnProtocol: 'model-turn-v1',
+  })
+  service.script([
+    { calls: [{ name: 'canvas_create_draft', arguments: { kind: 'image', content: '雪山下的湖' } }] },
+    { answer: 'Done.' },
+  ])
+  const { settled, decide, scope } = await begin('Prepare it')
+  expect(await settled()).toBe('waiting-confirmation')
+  const { budgetOffer } = (await store.runStore.readHarnessModelSession({ scope })).state
+  await decide(budgetOffer!.confirmationId, 'approve')
+  expect(await settled()).toBe('succeeded')
+  expect(saves.at(-1)!.nodes).toMatchObject([{ data: { prompt: '雪山下的湖' } }])
+})

@@ -39,3 +39,22 @@ it('a task of the first offers, which name no version, makes a draft once its bu
   expect(await settled()).toBe('succeeded')
   expect(saves.at(-1)!.nodes).toMatchObject([{ data: { prompt: '雪山下的湖' } }])
 })
+
+it('a picture of a task whose model pays for nothing but itself is paid from the wallet', async () => {
+  const terms = { ...EARLIER, modelTurnProtocol: 'model-turn-v1' } as const
+  const { service, begin, saves } = await connectGenerating(testDraft(), terms)
+  const configurationRef = resultOf('canvas_prepare_configuration', 'configurationRef')
+  const nodeRef = resultOf('canvas_create_draft', 'nodeRef')
+  service.script([
+    { calls: [{ name: 'canvas_prepare_configuration', arguments: { kind: 'image', model: '绘境 · 速写' } }] },
+    { calls: [{ name: 'canvas_create_draft', arguments: { kind: 'image', content: '雪山下的湖', configurationRef } }] },
+    { calls: [{ name: 'canvas_generate', arguments: { nodeRef } }] },
+    { answer: 'Done.' },
+  ])
+  const { settled, offered, decide } = await begin('Paint it')
+  expect(await settled()).toBe('waiting-confirmation')
+  await decide((await offered()).confirmationId, 'approve')
+  expect(await settled()).toBe('succeeded')
+  expect(saves.at(-1)!.nodes[0]!.data).toMatchObject({ runStatus: 'done' })
+  expect(service.requests({ method: 'POST', path: '/runtime/image-runs' })).toHaveLength(1)
+})

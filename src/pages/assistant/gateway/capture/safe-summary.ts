@@ -133,7 +133,7 @@ const fits = (summary: SafeCanvasSummary) => utf8Length(JSON.stringify(summary))
 
 export function buildSafeCanvasSummary(binding: SummarySource | null): SafeCanvasSummary {
   if (!binding) return WITHOUT_CANVAS
-  const nodeRefs = refsOf(binding.selectedNodeIds, MAX_NODE_REFS)
+  const nodeRefs = sortedIds(binding.selectedNodeIds.filter(isSafeId)).slice(0, MAX_NODE_REFS)
   const framesById = new Map(binding.nodes.map((node) => [node.id, node]))
   const edges = binding.visibleEdges.filter(({ id, source, target }) => [id, source, target].every(isSafeId))
   const { nodeCapabilityDescriptorV1: descriptor } = binding

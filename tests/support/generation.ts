@@ -101,7 +101,8 @@ export const bannerOf = ({ page }: Application, { id }: CanvasDraftNode): Locato
 
 /** The points that the sidebar shows. */
 export async function shownBalance({ page }: Application): Promise<number> {
-  const text = await page.locator('.sidebar-account small', { hasText: '点' }).innerText()
+  // The line itself shows hundredths.
+  const text = (await page.locator('.sidebar-account small', { hasText: '点' }).getAttribute('title'))!
   return Number(text.replaceAll(/[^\d.]/g, ''))
 }
 

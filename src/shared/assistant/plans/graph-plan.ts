@@ -11,6 +11,7 @@ import {
 import type { GraphObjectBinding } from './graph-objects.ts'
 import { graphObjectRef } from './graph-reference.ts'
 import {
+  COMMON_PLAN_KEYS,
   assertDistinct,
   assertPlanFrame,
   assertSameData,
@@ -47,26 +48,12 @@ export interface MainGraphPlan extends PlanFrame<typeof SCHEMA> {
 }
 
 const PLAN_KEYS = [
-  'schema',
-  'source',
-  'binding',
+  ...COMMON_PLAN_KEYS,
   'nodeIds',
   'bindings',
   'configurationFacts',
-  'operation',
-  'changes',
-  'actionTypes',
-  'requiresConfirmation',
-  'actionId',
-  'executionKey',
-  'canvasTransactionId',
-  'undoTransactionId',
-  'undoPolicy',
-  'undoSnapshotDigest',
-  'safeProjection',
   'preview',
   'resultBindings',
-  'intentDigest',
 ] as const
 
 const fail = refuseBare('ASSISTANT_MAIN_GRAPH_PLAN_INVALID')

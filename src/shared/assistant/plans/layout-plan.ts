@@ -3,6 +3,7 @@ import type { LayoutOperation } from '#shared/canvas/connections/operations/oper
 import { codedError } from '#shared/kit/errors.ts'
 import { asRecord, isOneOf } from '#shared/kit/values.ts'
 import {
+  COMMON_PLAN_KEYS,
   assertDistinct,
   assertPlanFrame,
   assertSameData,
@@ -39,26 +40,7 @@ export interface MainLayoutPlan extends PlanFrame<typeof SCHEMA | typeof AUTO_SC
   readonly operation: LayoutOperation
 }
 
-const PLAN_KEYS = [
-  'schema',
-  'source',
-  'binding',
-  'nodeIds',
-  'nodeTitles',
-  'bindings',
-  'operation',
-  'changes',
-  'actionTypes',
-  'requiresConfirmation',
-  'actionId',
-  'executionKey',
-  'canvasTransactionId',
-  'undoTransactionId',
-  'undoPolicy',
-  'undoSnapshotDigest',
-  'safeProjection',
-  'intentDigest',
-] as const
+const PLAN_KEYS = [...COMMON_PLAN_KEYS, 'nodeIds', 'nodeTitles', 'bindings'] as const
 
 const fail = refuseBare('ASSISTANT_MAIN_LAYOUT_PLAN_INVALID')
 

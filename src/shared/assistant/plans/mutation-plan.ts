@@ -2,6 +2,7 @@ import { exactRecord, literal, refuseBare } from '#shared/kit/records.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { cleanEffect, MAX_TEXT_LENGTH, SCHEMA as LITERAL_SCHEMA } from './literal-replacement.ts'
 import {
+  COMMON_PLAN_KEYS,
   assertPlanFrame,
   assertPlannedNode,
   assertSameData,
@@ -54,28 +55,7 @@ export interface MainMutationPlan extends PlanFrame<MutationPlanSchema> {
   readonly replacement?: { readonly originalText: string; readonly matchCount: number }
 }
 
-const PLAN_KEYS = [
-  'schema',
-  'source',
-  'binding',
-  'nodeId',
-  'nodeTitle',
-  'nodeRef',
-  'queryNodeRef',
-  'queryNodeDigest',
-  'operation',
-  'changes',
-  'actionTypes',
-  'requiresConfirmation',
-  'actionId',
-  'executionKey',
-  'canvasTransactionId',
-  'undoTransactionId',
-  'undoPolicy',
-  'undoSnapshotDigest',
-  'safeProjection',
-  'intentDigest',
-] as const
+const PLAN_KEYS = [...COMMON_PLAN_KEYS, 'nodeId', 'nodeTitle', 'nodeRef', 'queryNodeRef', 'queryNodeDigest'] as const
 
 const fail = refuseBare('ASSISTANT_MAIN_MUTATION_PLAN_INVALID')
 

@@ -25,6 +25,7 @@ import { FIELDS, V1_FIELDS, type ControlField } from '#shared/models/midjourney/
 import type { ExpectedBasicConfiguration } from '../capabilities/expected-configuration.ts'
 import type { MediaCatalogFacts, NodeConfigurationRequest, SafeMediaCatalogSnapshot } from '../catalogue/types.ts'
 import {
+  COMMON_PLAN_KEYS,
   assertPlanFrame,
   assertPlannedNode,
   assertSameData,
@@ -91,9 +92,7 @@ export interface NodeSettingsPlan extends PlanFrame<(typeof SCHEMAS)[number]> {
 }
 
 const PLAN_KEYS = [
-  'schema',
-  'source',
-  'binding',
+  ...COMMON_PLAN_KEYS,
   'nodeId',
   'nodeTitle',
   'nodeRef',
@@ -103,20 +102,8 @@ const PLAN_KEYS = [
   'configurationSnapshot',
   'imageChoices',
   'expectedConfiguration',
-  'operation',
-  'changes',
-  'actionTypes',
-  'requiresConfirmation',
-  'actionId',
-  'executionKey',
-  'canvasTransactionId',
-  'undoTransactionId',
-  'undoPolicy',
-  'undoSnapshotDigest',
-  'safeProjection',
   'publicSettings',
   'unchanged',
-  'intentDigest',
 ] as const
 const CONFIGURATION_MEMBERS = [
   'configurationFacts',

@@ -18,6 +18,24 @@ import { PROJECT_UNDO_POLICY, type DigestPorts, type MutationKind, type PlanBind
 
 // What all plans have in common, checked once. Whatever can be worked out again from the tool call is worked out again.
 
+export const COMMON_PLAN_KEYS = [
+  'schema',
+  'source',
+  'binding',
+  'operation',
+  'changes',
+  'actionTypes',
+  'requiresConfirmation',
+  'actionId',
+  'executionKey',
+  'canvasTransactionId',
+  'undoTransactionId',
+  'undoPolicy',
+  'undoSnapshotDigest',
+  'safeProjection',
+  'intentDigest',
+] as const
+
 /** The same functions in the page and in the main process. */
 export const DIGEST_PORTS: DigestPorts = Object.freeze({ digest, canonical: canonicalJson })
 

@@ -2,6 +2,7 @@ import { exactRecord, hex64, list, literal, oneOf, refuseBare, safeInteger, text
 import { describeAssistantCanvasMutationV2 } from './mutation-description.ts'
 import { MUTATION_ID_PREFIX, mutationIdentity } from './mutation-plan.ts'
 import {
+  COMMON_PLAN_KEYS,
   assertDistinct,
   assertPlanFrame,
   assertPlannedNode,
@@ -45,26 +46,12 @@ export interface MainTablePlan extends PlanFrame<typeof SCHEMA> {
 }
 
 const PLAN_KEYS = [
-  'schema',
-  'source',
-  'binding',
+  ...COMMON_PLAN_KEYS,
   'nodeId',
   'nodeTitle',
   'nodeRef',
   'queryNodeRef',
   'queryNodeDigest',
-  'operation',
-  'changes',
-  'actionTypes',
-  'requiresConfirmation',
-  'actionId',
-  'executionKey',
-  'canvasTransactionId',
-  'undoTransactionId',
-  'undoPolicy',
-  'undoSnapshotDigest',
-  'safeProjection',
-  'intentDigest',
   'tableEvidence',
   'effects',
   'preview',

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { startTimeLimit } from '#shared/kit/waiting.ts'
 import { type RunScope, runScope } from '#shared/kit/runtime-scopes.ts'
 import type { AssistantRun, RunTerminal } from '../../records/runs/types.ts'
 import type { ModelTaskRuntime } from '../../tasks/model-task-runtime.ts'
@@ -17,15 +18,15 @@ function readBackOutcomes(
   if (entry.reconciling) return entry.reconciling.work
   const { runTools, scope } = entry
   const controller = new AbortController()
-  const timer = setTimeout(() => controller.abort(), READBACK_MS)
+  const limit = startTimeLimit(READBACK_MS, controller.signal)
   const recovery = isAskedByUser ? { recoveryId: `user-recovery-${randomUUID()}` } : {}
 
   async function read(): Promise<void> {
     try {
       if (isAskedByUser) await runTools.authorizeImageRecovery(recovery)
-      await runTools.reconcileOutcomes(controller.signal, recovery)
+      await runTools.reconcileOutcomes(limit.signal, recovery)
     } finally {
-      clearTimeout(timer)
+      limit.lift()
       try {
         if (isAskedByUser) await runTools.finishImageRecovery(recovery)
       } finally {

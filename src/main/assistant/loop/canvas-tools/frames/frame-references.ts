@@ -2,9 +2,9 @@ import { canonicalJson } from '#shared/kit/canonical-json.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { orNull } from '#shared/kit/records.ts'
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
-import { clean, type FrameBinding, isRetained } from '../../../records/canvas-plans/frame-plan.ts'
-import type { HarnessJournalState } from '../../../records/journal/types.ts'
-import type { CoreRunStore } from '../../../store/types.ts'
+import { clean, type FrameBinding, isRetained } from '#main/assistant/records/canvas-plans/frame-plan.ts'
+import type { HarnessJournalState } from '#main/assistant/records/journal/types.ts'
+import type { CoreRunStore } from '#main/assistant/store/types.ts'
 import type { HarnessToolSource } from '../../kernel/tool-source.ts'
 
 export interface FrameReferenceQuery {

@@ -14,13 +14,13 @@ import {
   parameters,
   receipt,
   valid,
-} from '../../../records/canvas-plans/frame-plan.ts'
-import type { JournalMethods } from '../../../records/harness/run-methods.ts'
-import { replayHarnessJournal } from '../../../records/journal/replay.ts'
-import { validRecoveryId } from '../../../records/presentation/recovered-focus.ts'
-import type { ExecutionReference } from '../../../records/runs/types.ts'
-import type { HarnessToolInput, HarnessToolOutcome } from '../../../records/tools/types.ts'
-import type { CoreRunStore } from '../../../store/types.ts'
+} from '#main/assistant/records/canvas-plans/frame-plan.ts'
+import type { JournalMethods } from '#main/assistant/records/harness/run-methods.ts'
+import { replayHarnessJournal } from '#main/assistant/records/journal/replay.ts'
+import { validRecoveryId } from '#main/assistant/records/presentation/recovered-focus.ts'
+import type { ExecutionReference } from '#main/assistant/records/runs/types.ts'
+import type { HarnessToolInput, HarnessToolOutcome } from '#main/assistant/records/tools/types.ts'
+import type { CoreRunStore } from '#main/assistant/store/types.ts'
 import type { RecoveryRecord } from '../../generation/types.ts'
 import type { HarnessToolSource } from '../../kernel/tool-source.ts'
 import type { ReferenceResolvers } from '../reading/types.ts'

@@ -6,7 +6,7 @@ import type { QuerySource } from '#shared/assistant/query/types.ts'
 import { canonicalJson } from '#shared/kit/canonical-json.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { exactRecord, safeInteger, text } from '#shared/kit/records.ts'
-import { readInventoryEntries, showsInventory } from '../../../context/inventory-entries.ts'
+import { readInventoryEntries, showsInventory } from '#main/assistant/context/inventory-entries.ts'
 import type { CaptureInventory, HarnessQueryCapture } from './types.ts'
 
 export type CaptureBegin = Extract<QueryCaptureRequest, { readonly phase: 'begin' }>['request']

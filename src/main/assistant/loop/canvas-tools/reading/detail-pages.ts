@@ -15,7 +15,7 @@ import { asRecord, type UnknownRecord } from '#shared/kit/values.ts'
 import {
   createAssistantCanvasDetailReferencesFromQuery,
   type DetailReferences,
-} from '../../../context/detail-references.ts'
+} from '#main/assistant/context/detail-references.ts'
 import {
   failPage,
   nodeRef as visibleRef,

@@ -1,8 +1,8 @@
 import type { GraphTarget, ResolvedGraphTarget, UnobservedNodeTarget } from '#shared/assistant/plans/graph-objects.ts'
 import type { ToolSource } from '#shared/assistant/formats/tool-source.ts'
 import type { VisibleGraphRef } from '#shared/assistant/formats/references.ts'
-import type { HarnessJournalState, HarnessToolCallState } from '../../../records/journal/types.ts'
-import { harnessRegistryPolicy } from '../../../records/registry/revisions.ts'
+import type { HarnessJournalState, HarnessToolCallState } from '#main/assistant/records/journal/types.ts'
+import { harnessRegistryPolicy } from '#main/assistant/records/registry/revisions.ts'
 import type { HarnessQueryCapture, NodeReadSnapshot, ReadNodeBinding } from './types.ts'
 
 export interface PublishedNode {

@@ -9,7 +9,7 @@ import type {
   HarnessToolCall,
   HarnessToolOutcome,
   HarnessToolPreparation,
-} from '../../../records/tools/types.ts'
+} from '#main/assistant/records/tools/types.ts'
 import { type DetailArguments, readPage } from './detail-pages.ts'
 import { findPage } from './find-pages.ts'
 import {

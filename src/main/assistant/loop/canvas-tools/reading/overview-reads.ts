@@ -10,7 +10,7 @@ import type {
   HarnessToolInput,
   HarnessToolOutcome,
   HarnessToolPreparation,
-} from '../../../records/tools/types.ts'
+} from '#main/assistant/records/tools/types.ts'
 import type { HarnessToolSource } from '../../kernel/tool-source.ts'
 import type { CanvasAppDomain } from '../types.ts'
 import { type CanvasOverviewText, projectOverview } from './canvas-overview.ts'

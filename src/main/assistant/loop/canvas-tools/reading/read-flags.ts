@@ -1,4 +1,4 @@
-import { harnessRegistryPolicy, harnessToolNames } from '../../../records/registry/revisions.ts'
+import { harnessRegistryPolicy, harnessToolNames } from '#main/assistant/records/registry/revisions.ts'
 import type { NodeReadSchema } from './types.ts'
 
 /** What the reads of a run know and say. */

@@ -6,8 +6,8 @@ import type { RunScope } from '#shared/kit/runtime-scopes.ts'
 import {
   type CanvasQueryReferences,
   restoreAssistantCanvasQueryReferencesV2,
-} from '../../../context/query-references.ts'
-import { cleanAssistantCanvasQuerySourceV2 } from '../../../context/query-source.ts'
+} from '#main/assistant/context/query-references.ts'
+import { cleanAssistantCanvasQuerySourceV2 } from '#main/assistant/context/query-source.ts'
 import type { HarnessQueryCapture } from './types.ts'
 
 export type PagedCapture = Pick<HarnessQueryCapture, 'descriptor' | 'references' | 'source'> & {

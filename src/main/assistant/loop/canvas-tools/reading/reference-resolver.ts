@@ -4,23 +4,27 @@ import { canonicalJson } from '#shared/kit/canonical-json.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
 import { unique } from '#shared/kit/values.ts'
-import { verifyRetainedDraftResult } from '../../../records/canvas-plans/created-draft.ts'
-import { DRAFT_TOOL } from '../../../records/canvas-plans/create-draft-plan.ts'
-import type { HarnessJournalState, HarnessToolCallState } from '../../../records/journal/types.ts'
+import { verifyRetainedDraftResult } from '#main/assistant/records/canvas-plans/created-draft.ts'
+import { DRAFT_TOOL } from '#main/assistant/records/canvas-plans/create-draft-plan.ts'
+import type { HarnessJournalState, HarnessToolCallState } from '#main/assistant/records/journal/types.ts'
 import {
   cleanSource as cleanNativeSource,
   outcome as nativeOutcome,
   receiptOf,
-} from '../../../records/media/native-read.ts'
-import type { ExecutionReference } from '../../../records/runs/types.ts'
-import type { HarnessToolCall, HarnessToolOutcome, HarnessToolPreparation } from '../../../records/tools/types.ts'
+} from '#main/assistant/records/media/native-read.ts'
+import type { ExecutionReference } from '#main/assistant/records/runs/types.ts'
+import type {
+  HarnessToolCall,
+  HarnessToolOutcome,
+  HarnessToolPreparation,
+} from '#main/assistant/records/tools/types.ts'
 import type { HarnessToolSource } from '../../kernel/tool-source.ts'
 import {
   resolveUserGroupReference,
   resolveUserTextReference,
   type UserReferenceStore,
 } from '../../media/user-reference-targets.ts'
-import type { MediaSourceMethods } from '../../../records/harness/media-methods.ts'
+import type { MediaSourceMethods } from '#main/assistant/records/harness/media-methods.ts'
 import { type PublishedObjects, publishedBy, publishedNodeReference, snapshotOfRead } from './known-nodes.ts'
 import { type ReadFlags, readSchemaOf } from './read-flags.ts'
 import type {

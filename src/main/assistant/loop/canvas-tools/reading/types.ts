@@ -7,8 +7,8 @@ import type { GraphObjectBinding, GraphObjectKind, ResolvedGraphTarget } from '#
 import type { TableEvidence } from '#shared/assistant/plans/table-plan.ts'
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
-import type { HarnessJournalState } from '../../../records/journal/types.ts'
-import type { HarnessToolDefinition } from '../../../records/tools/types.ts'
+import type { HarnessJournalState } from '#main/assistant/records/journal/types.ts'
+import type { HarnessToolDefinition } from '#main/assistant/records/tools/types.ts'
 
 /** An object that the page says it holds. A port's id is its owner's, a NUL and its own. */
 export interface InventoryEntry {

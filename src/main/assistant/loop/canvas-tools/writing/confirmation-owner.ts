@@ -4,25 +4,25 @@ import { canonicalJson, type JsonObject } from '#shared/kit/canonical-json.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
 import { isOneOf } from '#shared/kit/values.ts'
-import { mainMutationExecutionRef } from '../../../records/canvas-plans/plan-records.ts'
-import { confirmationFor } from '../../../records/confirmations/apply-confirmation.ts'
+import { mainMutationExecutionRef } from '#main/assistant/records/canvas-plans/plan-records.ts'
+import { confirmationFor } from '#main/assistant/records/confirmations/apply-confirmation.ts'
 import type {
   ConfirmedPlan,
   MutationConfirmationEvent,
   MutationConfirmationOperation,
   MutationConfirmationState,
   TaskModeAuthorization,
-} from '../../../records/confirmations/types.ts'
+} from '#main/assistant/records/confirmations/types.ts'
 import type {
   GoalMethods,
   ModelSessionMethods,
   MutationConfirmationMethods,
-} from '../../../records/harness/run-methods.ts'
-import { policyFromDerived } from '../../../records/policy/execution-policy.ts'
-import { harnessUsesExecutionModes } from '../../../records/registry/revisions.ts'
-import type { CallerEventKind, RuntimeEvent } from '../../../records/runs/types.ts'
-import type { HarnessToolPreparation } from '../../../records/tools/types.ts'
-import type { CoreRunStore } from '../../../store/types.ts'
+} from '#main/assistant/records/harness/run-methods.ts'
+import { policyFromDerived } from '#main/assistant/records/policy/execution-policy.ts'
+import { harnessUsesExecutionModes } from '#main/assistant/records/registry/revisions.ts'
+import type { CallerEventKind, RuntimeEvent } from '#main/assistant/records/runs/types.ts'
+import type { HarnessToolPreparation } from '#main/assistant/records/tools/types.ts'
+import type { CoreRunStore } from '#main/assistant/store/types.ts'
 import { withRunCursor } from '../../kernel/journal-port.ts'
 import type { MutationConfirmationOwner } from './types.ts'
 

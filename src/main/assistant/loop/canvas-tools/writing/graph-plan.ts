@@ -25,7 +25,10 @@ import type { CanvasDraft } from '#shared/canvas/types.ts'
 import { digest } from '#shared/kit/canonical-json.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { asText, isOneOf, unique } from '#shared/kit/values.ts'
-import { createGraphObservation, type GraphObservation } from '../../../records/observations/graph-observation.ts'
+import {
+  createGraphObservation,
+  type GraphObservation,
+} from '#main/assistant/records/observations/graph-observation.ts'
 import { observeKnownGraphNodes } from '../reading/known-nodes.ts'
 import { boundCanvas, finishPlan, plannedBindings, plannedChange, type PlanningInput } from './planning.ts'
 

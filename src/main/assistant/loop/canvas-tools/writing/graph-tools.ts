@@ -8,7 +8,7 @@ import type { JsonObject } from '#shared/kit/canonical-json.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { orNull } from '#shared/kit/records.ts'
 import { asText } from '#shared/kit/values.ts'
-import type { HarnessJournalState } from '../../../records/journal/types.ts'
+import type { HarnessJournalState } from '#main/assistant/records/journal/types.ts'
 import type { ReferenceResolvers } from '../reading/types.ts'
 import type { ResolvedGraph } from './graph-plan.ts'
 

@@ -3,8 +3,11 @@ import { AUTO_SCHEMA, layoutOperation, type MainLayoutPlan, SCHEMA } from '#shar
 import { DIGEST_PORTS, planIds } from '#shared/assistant/plans/plan-checks.ts'
 import { PRESERVE_UNSELECTED } from '#shared/canvas/connections/operations/operation.ts'
 import { codedError } from '#shared/kit/errors.ts'
-import { createLayoutObservation, type LayoutObservation } from '../../../records/observations/layout-observation.ts'
-import { harnessRegistryPolicy } from '../../../records/registry/revisions.ts'
+import {
+  createLayoutObservation,
+  type LayoutObservation,
+} from '#main/assistant/records/observations/layout-observation.ts'
+import { harnessRegistryPolicy } from '#main/assistant/records/registry/revisions.ts'
 import {
   boundCanvas,
   capturedNode,

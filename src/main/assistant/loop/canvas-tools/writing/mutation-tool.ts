@@ -7,20 +7,20 @@ import {
   cleanMainNodeMutationPlan,
   mainMutationExecutionRef,
   observationResult,
-} from '../../../records/canvas-plans/plan-records.ts'
-import { verifyRetainedMutationResult, writtenOutcome } from '../../../records/canvas-plans/retained-change.ts'
-import type { MutationPlan, WritePlan } from '../../../records/canvas-plans/write-plan.ts'
-import type { ConfirmedPlan } from '../../../records/confirmations/types.ts'
-import type { JournalMethods } from '../../../records/harness/run-methods.ts'
-import { replayHarnessJournal } from '../../../records/journal/replay.ts'
-import { harnessRegistryPolicy } from '../../../records/registry/revisions.ts'
-import type { ExecutionReference } from '../../../records/runs/types.ts'
+} from '#main/assistant/records/canvas-plans/plan-records.ts'
+import { verifyRetainedMutationResult, writtenOutcome } from '#main/assistant/records/canvas-plans/retained-change.ts'
+import type { MutationPlan, WritePlan } from '#main/assistant/records/canvas-plans/write-plan.ts'
+import type { ConfirmedPlan } from '#main/assistant/records/confirmations/types.ts'
+import type { JournalMethods } from '#main/assistant/records/harness/run-methods.ts'
+import { replayHarnessJournal } from '#main/assistant/records/journal/replay.ts'
+import { harnessRegistryPolicy } from '#main/assistant/records/registry/revisions.ts'
+import type { ExecutionReference } from '#main/assistant/records/runs/types.ts'
 import type {
   HarnessPrepareInput,
   HarnessToolInput,
   HarnessToolOutcome,
   HarnessToolPreparation,
-} from '../../../records/tools/types.ts'
+} from '#main/assistant/records/tools/types.ts'
 import type { HarnessToolSource } from '../../kernel/tool-source.ts'
 import type { ReferenceResolvers } from '../reading/types.ts'
 import type { CanvasTool } from '../types.ts'

@@ -15,7 +15,7 @@ import type { QueryNodeEntry } from '#shared/assistant/query/types.ts'
 import type { CanvasDraft } from '#shared/canvas/types.ts'
 import { frozenJsonClone } from '#shared/kit/canonical-json.ts'
 import { codedError } from '#shared/kit/errors.ts'
-import { restoreAssistantCanvasQueryReferencesV2 } from '../../../context/query-references.ts'
+import { restoreAssistantCanvasQueryReferencesV2 } from '#main/assistant/context/query-references.ts'
 import type { HarnessQueryCapture } from '../reading/types.ts'
 
 // What all planners of the writing tools do: they work on the saved canvas, and bind what they plan to the canvas as

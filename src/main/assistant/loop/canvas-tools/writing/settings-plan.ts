@@ -19,9 +19,12 @@ import { codedError } from '#shared/kit/errors.ts'
 import { isOneOf, withoutAbsent } from '#shared/kit/values.ts'
 import { MEDIA_KINDS } from '#shared/media/media-kinds.ts'
 import type { MjActionOperation } from '#shared/models/midjourney/assistant-action-settings.ts'
-import type { ImageCatalogChoices } from '../../../records/generation/images/catalog.ts'
-import { type ImageControlSupport, prepareConfiguration } from '../../../records/generation/named-configuration.ts'
-import { harnessRegistryPolicy, type RegistryPolicy } from '../../../records/registry/revisions.ts'
+import type { ImageCatalogChoices } from '#main/assistant/records/generation/images/catalog.ts'
+import {
+  type ImageControlSupport,
+  prepareConfiguration,
+} from '#main/assistant/records/generation/named-configuration.ts'
+import { harnessRegistryPolicy, type RegistryPolicy } from '#main/assistant/records/registry/revisions.ts'
 import type { CanvasContext } from '../types.ts'
 import { boundCanvas, capturedNode, finishPlan, plannedChange, plannedNode, type PlanningInput } from './planning.ts'
 

@@ -10,8 +10,11 @@ import {
 import { DIGEST_PORTS, planIds } from '#shared/assistant/plans/plan-checks.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { asRecord, isOneOf } from '#shared/kit/values.ts'
-import { createPromptObservation, type PromptObservation } from '../../../records/observations/prompt-observation.ts'
-import { harnessRegistryPolicy } from '../../../records/registry/revisions.ts'
+import {
+  createPromptObservation,
+  type PromptObservation,
+} from '#main/assistant/records/observations/prompt-observation.ts'
+import { harnessRegistryPolicy } from '#main/assistant/records/registry/revisions.ts'
 import { boundCanvas, capturedNode, finishPlan, plannedChange, plannedNode, type PlanningInput } from './planning.ts'
 
 type Reason = 'LITERAL_NOT_AVAILABLE' | 'TARGET_INVALID' | 'TARGET_BUSY' | 'NOT_APPENDABLE'

@@ -1,14 +1,14 @@
 import type { GraphRowEvidence, ResolvedGraphTarget } from '#shared/assistant/plans/graph-objects.ts'
 import type { MutationReadback } from '#shared/assistant/plans/types.ts'
 import type { ToolSource } from '#shared/assistant/formats/tool-source.ts'
-import type { MutationPlan, WritePlan } from '../../../records/canvas-plans/write-plan.ts'
+import type { MutationPlan, WritePlan } from '#main/assistant/records/canvas-plans/write-plan.ts'
 import type {
   ConfirmedPlan,
   MutationConfirmationOperation,
   UserDecision,
-} from '../../../records/confirmations/types.ts'
-import type { ExecutionReference } from '../../../records/runs/types.ts'
-import type { HarnessToolInput, HarnessToolPreparation } from '../../../records/tools/types.ts'
+} from '#main/assistant/records/confirmations/types.ts'
+import type { ExecutionReference } from '#main/assistant/records/runs/types.ts'
+import type { HarnessToolInput, HarnessToolPreparation } from '#main/assistant/records/tools/types.ts'
 import type { CanvasCommands } from '../broker.ts'
 import type { TableReferences } from '../reading/types.ts'
 

@@ -2,7 +2,7 @@ import { TOOLS as GRAPH_TOOLS } from '#shared/assistant/plans/graph-arguments.ts
 import { NAME as LAYOUT_TOOL } from '#shared/assistant/plans/layout-plan.ts'
 import { NAME as SETTINGS_TOOL } from '#shared/assistant/plans/node-settings-plan.ts'
 import { TOOL as TABLE_TOOL } from '#shared/assistant/plans/table-arguments.ts'
-import { harnessToolNames } from '../../../records/registry/revisions.ts'
+import { harnessToolNames } from '#main/assistant/records/registry/revisions.ts'
 import type { CanvasTool } from '../types.ts'
 import { type ConfirmationStore, createMutationConfirmationOwner } from './confirmation-owner.ts'
 import { createHarnessMutationTool, type MutationToolOptions } from './mutation-tool.ts'

@@ -6,13 +6,13 @@ import { asRecord, unique } from '#shared/kit/values.ts'
 import { readDefaultPreference } from '#shared/models/cloud/model-preferences.ts'
 import type { DesktopSettings } from '#shared/settings/desktop-settings.ts'
 import { type ModelBinding, resolveHarnessModelBinding } from '#main/account/cloud/model-http/model-binding.ts'
-import type { ImageCatalogChoices } from '../../../records/generation/images/catalog.ts'
+import type { ImageCatalogChoices } from '#main/assistant/records/generation/images/catalog.ts'
 import {
   assertQualifiedImageSelection,
   failChoices,
   qualifyImageCatalogChoices,
-} from '../../../records/generation/images/choices.ts'
-import type { CatalogContext } from '../../../records/generation/purposes.ts'
+} from '#main/assistant/records/generation/images/choices.ts'
+import type { CatalogContext } from '#main/assistant/records/generation/purposes.ts'
 import type { ReadRunAccount } from '../run-account.ts'
 import type { ImageSelection } from './image-selection.ts'
 

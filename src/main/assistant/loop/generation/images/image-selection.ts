@@ -12,12 +12,16 @@ import {
   cleanImageCatalogSnapshot,
   createImageCatalogSnapshot,
   protocolOf,
-} from '../../../records/generation/images/catalog-snapshot.ts'
-import type { ImageCatalogSnapshot } from '../../../records/generation/images/catalog.ts'
-import { assertImageInput, bindingSchema, type ImageParent } from '../../../records/generation/images/run-binding.ts'
-import type { ImageRunBinding } from '../../../records/generation/images/run.ts'
-import type { MainGenerationPlan } from '../../../records/generation/plan.ts'
-import type { ParentTerms } from '../../../records/generation/submission/funding-parent.ts'
+} from '#main/assistant/records/generation/images/catalog-snapshot.ts'
+import type { ImageCatalogSnapshot } from '#main/assistant/records/generation/images/catalog.ts'
+import {
+  assertImageInput,
+  bindingSchema,
+  type ImageParent,
+} from '#main/assistant/records/generation/images/run-binding.ts'
+import type { ImageRunBinding } from '#main/assistant/records/generation/images/run.ts'
+import type { MainGenerationPlan } from '#main/assistant/records/generation/plan.ts'
+import type { ParentTerms } from '#main/assistant/records/generation/submission/funding-parent.ts'
 
 // From a picture's plan to its exact price, for one account and application.
 

@@ -13,14 +13,14 @@ import { quoteFeedback } from '#main/generation/manual/feedback.ts'
 import { createGenerationRunHttp, type MediaRunHttp } from '#main/generation/runs/older/media-http.ts'
 import { compileGenerationRunSelection } from '#main/generation/runs/older/media-selection.ts'
 import { isTransferFailure } from '#main/generation/runs/v2/run/read-retry.ts'
-import { bindingOf, cleanIntent, SCHEMA } from '../../../records/generation/media/intent.ts'
+import { bindingOf, cleanIntent, SCHEMA } from '#main/assistant/records/generation/media/intent.ts'
 import type {
   MediaIntentEvent,
   MediaIntentRow,
   MediaRunBinding,
   MediaRunIntent,
-} from '../../../records/generation/media/run.ts'
-import type { MainGenerationPlan } from '../../../records/generation/plan.ts'
+} from '#main/assistant/records/generation/media/run.ts'
+import type { MainGenerationPlan } from '#main/assistant/records/generation/plan.ts'
 import type { GenerationJournal } from '../journal-ports.ts'
 import type { SelectionNeeds } from '../run-v2-selection.ts'
 import type { GenerationQuote } from '../types.ts'

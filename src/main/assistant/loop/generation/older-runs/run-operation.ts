@@ -1,9 +1,13 @@
 import { canonicalJson } from '#shared/kit/canonical-json.ts'
 import { asRecord } from '#shared/kit/values.ts'
-import type { MainGenerationPlan } from '../../../records/generation/plan.ts'
-import { storeDrafts } from '../../../records/generation/stored-drafts.ts'
-import type { GenerationEvent, GenerationOperation, MainGenerationState } from '../../../records/generation/types.ts'
-import type { GenerationMethods } from '../../../records/harness/run-methods.ts'
+import type { MainGenerationPlan } from '#main/assistant/records/generation/plan.ts'
+import { storeDrafts } from '#main/assistant/records/generation/stored-drafts.ts'
+import type {
+  GenerationEvent,
+  GenerationOperation,
+  MainGenerationState,
+} from '#main/assistant/records/generation/types.ts'
+import type { GenerationMethods } from '#main/assistant/records/harness/run-methods.ts'
 import { withRunCursor } from '../../kernel/journal-port.ts'
 
 /** What the service says again and again; only news is written. */

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest'
 import { createImageContract } from '#shared/models/protocols/image-run/contract.ts'
 import { DELIVERY } from '#shared/models/run-terms.ts'
-import { imageWatchPolicy } from '../../../loop/generation/images/watch-policy.ts'
-import { pollDelay } from '../../../loop/generation/older-runs/watch-policy.ts'
+import { imageWatchPolicy } from '#main/assistant/loop/generation/images/watch-policy.ts'
+import { pollDelay } from '#main/assistant/loop/generation/older-runs/watch-policy.ts'
 import { cleanImageCatalogSnapshot, createImageCatalogSnapshot } from './catalog-snapshot.ts'
 
 const { identity } = createImageContract('image-run-v1')

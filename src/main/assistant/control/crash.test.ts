@@ -4,8 +4,7 @@ import { join } from 'node:path'
 import { expect, it, vi } from 'vitest'
 import { mapBounded } from '#shared/kit/waiting.ts'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
-import { RUN, THREAD } from '../records/runs/testing.ts'
-import { createActionContext } from './actions/action-context.ts'
+import { THREAD } from '../records/runs/testing.ts'
 import { CANVAS_SCOPE as canvasScope, startMainRuntime } from './testing.ts'
 
 const PATIENTLY = { timeout: 20_000 }
@@ -19,23 +18,16 @@ interface Remains {
 
 /** Two messages, the first answered and the second queued behind it. */
 async function converse(rootPath: string, accepted: string[]): Promise<void> {
-  const { ask, say, owned, router } = startMainRuntime(rootPath)
+  const { answer, ask, say } = startMainRuntime(rootPath)
   async function send(messageId: string, body: string): Promise<void> {
     if ((await say(messageId, body)).ok) accepted.push(messageId)
   }
-  let ids = 0
-  const { endWith } = createActionContext({
-    runtimeStore: router,
-    clock: () => 3_000,
-    createId: (kind) => `${kind}-${++ids}`,
-  })
   const context = { scope: THREAD, safeCanvasSummary: {} }
   await ask({ type: 'open-canvas', canvasScope })
   await send('m1', '画海')
   await send('m2', '再亮一点')
   await ask({ type: 'choose-submission', submissionId: 'm2', choice: 'queued-task', ...context })
-  await endWith(RUN, { summary: '海画好了。', status: 'succeeded', reasonCode: 'test' })
-  owned.clear()
+  await answer('海画好了。')
   await ask({ type: 'start-next', ...context })
 }
 

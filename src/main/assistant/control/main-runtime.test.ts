@@ -37,6 +37,21 @@ describe('a page', () => {
     expect(read).toMatchObject({ projection: { thread: { messages: [{}, {}], hasEarlier: false } } })
   })
 
+  it.each([
+    { said: 'to the answer', before: 1_000, queueOrder: ['m2'], next: 'started' },
+    { said: 'long before it', before: 60_000, queueOrder: [], next: 'empty' },
+  ])('has a message $said as its next task: $next', async ({ before, queueOrder, next }) => {
+    let time = 100_000
+    const { answer, ask, say } = startMainRuntime(temporaryFolder(), () => time)
+    await say('m1', '画海')
+    expect(await say('m2', '谢谢，再画一座山')).toMatchObject({ status: 'waiting-choice' })
+    time += before
+    await answer('海画好了。')
+    const read = await ask({ type: 'read-thread', scope: THREAD })
+    expect(read).toMatchObject({ projection: { thread: { activeRunId: null, queueOrder } } })
+    expect(await ask({ type: 'start-next', scope: THREAD, safeCanvasSummary: {} })).toMatchObject({ status: next })
+  })
+
   it('reads a code for each failure, and leaves a line for a message that was not sent', async () => {
     const { ask, say } = start()
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})

@@ -8,6 +8,7 @@ import type { OwnedRuntimeRouter } from '../store/router-types.ts'
 import { createAssistantOwnedRuntimeRouterV1 } from '../store/router/router.ts'
 import type { ModelTaskRuntime } from '../tasks/model-task-runtime.ts'
 import { prepareAssistantTaskRunV1 } from '../tasks/start/task-run-lifecycle.ts'
+import { createActionContext } from './actions/action-context.ts'
 import { createVerifiedExecutions } from './actions/verified-executions.ts'
 import { registerAssistantRuntimeMainV1 } from './main-runtime.ts'
 
@@ -44,7 +45,7 @@ function createRuntime(router: OwnedRuntimeRouter, owned: Set<string>): ModelTas
 }
 
 /** The application's own control over a real folder, beside a page; the same folder again is a restart. */
-export function startMainRuntime(rootPath: string) {
+export function startMainRuntime(rootPath: string, clock = () => 3_000) {
   const owned = new Set<string>()
   const { registrar, page } = createTestBridge()
   const router = createAssistantOwnedRuntimeRouterV1({
@@ -65,8 +66,10 @@ export function startMainRuntime(rootPath: string) {
     executions: createVerifiedExecutions(),
     canvasStorageRuntime: undefined,
     createModelTaskRuntime: (given) => createRuntime(given, owned),
-    clock: () => 3_000,
+    clock,
   })
+  let ids = 0
+  const { endWith } = createActionContext({ runtimeStore: router, clock, createId: (kind) => `${kind}-${++ids}` })
   const ask = async <Type extends RuntimeCommandType>(command: RuntimeCommand<Type>) =>
     (await page.request(ASSISTANT_OWN_CHANNELS.runtimeCommand, command)) as RuntimeAnswer<Type>
   return {
@@ -75,6 +78,11 @@ export function startMainRuntime(rootPath: string) {
     owned,
     dispose,
     ask,
+    /** The run's last words, and its end. */
+    async answer(summary: string) {
+      await endWith(RUN, { summary, status: 'succeeded', reasonCode: 'test' })
+      owned.clear()
+    },
     notices: () => page.received(ASSISTANT_CHANNELS.onAssistantRuntimeProjection),
     subscribe: () => page.request(ASSISTANT_CHANNELS.subscribeAssistantRuntime, { canvasScope }),
     say: (sourceMessageId: string, body: string) =>

@@ -8,6 +8,7 @@ import { threadRulesFor } from '../records/threads/fields.ts'
 import type { AssistantSubmission, DerivedThreadState } from '../records/threads/types.ts'
 import { MAX_EVENT_PAGES } from './page-cursors.ts'
 import type { InputReader } from './store-inputs.ts'
+import { takeTransition } from './submission-transitions.ts'
 import type { ThreadStates } from './thread-states.ts'
 import type { CoreThreadStore, RunProofPort } from './types.ts'
 
@@ -22,6 +23,9 @@ export interface ThreadRunNeeds extends InputReader {
     runStore: Partial<RunProofPort>,
   ) => Promise<ReadonlySet<string>>
 }
+
+/** So shortly before the answer was whole, the user has read its last words but had no time to choose. */
+const LAST_WORDS_MS = 5_000
 
 const { text, count, hex64, fail } = threadRulesFor('BINDING_INVALID')
 
@@ -61,6 +65,23 @@ export function createThreadRunOperations(states: ThreadStates, needs: ThreadRun
       if (classification === 'queued-task' || (isSteer && (await wasRoutedAnew(run)))) consumed.add(submissionId)
     }
     return consumed
+  }
+
+  /** What the user says to an answer is the next task, and no supplement to the one that is just ending. */
+  function findReply(
+    { submissions, messages }: DerivedThreadState,
+    run: AssistantRun,
+  ): AssistantSubmission | undefined {
+    const answer = messages.get(run.terminal?.finalMessageId ?? '')
+    if (!answer) return undefined
+    const since = answer.message.createdAt - LAST_WORDS_MS
+    return [...submissions.values()].find(
+      ({ state, classification, targetRunId, createdAt }) =>
+        state === 'waiting-choice' &&
+        classification === 'pending' &&
+        targetRunId === run.scope.runId &&
+        createdAt >= since,
+    )
   }
 
   const endsWith = (runId: string) => (submission: AssistantSubmission) => {
@@ -111,7 +132,7 @@ export function createThreadRunOperations(states: ThreadStates, needs: ThreadRun
       const keys = ['scope', 'runId', 'terminalStatus', 'now'] as const
       const fields = readWrite(input, keys, 'BINDING_INVALID', 'settleRunReference input')
       const scope = threadScope(fields.scope)
-      const state = await states.load(scope)
+      let state = await states.load(scope)
       const runId = state?.record.activeRunId
       if (!state || runId === undefined || runId !== fields.runId) return fail('run is not active on this thread')
       const { terminalStatus } = fields
@@ -120,13 +141,20 @@ export function createThreadRunOperations(states: ThreadStates, needs: ThreadRun
       if (run?.terminal?.status !== terminalStatus) return fail('RunStore terminal proof is missing')
       const consumed = await findConsumed(state, run)
       const now = count(fields.now, 'settlement time')
+      let { expected } = fields
+      const reply = findReply(state, run)
+      if (reply) {
+        const queued = takeTransition(reply, state.record, 'choose-queue', {}, now)
+        state = await states.append(state, expected, 'submission-updated', queued, now)
+        expected = state.record.cursor
+      }
       const resolvedSubmissions = [...state.submissions.values()]
         .filter(endsWith(runId))
         .map((submission) =>
           resolveSubmission(submission, consumed.has(submission.submissionId) ? 'consumed' : 'canceled', now),
         )
       const payload = { runId, terminalStatus, resolvedSubmissions, now }
-      return (await states.append(state, fields.expected, 'run-settled', payload, now)).record
+      return (await states.append(state, expected, 'run-settled', payload, now)).record
     },
   }
 }

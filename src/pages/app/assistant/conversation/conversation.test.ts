@@ -1,5 +1,7 @@
 import { expect, it, vi } from 'vitest'
+import type { ProjectedMessage } from '#shared/bridge/assistant-projection.ts'
 import type { ReferenceAttachment } from '#shared/assistant/nodes/reference-attachments.ts'
+import type { UnknownRecord } from '#shared/kit/values.ts'
 import { CANVAS_SCOPE, createStandInRuntime, openThread, runProjection } from '../testing/stand-in-runtime.ts'
 import { createAssistant } from '../assistant.ts'
 import type { AssistantPlace } from './port.ts'
@@ -116,23 +118,27 @@ it('starts the next queued task after one that succeeded, and after no other', a
   }
 })
 
+const messageOf = ({ sourceMessageId, body }: UnknownRecord): ProjectedMessage => ({
+  messageId: sourceMessageId as string,
+  body: body as string,
+  role: 'user',
+  source: 'user-input',
+  attachmentRefs: [],
+  createdAt: 1,
+  runId: null,
+})
+
 it.each([
-  ['refused', 'invalid', false],
-  ['lost on the way', 'lost', false],
-  ['taken although its answer was lost', 'lost', true],
-] as const)('a message that is %s is never lost and never doubled', async (_case, failure, isTaken) => {
+  ['refused', 'invalid', false, /内容已留在输入框/],
+  ['lost on the way', 'lost', false, /内容已留在输入框/],
+  ['taken although its answer was lost', 'lost', true, /^$/],
+  ['stored although no task could start', 'unavailable', true, /^助手暂时无法处理/],
+] as const)('a message that is %s is never lost and never doubled', async (_case, failure, isTaken, problem) => {
   const { draft, runtime, sending, sent, state } = showCanvas({ threads: { t1: openThread('t1') }, runs: {} })
   await settled(() => state().phase, 'ready')
   runtime.on('submit', (command) => {
     sending.type('还有')
-    if (isTaken) {
-      const [messageId, body] = [command['sourceMessageId'] as string, command['body'] as string]
-      runtime.changeThread('t1', {
-        messages: [
-          { messageId, body, role: 'user', source: 'user-input', attachmentRefs: [], createdAt: 1, runId: 'r1' },
-        ],
-      })
-    }
+    if (isTaken) runtime.changeThread('t1', { messages: [messageOf(command)] })
     return failure
   })
   sending.attach(['a'])
@@ -142,7 +148,51 @@ it.each([
   expect(draft().text).toBe(isTaken ? '还有' : '画一片海\n\n还有')
   expect(draft().attachments).toHaveLength(isTaken ? 0 : 1)
   expect(state().outbox).toBeNull()
-  expect(state().problem).toMatch(isTaken ? /^$/ : /内容已留在输入框/)
+  expect(state().problem).toMatch(problem)
+})
+
+it.each([
+  ['another thread', false],
+  ['another thread', true],
+  ['no canvas', false],
+  ['no canvas', true],
+] as const)('a message whose answer is lost while %s is shown is kept once (taken: %s)', async (shown, isTaken) => {
+  const { conversation, drafts, runtime, sending, state } = showCanvas({
+    threads: { t1: openThread('t1', { updatedAt: 2 }), t2: openThread('t2') },
+    runs: {},
+  })
+  await settled(() => state().thread?.scope.threadId, 't1')
+  const key = sending.draftKey()
+  runtime.on('submit', (command) => {
+    if (isTaken) runtime.changeThread('t1', { messages: [messageOf(command)] })
+    if (shown === 'no canvas') conversation.show(null)
+    else conversation.openThread('t2')
+    return 'lost'
+  })
+  sending.type('画一片海')
+  await sending.send()
+  expect(drafts.get(key).text).toBe(isTaken ? '' : '画一片海')
+  expect([state().outbox, state().problem]).toEqual([null, ''])
+})
+
+it('what is typed while the canvas opens or a new thread begins stays in the field', async () => {
+  const { conversation, draft, runtime, sending, state } = showCanvas({ threads: { t1: openThread('t1') }, runs: {} })
+  sending.type('第一句')
+  await settled(() => state().thread?.scope.threadId, 't1')
+  expect(draft().text).toBe('第一句')
+
+  conversation.newThread()
+  expect(draft().text).toBe('')
+  runtime.on('submit', (command) => {
+    sending.type('还有')
+    runtime.changeThread(state().threadId, { messages: [messageOf(command)] })
+  })
+  sending.type('画一片海')
+  await sending.send()
+  await settled(() => state().thread?.messages.length, 1)
+  expect(draft().text).toBe('还有')
+  conversation.openThread('t1')
+  expect(draft().text).toBe('第一句')
 })
 
 it('a message that meets the last words of the task before it is sent again by itself', async () => {

@@ -14,13 +14,24 @@ export interface Drafts extends ReadableStore<Readonly<Record<string, MessageDra
   readonly change: (key: string, change: Partial<MessageDraft>) => void
 }
 
-const EMPTY: MessageDraft = Object.freeze({ text: '', attachments: Object.freeze([]) })
+export const EMPTY_DRAFT: MessageDraft = Object.freeze({ text: '', attachments: Object.freeze([]) })
 const STORAGE_KEY = 'tessary.assistant.drafts.v1'
 const WRITE_DELAY_MS = 500
 
+/** The later text stands below the earlier one, and a node is attached once. */
+export function joinDrafts(earlier: MessageDraft, later: MessageDraft): MessageDraft {
+  const added = later.attachments.filter(
+    ({ targetId }) => !earlier.attachments.some((each) => each.targetId === targetId),
+  )
+  return {
+    text: [earlier.text, later.text].filter(Boolean).join('\n\n'),
+    attachments: [...earlier.attachments, ...added],
+  }
+}
+
 export function createDrafts(storage: Pick<Storage, 'getItem' | 'setItem'>): Drafts {
   const stored = asRecord(orNull(() => JSON.parse(storage.getItem(STORAGE_KEY) ?? '{}')))
-  const texts = Object.entries(stored).map(([key, text]) => [key, { ...EMPTY, text: asText(text) }])
+  const texts = Object.entries(stored).map(([key, text]) => [key, { ...EMPTY_DRAFT, text: asText(text) }])
   const { getSnapshot, subscribe, set } = createStore<Readonly<Record<string, MessageDraft>>>(Object.fromEntries(texts))
   let isWaiting = false
 
@@ -33,7 +44,7 @@ export function createDrafts(storage: Pick<Storage, 'getItem' | 'setItem'>): Dra
     )
   }
 
-  const get = (key: string) => getSnapshot()[key] ?? EMPTY
+  const get = (key: string) => getSnapshot()[key] ?? EMPTY_DRAFT
   return Object.freeze<Drafts>({
     getSnapshot,
     subscribe,

@@ -2,14 +2,16 @@ import type { ExecutionModeChoice, ExecutionModeOffer } from '#shared/assistant/
 import { choiceForOffer, MODES } from '#shared/assistant/runtime/execution-modes.ts'
 import type { AssistantRuntimeMode } from '#shared/assistant/runtime/risk-policy.ts'
 import { MAX_MESSAGE_CODE_POINTS } from '#shared/assistant/runtime/thread-terms.ts'
+import type { ThreadScope } from '#shared/kit/runtime-scopes.ts'
 import { createStore, type ReadableStore } from '#shared/kit/store.ts'
 import { codePointLength } from '#shared/kit/values.ts'
 import { pause } from '#shared/kit/waiting.ts'
 import { type Attachment, addAttachment, referenceAssetsOf, sentAttachments } from './attachments.ts'
 import type { Answer, Conversation, SentMessage } from './conversation.ts'
-import type { Drafts, MessageDraft } from './drafts.ts'
+import { createDraftKey } from './draft-key.ts'
+import { type Drafts, EMPTY_DRAFT, joinDrafts, type MessageDraft } from './drafts.ts'
 import type { AssistantPort } from './port.ts'
-import { TOO_LONG, unsentSentence } from './sentences.ts'
+import { failureSentence, TOO_LONG, unsentSentence } from './sentences.ts'
 
 export type ExecutionMode = (typeof MODES)[number]
 
@@ -48,20 +50,15 @@ const MOST_REPEATS = 3
 const REPEAT_AFTER_MS = 300
 const MOST_WAITS = 10
 
-const isConflict = (answer: Answer<'submit'> | null) => answer?.ok === false && answer.status === 'conflict'
-
-const EMPTY: MessageDraft = { text: '', attachments: [] }
-
-/** What was typed while the message was on its way stays below it. */
-function restored(unsent: MessageDraft, typed: MessageDraft): MessageDraft {
-  const kept = typed.attachments.filter(
-    ({ targetId }) => !unsent.attachments.some((each) => each.targetId === targetId),
-  )
-  return {
-    text: [unsent.text, typed.text].filter(Boolean).join('\n\n'),
-    attachments: [...unsent.attachments, ...kept],
-  }
+/** A message that is not stored goes back into the field. */
+interface Delivery {
+  readonly isStored: boolean
+  readonly problem: string
 }
+
+const NOT_SENT: Delivery = Object.freeze({ isStored: false, problem: unsentSentence(null) })
+
+const isConflict = (answer: Answer<'submit'> | null) => answer?.ok === false && answer.status === 'conflict'
 
 export function createSending(needs: SendingNeeds): Sending {
   const { conversation, drafts, port, newId = () => crypto.randomUUID(), now = Date.now } = needs
@@ -71,10 +68,7 @@ export function createSending(needs: SendingNeeds): Sending {
     mode: 'generation-confirm',
   })
 
-  function draftKey(): string {
-    const { canvasScopeDigest, thread, threadId } = conversation.getSnapshot()
-    return `${canvasScopeDigest}:${thread ? threadId : 'new'}`
-  }
+  const draftKey = createDraftKey(conversation, drafts)
 
   async function refreshModes(): Promise<void> {
     const offer = await port.readExecutionModes().catch(() => null)
@@ -86,9 +80,8 @@ export function createSending(needs: SendingNeeds): Sending {
     return offer ? { executionMode: choiceForOffer(mode, offer) } : {}
   }
 
-  /** The answer may be lost although the message was taken. */
-  async function hasArrived(messageId: string): Promise<boolean> {
-    const scope = conversation.threadScope()
+  /** The answer may be lost, or tell of a failure that came after the message was stored. */
+  async function hasArrived(scope: ThreadScope, messageId: string): Promise<boolean> {
     const answer = await conversation.command('read-thread', { scope }).catch(() => null)
     const thread = answer?.ok && !answer.projection.readFailed ? answer.projection.thread : undefined
     return (
@@ -114,13 +107,13 @@ export function createSending(needs: SendingNeeds): Sending {
     }
   }
 
-  /** Answers the sentence of a refusal, or "". */
-  async function submit(message: SentMessage, attachments: readonly Attachment[]): Promise<string> {
+  async function submit(message: SentMessage, attachments: readonly Attachment[]): Promise<Delivery> {
     const place = conversation.getSnapshot().place!
     const referenceAssets = referenceAssetsOf(attachments, place.describe)
     const { messageId, body, attachmentRefs } = message
+    const scope = conversation.threadScope()
     const fields = {
-      scope: conversation.threadScope(),
+      scope,
       sourceMessageId: messageId,
       body,
       attachmentRefs,
@@ -129,31 +122,34 @@ export function createSending(needs: SendingNeeds): Sending {
       ...(referenceAssets.length > 0 && { referenceAssets }),
       ...choice(),
     }
-    conversation.patch({ outbox: message, problem: '' })
     await untilClosed()
     let answer = await conversation.command('submit', fields).catch(() => null)
     // The task before it may just be writing its last words: nothing was taken, so the message is simply sent again.
     for (let attempt = 0; attempt < MOST_REPEATS && isConflict(answer); attempt += 1) {
       await pause(REPEAT_AFTER_MS)
-      if (await hasArrived(messageId)) break
+      if (await hasArrived(scope, messageId)) break
       answer = await conversation.command('submit', fields).catch(() => null)
     }
-    if (answer?.ok || ((!answer || isConflict(answer)) && (await hasArrived(messageId)))) {
-      conversation.refresh()
-      return ''
-    }
+    const isStored = answer?.ok === true || (await hasArrived(scope, messageId))
+    if (isStored) conversation.refresh()
+    if (answer?.ok || (isStored && (!answer || isConflict(answer)))) return { isStored, problem: '' }
     // The offer may have been made under other limits or for another account.
     void refreshModes()
-    return unsentSentence(answer?.status as Parameters<typeof unsentSentence>[0])
+    return { isStored, problem: isStored ? failureSentence(answer) : unsentSentence(answer) }
   }
 
   async function deliver(message: SentMessage, unsent: MessageDraft, key: string): Promise<void> {
-    const { place } = conversation.getSnapshot()
-    const problem = await submit(message, unsent.attachments)
-    if (problem) drafts.change(key, restored(unsent, drafts.get(key)))
+    const { place, threadId } = conversation.getSnapshot()
+    conversation.patch({ outbox: message, problem: '' })
+    const { isStored, problem } = await submit(message, unsent.attachments).catch(() => NOT_SENT)
     const state = conversation.getSnapshot()
-    if (state.place !== place || state.outbox?.messageId !== message.messageId) return
-    if (problem) conversation.patch({ outbox: null, problem })
+    const isShown = state.place === place && state.threadId === threadId
+    // A stored message stands in the thread, where it can be sent again.
+    if (!isStored) {
+      const current = isShown ? draftKey() : key
+      drafts.change(current, joinDrafts(unsent, drafts.get(current)))
+    }
+    if (problem && isShown) conversation.patch({ outbox: null, problem })
   }
 
   const messageOf = (body: string, attachmentRefs: readonly string[]): SentMessage => ({
@@ -202,7 +198,7 @@ export function createSending(needs: SendingNeeds): Sending {
         const titles = gone.map(({ title }) => `「${title}」`).join('')
         return conversation.patch({ problem: `${titles}已经不在画布上，请移除后再发送。` })
       }
-      drafts.change(key, EMPTY)
+      drafts.change(key, EMPTY_DRAFT)
       await deliver(
         messageOf(
           body,

@@ -1,4 +1,4 @@
-import type { FailureStatus } from '#shared/bridge/assistant-runtime.ts'
+import type { FailureStatus, RuntimeFailure } from '#shared/bridge/assistant-runtime.ts'
 
 const FAILURES: Readonly<Record<FailureStatus, string>> = Object.freeze({
   'recovery-required': '助手的记录需要先核对，请稍等片刻再试；其他对话和画布不受影响。',
@@ -8,10 +8,27 @@ const FAILURES: Readonly<Record<FailureStatus, string>> = Object.freeze({
   invalid: '这次操作没有被接受，请检查内容后再试。',
 })
 
-export const failureSentence = (status: FailureStatus | undefined): string =>
-  (status && FAILURES[status]) || FAILURES.unavailable
+const DISK_FULL = '磁盘空间不足，请清理空间后再试。'
+const NOT_WRITABLE = '画布所在的文件夹暂时无法写入，请检查权限后再试。'
 
-export const unsentSentence = (status: FailureStatus | undefined): string =>
-  `消息没有发出，内容已留在输入框。${failureSentence(status)}`
+/** Codes of the file system, which no status tells apart. */
+const DISK_FAILURES: Readonly<Record<string, string>> = {
+  ENOSPC: DISK_FULL,
+  EDQUOT: DISK_FULL,
+  EACCES: NOT_WRITABLE,
+  EPERM: NOT_WRITABLE,
+  EROFS: NOT_WRITABLE,
+}
+
+/** Null for an answer that was lost. */
+type Failure = RuntimeFailure | { readonly ok: true } | null
+
+export function failureSentence(failure: Failure): string {
+  if (!failure || failure.ok) return FAILURES.unavailable
+  return DISK_FAILURES[failure.reasonClass] ?? FAILURES[failure.status]
+}
+
+export const unsentSentence = (failure: Failure): string =>
+  `消息没有发出，内容已留在输入框。${failureSentence(failure)}`
 
 export const TOO_LONG = '消息最长 100,000 字，请删减后再发送。'

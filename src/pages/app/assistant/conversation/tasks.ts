@@ -50,7 +50,7 @@ export function createTasks(conversation: Conversation, getAssistantMode: () => 
     const { place } = getSnapshot()
     const answer = await command(type, fields).catch(() => null)
     if (getSnapshot().place !== place) return answer
-    if (!answer?.ok) patch({ problem: failureSentence(answer?.status as Parameters<typeof failureSentence>[0]) })
+    if (!answer?.ok) patch({ problem: failureSentence(answer) })
     conversation.refresh()
     return answer
   }

@@ -1,5 +1,6 @@
 import { act } from 'react'
 import { beforeEach, expect, it, vi } from 'vitest'
+import type { OpenThread } from '#shared/bridge/assistant-projection.ts'
 import { normalizeSettings } from '#shared/settings/desktop-settings.ts'
 import { createStore } from '#shared/kit/store.ts'
 import type { SettingsAccess } from '#pages/canvas/core/workspace-host.ts'
@@ -83,6 +84,30 @@ it('what a task has paid for can still be fetched when later ones have ended', a
   await act(() => vi.waitFor(() => expect(assistant.conversation.getSnapshot().thread!.runIds).toContain('later')))
   await answer('继续任务')
   expect(last()).toMatchObject({ type: 'resume-run', scope: { runId: runIds.at(-1) } })
+})
+
+it('what got no task is sent again once, and nothing is sent from an archived thread', async () => {
+  const { assistant, last, runtime } = await openPanel('stopped')
+  const { scope } = assistant.conversation.getSnapshot().thread!
+  const said = { role: 'user', source: 'user-input', attachmentRefs: [], createdAt: 1, runId: null } as const
+  const change = async (next: Partial<OpenThread>) => {
+    await act(async () => runtime.changeThread(scope.threadId, next))
+    await act(() => vi.waitFor(() => expect(assistant.conversation.getSnapshot().thread).toMatchObject(next)))
+  }
+  const offers = () => [...document.querySelectorAll('button')].filter((each) => each.textContent === '重新发送')
+  await change({ messages: [{ ...said, messageId: 'm1', body: '画一片海' }] })
+  await click(offers()[0]!)
+  expect(last()).toMatchObject({ type: 'submit', body: '画一片海' })
+
+  const waiting = { submissionId: 'm2', classification: 'queued-task', state: 'queued', targetRunId: null } as const
+  await change({
+    messages: ['m1', 'm2'].map((messageId) => ({ ...said, messageId, body: '画一片海' })),
+    submissions: [{ ...waiting, body: '画一片海', createdAt: 1 }],
+  })
+  expect(document.querySelector('[data-fate="unanswered"]')).toBeNull()
+  await change({ state: 'archived', submissions: [] })
+  expect(document.querySelector('[data-fate="unanswered"]')).not.toBeNull()
+  expect(offers()).toEqual([])
 })
 
 it('a price is approved by its own button alone, and not in the first moment or by a held key', async () => {

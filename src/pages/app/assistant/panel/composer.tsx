@@ -15,6 +15,8 @@ const TELLS_LENGTH_FROM = 90_000
 
 function useDraft() {
   const { drafts, sending } = useSurface().assistant
+  // Another thread has another text.
+  useMember('threadId')
   return useSyncExternalStore(drafts.subscribe, () => drafts.get(sending.draftKey()))
 }
 

@@ -9,7 +9,7 @@ import { type RunRemedy, runOutcome } from '../view/run-outcome.ts'
 import { streamedReply } from '../view/run-steps.ts'
 import { RememberButton } from './remember-button.tsx'
 import { RunSteps } from './run-steps-list.tsx'
-import { useSurface } from './surface.ts'
+import { useMember, useSurface } from './surface.ts'
 
 const REMEDIES = {
   resume: { label: '继续任务', icon: Play },
@@ -46,7 +46,6 @@ export const RunTurn = memo(function RunTurn({
     return () => observer.disconnect()
   }, [conversation, isMissing, runId])
 
-  const canUndo = !!conversation.getSnapshot().place?.undo
   const reply = run ? streamedReply(run) : null
   const artifacts = answer?.presentationArtifacts
   const body = useMemo(
@@ -71,24 +70,32 @@ export const RunTurn = memo(function RunTurn({
         <footer>
           <CopyButton text={answer.body} label="复制回答" />
           <RememberButton message={answer} />
-          {run?.status === 'succeeded' && run.undo === 'available' && canUndo && (
-            <Remedy remedy="undo" run={run} quiet />
-          )}
+          {run?.status === 'succeeded' && run.undo === 'available' && <UndoSucceeded run={run} />}
         </footer>
       )}
     </div>
   )
 })
 
+function UndoSucceeded({ run }: { readonly run: RunProjection }) {
+  const place = useMember('place')
+  const thread = useMember('thread')
+  return place?.undo && thread?.state === 'active' ? <Remedy remedy="undo" run={run} quiet /> : null
+}
+
 function Outcome({ run }: { readonly run: RunProjection }) {
-  const { conversation } = useSurface().assistant
-  const { harnessRuns, place, thread } = conversation.getSnapshot()
+  const { harnessRuns, place } = useSurface().assistant.conversation.getSnapshot()
+  const thread = useMember('thread')
   const outcome = runOutcome(run, harnessRuns.has(run.runId))
   if (!outcome) return null
   // When the conversation has gone on, what the task did can still be taken back, and what it paid for still fetched.
   const isLatest = thread?.runIds.at(-1) === run.runId || thread?.activeRunId === run.runId
   const isOpen = isLatest || run.status === 'recovery-required'
-  const remedies = outcome.remedies.filter((remedy) => (remedy === 'undo' ? !!place?.undo : isOpen))
+  // An archived thread takes no new message and no new run.
+  const isWritable = thread?.state === 'active'
+  const canDo = (remedy: RunRemedy) =>
+    remedy === 'undo' ? isWritable && !!place?.undo : isOpen && (isWritable || remedy !== 'send-again')
+  const remedies = outcome.remedies.filter(canDo)
   return (
     <div className="chat-outcome">
       <Notice tone={outcome.tone}>{outcome.text}</Notice>

@@ -7,7 +7,7 @@ import type { MessageFate, TranscriptEntry } from '../view/transcript.ts'
 import { CopyButton } from '../text/answer-text.tsx'
 import { MediaPreview } from './media-preview.tsx'
 import { RememberButton } from './remember-button.tsx'
-import { useSurface } from './surface.ts'
+import { useMember, useSurface } from './surface.ts'
 
 export const ATTACHMENT_ICONS: Readonly<Record<SentAttachment['kind'], LucideIcon>> = {
   image: Image,
@@ -28,7 +28,7 @@ interface UserMessageProps {
 }
 
 export const UserMessage = memo(function UserMessage({ message, fate }: UserMessageProps) {
-  const { conversation, sending } = useSurface().assistant
+  const { conversation } = useSurface().assistant
   const { attachmentRefs, body, messageId } = message
   const isLong = body.length > FOLDED_LENGTH || body.split('\n', FOLDED_LINES + 1).length > FOLDED_LINES
   const [isOpen, setIsOpen] = useState(false)
@@ -65,14 +65,31 @@ export const UserMessage = memo(function UserMessage({ message, fate }: UserMess
       {fate === 'unanswered' && (
         <footer>
           <span>没有任务处理这条消息</span>
-          <Button size="small" variant="quiet" icon={RotateCcw} onClick={() => void sending.sendAgain(message)}>
-            重新发送
-          </Button>
+          <SendAgain message={message} />
         </footer>
       )}
     </article>
   )
 })
+
+function SendAgain({ message }: Pick<UserMessageProps, 'message'>) {
+  const { sending } = useSurface().assistant
+  const isWritable = useMember('thread')?.state === 'active'
+  const isSending = useMember('outbox') !== null
+  return (
+    isWritable && (
+      <Button
+        size="small"
+        variant="quiet"
+        icon={RotateCcw}
+        disabled={isSending}
+        onClick={() => void sending.sendAgain(message)}
+      >
+        重新发送
+      </Button>
+    )
+  )
+}
 
 function SentChip({ attachment, messageId }: { readonly attachment: SentAttachment; readonly messageId: string }) {
   const { conversation } = useSurface().assistant

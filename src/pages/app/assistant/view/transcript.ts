@@ -37,11 +37,9 @@ function fateOf(
 ): MessageFate {
   if (message.movedToThreadId !== undefined) return 'moved'
   if (message.runId !== null || message.source !== 'user-input' || waiting.has(message.messageId)) return 'taken'
-  // The same text may have been sent again since.
+  // Once the text was sent again, its newest copy tells what became of it.
   const later = messages.slice(messages.indexOf(message) + 1)
-  return later.some(({ body, role, runId }) => role === 'user' && runId !== null && body === message.body)
-    ? 'taken'
-    : 'unanswered'
+  return later.some(({ body, role }) => role === 'user' && body === message.body) ? 'taken' : 'unanswered'
 }
 
 export function buildTranscript(thread: OpenThread | null, outbox: SentMessage | null): readonly TranscriptEntry[] {

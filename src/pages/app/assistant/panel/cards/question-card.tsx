@@ -6,6 +6,7 @@ import { useSurface } from '../surface.ts'
 import { DecisionButton, DecisionCard } from './decision.tsx'
 
 const WALK = { steps: UP_AND_DOWN, items: 'button' }
+const LONGEST_ANSWER = 1_200
 
 /** The model asks; the last choice takes the user's own words. */
 export function QuestionCard({ run }: { readonly run: RunProjection }) {
@@ -30,7 +31,7 @@ export function QuestionCard({ run }: { readonly run: RunProjection }) {
             <TextInput
               aria-label={own.label}
               placeholder={`${own.label}…`}
-              maxLength={2000}
+              maxLength={LONGEST_ANSWER}
               value={text}
               onChange={(event) => setText(event.target.value)}
             />

@@ -2,6 +2,7 @@ import { ACCOUNT_CHANNELS } from './account.ts'
 import { ASSISTANT_CHANNELS, type AssistantMethods } from './assistant.ts'
 import { type CanvasStorageMethods, GRANTED_CANVAS_CHANNELS } from './canvas-storage.ts'
 import type { BridgeMethods } from './channel.ts'
+import { EXTENSION_CHANNELS } from './extensions.ts'
 import { GENERATION_CHANNELS } from './generation.ts'
 import { MATERIAL_CHANNELS } from './materials.ts'
 import { MEMORY_CHANNELS } from './memory.ts'
@@ -38,6 +39,7 @@ export const BRIDGE_CHANNELS = Object.freeze({
   ...GENERATION_CHANNELS,
   ...VIDEO_FRAME_CHANNELS,
   ...ASSISTANT_CHANNELS,
+  ...EXTENSION_CHANNELS,
 })
 
 /** The one frozen object that a page sees, as `tessaryDesktop`. */

@@ -1,11 +1,13 @@
 import type { AllCommands, RuntimeCommand, RuntimeCommandType } from '#shared/bridge/assistant-runtime.ts'
 import type { CanvasScope, RunScope, ThreadScope } from '#shared/kit/runtime-scopes.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
+import { pause } from '#shared/kit/waiting.ts'
 import { resolveAssistantThreadCopyThroughMessageIdV1 } from '../../store/message-reader.ts'
 import type { OwnedRuntimeRouter } from '../../store/router-types.ts'
 import { readAssistantRuntimeSubmissionsV1 } from '../../store/submission-reader.ts'
 import { canvasScopeOf, threadScopeOf } from '../../store/thread-of-run.ts'
 import type { EphemeralContext, Handled, ModelTaskRuntime } from '../../tasks/model-task-runtime.ts'
+import { findMessage } from '../../tasks/start/task-run-lifecycle.ts'
 import type { TaskStarter } from '../../tasks/start/task-starter.ts'
 import { createActiveSubmissionReceiver } from '../../tasks/submissions/active-submission.ts'
 import type { AssistantRuntimeProductCoordinator } from '../actions/product-coordinator.ts'
@@ -53,6 +55,9 @@ export interface Outcome {
 }
 
 export type ExecuteCommand = (command: RuntimeCommand, context: Partial<EphemeralContext>) => Promise<Outcome>
+
+const STOP_PATIENCE_MS = 30_000
+const STOP_CHECK_MS = 200
 
 type Handlers = {
   readonly [Type in RuntimeCommandType]?: (
@@ -103,7 +108,14 @@ export function createCommandExecution(needs: CommandNeeds): ExecuteCommand {
       return onThread((await receiveActive(message, context)).status, scope)
     }
     const task = { ...message, safeCanvasSummary, sourceMessageId, ...(assistantModeId && { assistantModeId }) }
-    const { runId } = await taskStarter.start(task, context)
+    const { runId } = await taskStarter.start(task, context).catch(async (error) => {
+      // The message may stand already, and name the run that it was to start before something came in between.
+      const stored = await findMessage(threadStore, scope, sourceMessageId)
+      const named = stored?.body === body ? stored.sourceRunId : undefined
+      if (!named) throw error
+      if ((await threadStore.getThread({ scope }))?.runIds.includes(named)) return { runId: named }
+      return taskStarter.start({ ...task, lifecycle: { mode: 'queued', runId: named } }, context)
+    })
     return onRun('started', { ...scope, runId })
   }
 
@@ -137,9 +149,21 @@ export function createCommandExecution(needs: CommandNeeds): ExecuteCommand {
     return onThread('updated', sourceScope)
   }
 
+  /** Whoever works on the thread's task ends it in their own time. */
+  async function stopTask(scope: ThreadScope): Promise<void> {
+    const readActive = async () => (await threadStore.getThread({ scope }))?.activeRunId
+    const runId = await readActive()
+    if (!runId) return
+    // It may end by itself meanwhile.
+    await product.cancelRun({ scope: { ...scope, runId } }).catch(() => {})
+    const until = performance.now() + STOP_PATIENCE_MS
+    while ((await readActive()) && performance.now() < until) await pause(STOP_CHECK_MS)
+  }
+
   const putAway =
     (operation: 'archiveThread' | 'deleteThread') =>
     async ({ scope }: { readonly scope: ThreadScope }): Promise<Outcome> => {
+      await stopTask(scope)
       await atThreadCursor({ runtimeStore: router }, scope, async (thread) => {
         const { cursor: expected } = thread ?? failProduct('CONFLICT', 'thread is unavailable')
         return threadStore[operation]({ expected, scope, queueDisposition: 'cancel-all', now: clock() })

@@ -27,8 +27,8 @@ function digestOfList<Item>(domain: string, list: readonly Item[], project: (ite
   return found
 }
 
-const placeOf = ({ id, position, style, type }: CanvasDraftNode) =>
-  JSON.stringify([id, type, position.x, position.y, style?.width ?? null, style?.height ?? null])
+/** Without the size, which grows as the user types. */
+const placeOf = ({ id, position, type }: CanvasDraftNode) => JSON.stringify([id, type, position.x, position.y])
 
 const withoutSelection = (item: object) => {
   const { selected: _selected, ...facts } = asRecord(item)
@@ -95,27 +95,31 @@ export function buildCreationContext(input: CreationContextInput): CreationConte
   return Object.freeze({ ...context, contextDigest: digest(CREATION_CONTEXT_SCHEMA, context) })
 }
 
-const SAME = [
+const PLACE = [
   'schema',
   'scopeDigest',
   'workflowScopeKey',
-  'contentRevision',
-  'geometryRevision',
   'placementDigest',
   'nodeConfigurationSnapshotDigest',
 ] as const
 
+type GivenContext = CreationContext | undefined
+
+/**
+ * Whether the canvas has the same nodes in the same places. What was written in them meanwhile does not matter: the
+ * user's text reaches the canvas with every autosave, and a running generation reports all the time. This is enough for
+ * a change whose objects are compared one by one.
+ */
+export const matchCanvasPlaces = (current: GivenContext, bound: GivenContext): boolean =>
+  !!current &&
+  !!bound &&
+  PLACE.every((key) => current[key] === bound[key]) &&
+  current.interactionKind === 'idle' &&
+  bound.interactionKind === 'idle' &&
+  current.sceneRevision >= bound.sceneRevision
+
 /** Whether a plan that was bound to an earlier context still holds. Looking around and selecting do not matter. */
-export function matchCreationContext(
-  current: CreationContext | undefined,
-  bound: CreationContext | undefined,
-): boolean {
-  return (
-    !!current &&
-    !!bound &&
-    SAME.every((key) => current[key] === bound[key]) &&
-    current.interactionKind === 'idle' &&
-    bound.interactionKind === 'idle' &&
-    current.sceneRevision >= bound.sceneRevision
-  )
-}
+export const matchCreationContext = (current: GivenContext, bound: GivenContext): boolean =>
+  matchCanvasPlaces(current, bound) &&
+  current!.contentRevision === bound!.contentRevision &&
+  current!.geometryRevision === bound!.geometryRevision

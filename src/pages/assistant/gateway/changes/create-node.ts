@@ -58,11 +58,15 @@ function readRequest(value: unknown) {
   }
 }
 
-/** Makes exactly one node, unless the canvas is no longer the one for which it was planned. */
+/**
+ * Makes exactly one node, unless the canvas is no longer the one for which it was planned. What counts as the same canvas
+ * is the caller's to say: some prove a creation by the revisions before and after it.
+ */
 export function runPreparedAssistantNodeCreation(
   host: AssistantCanvasHost,
   capture: CanvasCapture,
   value: unknown,
+  isSameCanvas = matchCreationContext,
 ): TransitionResult {
   const refuse = (reason: string) => refuseChange(trimmedText(asRecord(value).canvasTransactionId), reason)
   const request = readRequest(value)
@@ -75,7 +79,7 @@ export function runPreparedAssistantNodeCreation(
   const binding = captured && buildCanvasBinding(captured)
   const isCurrent =
     binding?.interactionKind === 'idle' &&
-    matchCreationContext(binding.creationContext, request.binding) &&
+    isSameCanvas(binding.creationContext, request.binding) &&
     !beforeDraft.nodes.some(({ id }) => id === request.nodeIdentity)
   if (!isCurrent) return refuse(STALE)
 

@@ -3,6 +3,7 @@ import { buildPrivateGraphPlan } from '#shared/assistant/planners/graph-change-p
 import { planPrivateNodeUpdate, RUNTIME_FRAMES } from '#shared/assistant/planners/node-update-plan.ts'
 import { SCHEMA as LAYOUT } from '#shared/assistant/plans/layout-plan.ts'
 import { createAssistantCanvasMutationUndoV1 } from '#shared/assistant/plans/mutation-undo.ts'
+import { createAssistantCanvasMutationProofV2 } from '#shared/assistant/plans/mutation-proof.ts'
 import { mutationIdentity } from '#shared/assistant/plans/mutation-plan.ts'
 import { diffMutationObjects, draftAsCommitted } from '#shared/assistant/plans/object-changes.ts'
 import { description, SCHEMA as SETTINGS } from '#shared/assistant/plans/node-settings-plan.ts'
@@ -196,6 +197,16 @@ describe('a change that the main process planned', () => {
     }
     const typing = { ...page.host, prepareDraft }
     expect(runAssistantMainNodeMutation(typing, page.capture, plan)).toMatchObject({ status: 'committed' })
+  })
+
+  it('is carried out after what was written in another node, whose frame has grown, and can be undone', () => {
+    const page = openCanvas()
+    const plan = page.planText('新') as unknown as MutationIntent
+    page.session.commitNodeEdit('table', { title: '镜头' }, { height: 900 })
+    expect(page.run(plan)).toMatchObject({ status: 'committed' })
+    const saved = page.draftOf()
+    const { receipt } = createAssistantCanvasMutationProofV2(PORTS).readDraft(saved, plan)
+    expect(undo.reference(receipt, plan)).toMatchObject({ actionId: plan.actionId })
   })
 
   it('is refused when the canvas has changed, the node is busy or the plan was altered', () => {

@@ -18,7 +18,7 @@ import { orNull, refuseBare } from '#shared/kit/records.ts'
 import { asRecord } from '#shared/kit/values.ts'
 import { buildCanvasBinding } from '../capture/canvas-binding.ts'
 import type { CanvasCapture } from '../capture/canvas-capture.ts'
-import { matchCreationContext } from '../capture/creation-context.ts'
+import { matchCanvasPlaces } from '../capture/creation-context.ts'
 import type { AssistantCanvasCapture, AssistantCanvasHost, TransitionResult } from '../types.ts'
 import { refuseChange } from './commit-change.ts'
 import { commitAuthorizedPlanDraft, type RebuiltPlan } from './commit-plan.ts'
@@ -49,8 +49,8 @@ export const plannerSourceOf = ({
 })
 
 /**
- * The canvas of a plan, unless it has changed since. What the user is typing just now stays in its editor: the commit
- * takes it over, and refuses only a change of that very node.
+ * The canvas of a plan, unless its nodes have been moved, added or removed since. What the user is typing just now stays
+ * in its editor: the commit takes it over, and refuses only a change of that very node.
  */
 function captureFor(
   host: AssistantCanvasHost,
@@ -60,7 +60,7 @@ function captureFor(
   const captured = capture(host, source.scope.workflowScopeKey)
   const isCurrent =
     captured?.projection.interactionKind === 'idle' &&
-    matchCreationContext(buildCanvasBinding(captured).creationContext, binding)
+    matchCanvasPlaces(buildCanvasBinding(captured).creationContext, binding)
   return isCurrent ? captured : null
 }
 

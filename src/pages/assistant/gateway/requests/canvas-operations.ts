@@ -16,6 +16,7 @@ import { exactRecord, refuse } from '#shared/kit/records.ts'
 import { asRecord, withoutAbsent } from '#shared/kit/values.ts'
 import { buildAssistantCanvasContext } from '../capture/canvas-binding.ts'
 import { createCanvasReader, settleCanvas } from '../capture/canvas-reader.ts'
+import { matchCanvasPlaces } from '../capture/creation-context.ts'
 import { createQueryCaptures } from '../capture/query-captures.ts'
 import { buildSafeCanvasSummary } from '../capture/safe-summary.ts'
 import { runPreparedAssistantNodeCreation } from '../changes/create-node.ts'
@@ -78,7 +79,7 @@ export function createCanvasOperations(needs: CanvasOperationNeeds): CanvasOpera
       const summary = buildSafeCanvasSummary(buildAssistantCanvasContext(captured))
       return { summary, mediaCatalogFacts: captured.mediaCatalogFacts }
     },
-    create: (payload) => answered(runPreparedAssistantNodeCreation(host, capture, payload)),
+    create: (payload) => answered(runPreparedAssistantNodeCreation(host, capture, payload, matchCanvasPlaces)),
     mutate: (payload) => answered(runAssistantMainNodeMutation(host, capture, payload)),
     async 'query-capture'(payload, { scope }) {
       const query = payload as QueryCaptureRequest

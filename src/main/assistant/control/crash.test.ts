@@ -60,7 +60,8 @@ async function remainsOfEachStep(folder: string): Promise<readonly Remains[]> {
 }
 
 async function goOn({ rootPath, accepted }: Remains): Promise<void> {
-  const { ask, say } = startMainRuntime(rootPath)
+  const later = { clock: () => 9_000, newRunId: () => 'run-after-restart' }
+  const { ask, say } = startMainRuntime(rootPath, later)
   const opened = await ask({ type: 'open-canvas', canvasScope })
   expect(opened).toMatchObject({ ok: true, projection: { canvas: { unreadableThreadCount: 0 } } })
   async function read() {
@@ -80,10 +81,17 @@ async function goOn({ rootPath, accepted }: Remains): Promise<void> {
   }, PATIENTLY)
 
   expect({ rootPath, said: (await read()).messages }).toEqual({ rootPath, said: expect.arrayContaining([...accepted]) })
+  // What names a run that never came to be can be sent again.
+  const { thread: held } = await read()
+  const runIds = held?.messages.flatMap(({ runId }) => runId ?? []) ?? []
+  expect(held?.runIds ?? []).toEqual(expect.arrayContaining(runIds))
   // The page sends again what it got no answer for.
   expect(await say('m1', '画海')).toMatchObject({ ok: true })
-  const { messages } = await read()
+  const { messages, thread } = await read()
   expect(new Set(messages).size).toBe(messages.length)
+  if (!thread!.queueOrder.length || thread!.activeRunId) return
+  const next = await ask({ type: 'start-next', scope: THREAD, safeCanvasSummary: {} })
+  expect({ rootPath, ...next }).toMatchObject({ rootPath, ok: true, status: 'started' })
 }
 
 it('loses and doubles nothing that was said, and leaves no run without a way on, whenever it is killed', async () => {

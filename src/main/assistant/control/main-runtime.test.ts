@@ -42,7 +42,7 @@ describe('a page', () => {
     { said: 'long before it', before: 60_000, queueOrder: [], next: 'empty' },
   ])('has a message $said as its next task: $next', async ({ before, queueOrder, next }) => {
     let time = 100_000
-    const { answer, ask, say } = startMainRuntime(temporaryFolder(), () => time)
+    const { answer, ask, say } = startMainRuntime(temporaryFolder(), { clock: () => time })
     await say('m1', '画海')
     expect(await say('m2', '谢谢，再画一座山')).toMatchObject({ status: 'waiting-choice' })
     time += before

@@ -15,17 +15,27 @@ import { registerAssistantRuntimeMainV1 } from './main-runtime.ts'
 const { threadId: _threadId, ...canvasScope } = THREAD
 export const CANVAS_SCOPE = canvasScope
 
+interface ProcessFacts {
+  readonly clock: () => number
+  /** Of the runs that it begins itself. */
+  readonly newRunId: () => string
+}
+
 /** Only binds runs, and owns them until it is told otherwise. */
-function createRuntime(router: OwnedRuntimeRouter, owned: Set<string>): ModelTaskRuntime {
+function createRuntime(
+  router: OwnedRuntimeRouter,
+  owned: Set<string>,
+  { clock, newRunId }: ProcessFacts,
+): ModelTaskRuntime {
   const startTask: ModelTaskRuntime['runComplexReadonly'] = async (task, lifecycle) => {
-    const runId = lifecycle.runId ?? RUN.runId
+    const runId = lifecycle.runId ?? newRunId()
     await prepareAssistantTaskRunV1({
       ...task,
       runtimeStore: router,
       lifecycle,
       threadIdentity: task.scope,
       runIdentity: { ...task.scope, runId },
-      createdAt: 2_000,
+      createdAt: clock(),
       runtimeProtocol: 'main-harness-v1',
       sourceRunLink: true,
       onUnavailable: (text) => {
@@ -45,7 +55,10 @@ function createRuntime(router: OwnedRuntimeRouter, owned: Set<string>): ModelTas
 }
 
 /** The application's own control over a real folder, beside a page; the same folder again is a restart. */
-export function startMainRuntime(rootPath: string, clock = () => 3_000) {
+export function startMainRuntime(
+  rootPath: string,
+  { clock = () => 3_000, newRunId = () => RUN.runId }: Partial<ProcessFacts> = {},
+) {
   const owned = new Set<string>()
   const { registrar, page } = createTestBridge()
   const router = createAssistantOwnedRuntimeRouterV1({
@@ -65,7 +78,7 @@ export function startMainRuntime(rootPath: string, clock = () => 3_000) {
     router,
     executions: createVerifiedExecutions(),
     canvasStorageRuntime: undefined,
-    createModelTaskRuntime: (given) => createRuntime(given, owned),
+    createModelTaskRuntime: (given) => createRuntime(given, owned, { clock, newRunId }),
     clock,
   })
   let ids = 0

@@ -1,4 +1,4 @@
-import type { AllCommands, RuntimeCommand, RuntimeCommandType } from '#shared/bridge/assistant-runtime.ts'
+import type { RuntimeCommand, RuntimeCommands } from '#shared/bridge/assistant-runtime.ts'
 import type { CanvasScope, RunScope, ThreadScope } from '#shared/kit/runtime-scopes.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
 import { pause } from '#shared/kit/waiting.ts'
@@ -54,14 +54,17 @@ export interface Outcome {
   readonly page?: { readonly limit: number; readonly before?: string }
 }
 
-export type ExecuteCommand = (command: RuntimeCommand, context: Partial<EphemeralContext>) => Promise<Outcome>
+export type ExecuteCommand = (
+  command: RuntimeCommand<keyof RuntimeCommands>,
+  context: Partial<EphemeralContext>,
+) => Promise<Outcome>
 
 const STOP_PATIENCE_MS = 30_000
 const STOP_CHECK_MS = 200
 
 type Handlers = {
-  readonly [Type in RuntimeCommandType]?: (
-    fields: AllCommands[Type]['fields'],
+  readonly [Type in keyof RuntimeCommands]: (
+    fields: RuntimeCommands[Type]['fields'],
     context: Partial<EphemeralContext>,
   ) => Promise<Outcome>
 }
@@ -91,7 +94,10 @@ export function createCommandExecution(needs: CommandNeeds): ExecuteCommand {
     return submissions.some(({ submissionId }) => submissionId === messageId) ? 'waiting-choice' : null
   }
 
-  async function submit(fields: AllCommands['submit']['fields'], context: Partial<EphemeralContext>): Promise<Outcome> {
+  async function submit(
+    fields: RuntimeCommands['submit']['fields'],
+    context: Partial<EphemeralContext>,
+  ): Promise<Outcome> {
     const { scope, sourceMessageId, body, attachmentRefs, safeCanvasSummary, assistantModeId, executionMode } = fields
     const sent = await findSent(scope, sourceMessageId)
     if (sent) return onThread(sent, scope)
@@ -126,14 +132,14 @@ export function createCommandExecution(needs: CommandNeeds): ExecuteCommand {
 
   const EDIT_UNAVAILABLE = 'generation edit owner is unavailable'
 
-  async function confirmAction(fields: AllCommands['confirm-action']['fields']): Promise<Outcome> {
+  async function confirmAction(fields: RuntimeCommands['confirm-action']['fields']): Promise<Outcome> {
     const { scope, decision } = fields
     const answer = await modelTaskRuntime?.confirmAction?.({ ...fields, source: 'user' })
     if (answer?.handled) return onRun(decision === 'approve' ? 'execute' : 'rejected', scope)
     return onRun((await productActions.confirmAction(fields)).status, scope)
   }
 
-  async function copyThread(fields: AllCommands['copy-thread']['fields']): Promise<Outcome> {
+  async function copyThread(fields: RuntimeCommands['copy-thread']['fields']): Promise<Outcome> {
     const { sourceScope, targetCanvasScope, throughMessageId: explicitThroughMessageId } = fields
     const throughMessageId = await resolveAssistantThreadCopyThroughMessageIdV1({
       threadStore,
@@ -229,7 +235,7 @@ export function createCommandExecution(needs: CommandNeeds): ExecuteCommand {
   }
 
   return async ({ type, ...fields }, context) => {
-    const handler = HANDLERS[type] as ((fields: unknown, context: unknown) => Promise<Outcome>) | undefined
-    return handler ? handler(fields, context) : unavailable('Canvas tool owner is unavailable')
+    const handler = HANDLERS[type] as (fields: unknown, context: unknown) => Promise<Outcome>
+    return handler(fields, context)
   }
 }

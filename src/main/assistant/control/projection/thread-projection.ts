@@ -12,6 +12,7 @@ import type { AssistantSubmission, AssistantThread, ThreadMessage } from '../../
 import { readAssistantThreadMessagesV1 } from '../../store/message-reader.ts'
 import { readAssistantRuntimeSubmissionsV1 } from '../../store/submission-reader.ts'
 import type { CanvasThreads, RuntimeStore } from '../../store/types.ts'
+import type { ReadTerminalRecoveries } from './terminal-recoveries.ts'
 
 export const MESSAGE_PAGE = 50
 
@@ -37,10 +38,16 @@ const projectSubmission = (submission: AssistantSubmission): ProjectedSubmission
 }
 
 /** A message that was sent while a run worked belongs to the run that it steered or became. */
-function runOf({ messageId, sourceRunId }: ThreadMessage, submissions: readonly AssistantSubmission[]): string | null {
+function runOf(
+  { messageId, sourceRunId }: ThreadMessage,
+  submissions: readonly AssistantSubmission[],
+  { runIds }: AssistantThread,
+): string | null {
+  // A message names the run that it is to start; that start may have failed.
+  if (sourceRunId !== undefined && runIds.includes(sourceRunId)) return sourceRunId
   const submission = submissions.find(({ submissionId }) => submissionId === messageId)
   const isTaken = submission?.state === 'consumed' && submission.classification !== 'new-thread'
-  return sourceRunId ?? (isTaken ? submission.targetRunId : undefined) ?? null
+  return (isTaken ? submission.targetRunId : undefined) ?? null
 }
 
 /** The thread that a message began instead. */
@@ -50,7 +57,11 @@ function newThreadOf({ messageId }: ThreadMessage, submissions: readonly Assista
   return isMoved ? submission.targetThreadId : undefined
 }
 
-function projectMessage(message: ThreadMessage, submissions: readonly AssistantSubmission[]): ProjectedMessage {
+function projectMessage(
+  message: ThreadMessage,
+  submissions: readonly AssistantSubmission[],
+  thread: AssistantThread,
+): ProjectedMessage {
   const movedToThreadId = newThreadOf(message, submissions)
   const { messageId, role, source, body, attachmentRefs, createdAt, presentationArtifacts } = message
   return {
@@ -60,7 +71,7 @@ function projectMessage(message: ThreadMessage, submissions: readonly AssistantS
     body,
     attachmentRefs,
     createdAt,
-    runId: runOf(message, submissions),
+    runId: runOf(message, submissions, thread),
     ...(movedToThreadId && { movedToThreadId }),
     ...(presentationArtifacts && { presentationArtifacts }),
   }
@@ -69,11 +80,12 @@ function projectMessage(message: ThreadMessage, submissions: readonly AssistantS
 export interface ThreadReaderNeeds {
   readonly threadStore: Pick<RuntimeStore['threadStore'], 'getThread' | 'readMessages' | 'readSubmissions'>
   readonly presentAnswers: PresentThreadAnswers
+  readonly readTerminalRecoveries: ReadTerminalRecoveries
 }
 
 /** Null for a thread that does not exist. */
 export async function readOpenThread(
-  { threadStore, presentAnswers }: ThreadReaderNeeds,
+  { threadStore, presentAnswers, readTerminalRecoveries }: ThreadReaderNeeds,
   scope: ThreadScope,
   beforeMessageId?: string,
 ): Promise<OpenThread | null> {
@@ -91,12 +103,14 @@ export async function readOpenThread(
     scope: thread.scope,
     ...summary,
     runIds: thread.runIds,
-    messages: (await presentAnswers(all.slice(start, end))).map((message) => projectMessage(message, submissions)),
+    messages: (await presentAnswers(all.slice(start, end))).map((message) =>
+      projectMessage(message, submissions, thread),
+    ),
     hasEarlier: start > 0,
     submissions: submissions.filter(isOpenSubmission).map(projectSubmission),
     queueOrder: thread.queueOrder,
-    // Both come from runs of the cloud service.
-    terminalCanvasRecoveries: [],
+    terminalCanvasRecoveries: await readTerminalRecoveries(thread),
+    // The versioned tools of cloud runs will bring them.
     providerCanvasRecoveries: [],
   }
 }

@@ -171,12 +171,14 @@ export async function prepareAssistantTaskRunV1(input: TaskRunPreparation): Prom
       return activeRunId ? refuseBusy() : threadStore.appendMessage({ expected, message })
     })
   }
+  // A start that was interrupted may have made the run already; with another time of birth it would be another run.
+  const made = await runStore.getRun({ scope: runIdentity })
   const bound = await runtimeStore.createAndBindRun({
     run: {
       scope: runIdentity,
       kind: 'model-task',
       goal: { revision: 1, summary: goalSummaryOf(userMessage), sourceMessageId },
-      createdAt,
+      createdAt: made?.createdAt ?? createdAt,
       ...(runtimeProtocol && { runtimeProtocol }),
     },
     now: createdAt,

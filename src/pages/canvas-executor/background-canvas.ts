@@ -67,7 +67,7 @@ export async function openBackgroundCanvas(
   }
   const canvas = createShownCanvas(handed, {
     bridge,
-    places: { findAgain: async () => null, keepBeside: nowhere, onMoved: () => {} },
+    places: { findAgain: async () => null, keepBeside: nowhere, keepInPersonal: nowhere, onMoved: () => {} },
     onProjectCanvasSaved: () => {},
     onPersonalCanvasSaved: () => {},
   })

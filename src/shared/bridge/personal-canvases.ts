@@ -97,9 +97,12 @@ export const PERSONAL_CANVAS_CHANNELS = Object.freeze({
   listPersonalCanvases: request<[], PersonalAnswer<PersonalCanvasList>>('desktop:list-managed-canvases'),
   /** The first one asks where personal canvases are to be kept; backing out answers "cancelled". */
   createPersonalCanvas: request<[], PersonalAnswer<OpenedPersonalCanvas>>('desktop:create-managed-canvas'),
-  /** A new canvas of what the page holds, with the files of `canvasId`, whose own file is left alone. */
+  /**
+   * A new canvas of what the page holds, with the files of `canvasId`, whose own file is left alone. Null stands for a
+   * project's canvas, whose files stay where they are.
+   */
   keepPersonalDraft: request<
-    [{ readonly canvasId: string; readonly payloadPieces: readonly string[] }],
+    [{ readonly canvasId: string | null; readonly payloadPieces: readonly string[] }],
     PersonalAnswer<OpenedPersonalCanvas>
   >('desktop:keep-managed-canvas-draft'),
   openPersonalCanvas: request<[CanvasVersion], PersonalAnswer<OpenedPersonalCanvas>>(

@@ -5,7 +5,7 @@ import type { SelectedFolder } from '#shared/bridge/projects.ts'
 import type { Toasts } from '#pages/ui/toasts.tsx'
 import { userSentence } from '#pages/ui/user-sentence.ts'
 import type { CanvasIdentity } from '#pages/canvas/core/workspace-host.ts'
-import type { CanvasPlaces } from '../stage/canvas-file.ts'
+import type { CanvasCopy, CanvasPlaces } from '../stage/canvas-file.ts'
 import { createRunEvidence } from '../stage/run-evidence.ts'
 import type { ShownCanvas } from '../stage/shown-canvas.ts'
 import type { Stage } from '../stage/stage.ts'
@@ -21,6 +21,13 @@ export interface CanvasActionsNeeds {
   readonly library: Library
   readonly stage: Stage
   readonly toasts: Toasts
+}
+
+const COPY_TEXTS: Record<CanvasCopy['because'], (from: string, title: string) => string> = {
+  'foreign-version': (from, title) =>
+    `“${from}”的文件已被其他程序改动或移走。你的内容已另存为“${title}”，原文件没有被覆盖。`,
+  'folder-takes-no-save': (from, title) =>
+    `“${from}”的项目文件夹无法保存。你的内容已另存到“${PERSONAL_SPACE_NAME}”，名为“${title}”。`,
 }
 
 export type CanvasActions = ReturnType<typeof createCanvasActions>
@@ -93,11 +100,9 @@ export function createCanvasActions({ bridge, library, stage, toasts }: CanvasAc
     findAgain: (identity) => (identity.storageKind === 'personal' ? personal : projects).findAgain(identity),
     keepBeside: (identity, payload) =>
       (identity.storageKind === 'personal' ? personal : projects).keepBeside(identity, payload),
-    onMoved(to, title, copiedFrom) {
-      if (copiedFrom !== undefined) {
-        const text = `“${copiedFrom}”的文件已被其他程序改动或移走。你的内容已另存为“${title}”，原文件没有被覆盖。`
-        toasts.show({ tone: 'warning', text })
-      }
+    keepInPersonal: personal.keep,
+    onMoved(to, title, copy) {
+      if (copy) toasts.show({ tone: 'warning', text: COPY_TEXTS[copy.because](copy.from, title) })
       followCanvas(to, title)
     },
   })
@@ -152,6 +157,12 @@ export function createCanvasActions({ bridge, library, stage, toasts }: CanvasAc
     async recover(notice: PersonalCanvasRecovery, choice: RecoveryChoice): Promise<void> {
       await stage.enter(PERSONAL_SPACE_NAME, () => personal.recover(notice, choice))
       await library.refreshPersonal()
+    },
+
+    /** The way on when the shown canvas's project is gone or takes no save. */
+    async moveToPersonal(): Promise<void> {
+      const { shown } = stage.getSnapshot()
+      await shown?.moveToPersonal().catch(tellFailure('画布没有另存，请重试。'))
     },
 
     showInFolder: (canvasId: string) =>

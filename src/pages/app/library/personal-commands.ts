@@ -97,6 +97,10 @@ export function createPersonalCommands(bridge: DesktopBridge, library: Library, 
       return handed(kept)
     },
 
+    /** For a project's canvas that cannot be saved in its folder. */
+    keep: async (payload: WorkflowPayload) =>
+      made(await bridge.keepPersonalDraft({ canvasId: null, payloadPieces: workflowJsonPieces(payload) })),
+
     async rename(canvasId: string, title: string): Promise<void> {
       library.notePersonalCanvas(succeeded(await bridge.renamePersonalCanvas(canvasId, title)).canvas)
     },

@@ -141,7 +141,7 @@ export function CanvasFrame({ canvas }: { readonly canvas: ShownCanvas }) {
 }
 
 function FrameNotices({ canvas }: { readonly canvas: ShownCanvas }) {
-  const { account, dialog } = useApp()
+  const { account, canvases, dialog } = useApp()
   const save = useStore(canvas.autosave)
   const { phase } = useStore(account)
   const saveActions = (
@@ -149,6 +149,11 @@ function FrameNotices({ canvas }: { readonly canvas: ShownCanvas }) {
       <Button size="small" onClick={() => void canvas.saveAll()}>
         重试保存
       </Button>
+      {canvas.identity.storageKind === 'project' && (
+        <Button size="small" onClick={() => void canvases.moveToPersonal()}>
+          另存到“{PERSONAL_SPACE_NAME}”
+        </Button>
+      )}
       <Button size="small" variant="quiet" onClick={() => dialog.set({ kind: 'give-up-changes' })}>
         放弃改动…
       </Button>

@@ -47,6 +47,7 @@ function withLostGrant(found: HandedCanvas | null) {
           kept.push(draft.v2Canvas as CanvasDraft)
           return handed('/film', 'copy')
         },
+        keepInPersonal: async () => null,
         onMoved,
       },
       onProjectCanvasSaved() {},
@@ -74,7 +75,9 @@ it.each([
   const { file, saves, kept, moves } = withLostGrant(found)
   await file.write()
   expect(saves).toEqual(['/film/copy.kelpflow.json'])
-  expect(moves).toEqual([[handed('/film', 'copy').identity, '海港（我的改动）', '海港']])
+  expect(moves).toEqual([
+    [handed('/film', 'copy').identity, '海港（我的改动）', { from: '海港', because: 'foreign-version' }],
+  ])
   const [node] = kept[0]!.nodes
   expect(node!.data).toMatchObject({ prompt: '雾' })
   // Its result is paid for once, and belongs to the original.

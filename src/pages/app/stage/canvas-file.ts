@@ -16,8 +16,16 @@ export interface CanvasPlaces {
   readonly findAgain: (identity: CanvasIdentity) => Promise<HandedCanvas | null>
   /** Makes a new canvas of this content beside the one that it came from, whose file is left alone. */
   readonly keepBeside: (identity: CanvasIdentity, payload: WorkflowPayload) => Promise<HandedCanvas>
+  /** Makes a personal canvas of this content; null when a new user names no place for such canvases. */
+  readonly keepInPersonal: (payload: WorkflowPayload) => Promise<HandedCanvas | null>
   /** The page saves elsewhere from now on, and has to show the canvas from there. */
-  readonly onMoved: (to: CanvasIdentity, title: string, copiedFrom?: string) => void
+  readonly onMoved: (to: CanvasIdentity, title: string, copy?: CanvasCopy) => void
+}
+
+export interface CanvasCopy {
+  /** The title of the canvas that was left as it is. */
+  readonly from: string
+  readonly because: 'foreign-version' | 'folder-takes-no-save'
 }
 
 export interface CanvasFileNeeds {
@@ -36,6 +44,8 @@ export interface CanvasFile {
   readonly write: () => Promise<void>
   /** Takes a new grant when the page has lost its own. */
   readonly keepGrant: () => Promise<void>
+  /** For a canvas whose project takes no save: goes on with it as a personal one. False when the user backed out. */
+  readonly moveToPersonal: () => Promise<boolean>
 }
 
 const KEPT_TITLE_LENGTH = 148
@@ -99,19 +109,28 @@ export function createCanvasFile(
     place = handed.identity
   }
 
-  /** Another program's version is never overwritten: then the page's own becomes a canvas beside it. */
-  async function keepBeside(): Promise<void> {
+  /** Leaves the canvas's file as it is, and goes on in a copy that `make` makes of what the page holds. */
+  async function goOnInCopy(
+    because: CanvasCopy['because'],
+    make: (payload: WorkflowPayload) => Promise<HandedCanvas | null>,
+  ): Promise<boolean> {
     const title = `${header.title.replace(KEPT_MARK, '').slice(0, KEPT_TITLE_LENGTH)}${KEPT_MARK}`
-    const copy = await places.keepBeside(place, contentWith({ ...header, title }, withoutRuns(flushDraft())))
+    const copy = await make(contentWith({ ...header, title }, withoutRuns(flushDraft())))
+    if (!copy) return false
     await moveTo(copy)
-    places.onMoved(place, title, header.title)
+    places.onMoved(place, title, { from: header.title, because })
     isCopy = true
     header = copy.payload.workflow
+    return true
   }
 
   async function takeNewGrant(): Promise<void> {
     const found = await places.findAgain(place)
-    if (!found?.isOwnVersion) return keepBeside()
+    // Another program's version is never overwritten.
+    if (!found?.isOwnVersion) {
+      await goOnInCopy('foreign-version', (payload) => places.keepBeside(place, payload))
+      return
+    }
     const { rootPath } = place
     await moveTo(found)
     if (place.rootPath !== rootPath) places.onMoved(place, header.title)
@@ -134,5 +153,6 @@ export function createCanvasFile(
     async keepGrant() {
       if (!(await holdsGrant())) await takeNewGrant()
     },
+    moveToPersonal: () => goOnInCopy('folder-takes-no-save', places.keepInPersonal),
   })
 }

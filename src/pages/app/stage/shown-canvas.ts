@@ -38,6 +38,8 @@ export interface ShownCanvas {
   readonly saveAll: () => Promise<boolean>
   /** Takes a new grant when the page has lost its own, so that it can go on working with the canvas's files. */
   readonly keepGrant: () => Promise<void>
+  /** For a canvas whose project takes no save. Throws the sentence of its failure; false when the user backed out. */
+  readonly moveToPersonal: () => Promise<boolean>
   readonly surfaceReady: Promise<unknown>
   readonly registerSurface: (ready: Promise<unknown>) => void
 }
@@ -95,6 +97,10 @@ export function createShownCanvas(
     // What fails here is told by the next save.
     keepGrant: () =>
       autosave.exclusively(async () => (autosave.isRetired() ? undefined : file.keepGrant())).catch(() => {}),
+    async moveToPersonal() {
+      for (const each of editors) each.leave()
+      return (await autosave.exclusively(file.moveToPersonal)) && autosave.save()
+    },
     surfaceReady,
     registerSurface,
   })

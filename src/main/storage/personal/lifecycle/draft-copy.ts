@@ -11,14 +11,16 @@ import { type CreateAnswer, createCanvas } from './create.ts'
 
 /**
  * A new canvas of what a page holds, with the files of the canvas that it came from. That one is only read, and may be
- * damaged or gone.
+ * damaged or gone. Null stands for a project's canvas, whose files stay named where they are.
  */
-export function copyDraft(store: PersonalStore, sourceCanvasId: string, payload: WorkflowPayload): CreateAnswer {
-  const sourceRoot = expectedDeleteRoot(store, sourceCanvasId)
+export function copyDraft(store: PersonalStore, sourceCanvasId: string | null, payload: WorkflowPayload): CreateAnswer {
+  const sourceRoot = sourceCanvasId !== null && expectedDeleteRoot(store, sourceCanvasId)
   if (sourceRoot === null) return refusal('blocked', '画布不存在。')
   const identity = { transactionId: randomUUID(), canvasId: randomUUID(), workflowId: randomUUID() }
   const ownerRoot =
-    isPresent(sourceRoot) && assertOrdinaryAbsolutePath(sourceRoot, { expectDirectory: true }).canonicalPath
+    sourceRoot &&
+    isPresent(sourceRoot) &&
+    assertOrdinaryAbsolutePath(sourceRoot, { expectDirectory: true }).canonicalPath
   const { clone, items } = ownerRoot
     ? collectCarriedFiles({
         rawPayload: payload,

@@ -3,6 +3,7 @@ import { syncBuiltinESMExports } from 'node:module'
 import { basename, join } from 'node:path'
 import { expect, it, vi } from 'vitest'
 import type { ManagedCanvasRecord } from '#shared/bridge/personal-canvases.ts'
+import type { WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
 import { managedMarkerPath } from '../../grants/identity/personal-marker.ts'
 import { evidencePathOf } from '../../projects/canvases/damaged-recovery.ts'
@@ -24,6 +25,9 @@ import { recoveryCopyIdentity } from './copy-identity.ts'
 const PICTURE = join('.tessary', 'artifacts', 'images', 'a.png')
 /** What cannot come along stays named as it was. */
 const KEPT = { thumbnailPath: '/gone.png', objectUrl: 'https://example.test/a' }
+
+const backupOf = ({ rootPath, workflowFileName }: ManagedCanvasRecord) =>
+  join(rootPath, '.tessary', 'backups', 'workflows', `${workflowFileName}.bak`)
 
 function withDamagedCanvas() {
   const storage = createTestStorage(temporaryFolder())
@@ -75,6 +79,20 @@ it('locks a damaged canvas, keeps its bytes, and does not restore over bytes tha
     error: '损坏主文件在恢复期间发生变化。',
   })
   expect(textOf(primaryOf(canvas))).toBe('later')
+})
+
+it('takes over a whole canvas that another program wrote, also after it was caught half written', () => {
+  const { lifecycle, canvas, openRecords } = withDamagedCanvas()
+  const backup = jsonOf(backupOf(canvas)) as WorkflowPayload
+  const foreign = { ...backup, draft: { ...backup.draft, note: 'from elsewhere' } }
+  putFile(primaryOf(canvas), foreign)
+  expect(lifecycle.recoverTransactions()).toEqual([])
+  expect([lifecycle.listCanvases().map(noteOf), openRecords()]).toEqual([['from elsewhere'], []])
+  succeeded(lifecycle.saveCanvasIfDigest(canvas.canvasId, '', { draft: draftWith('saved again') }))
+
+  // The file of another canvas under this one's name is no version of it.
+  putFile(primaryOf(canvas), { ...foreign, workflow: { id: 'b', title: 'b', fileName: 'b.kelpflow.json' } })
+  expect(lifecycle.recoverTransactions()).toMatchObject([{ status: 'user-decision-required' }])
 })
 
 it('makes one copy with files of its own, and restores the original after the copy was worked on', () => {

@@ -2,13 +2,14 @@ import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import type { ManagedCanvasRecord, RecoveryChoice } from '#shared/bridge/personal-canvases.ts'
 import { orNull } from '#shared/kit/records.ts'
+import { asText, isOneOf } from '#shared/kit/values.ts'
 import {
   type ManagedCanvasMetadata,
   managedMarkerPath,
   readManagedCanvasMarkerMetadata,
 } from '../../grants/identity/personal-marker.ts'
 import { ignoringFailure } from '#main/platform/files/failures.ts'
-import { assertStrictWorkflowPayload } from '../../projects/canvases/canvas-file.ts'
+import { assertStrictWorkflowPayload, strictReadWorkflowFile } from '../../projects/canvases/canvas-file.ts'
 import {
   inspectWorkflowPrimaryBytes,
   preserveDamagedWorkflowPrimary,
@@ -21,6 +22,7 @@ import {
   getCentralLedgerPath,
   getRootAnchorPath,
   ledgersOfCanvas,
+  readRootAnchor,
   readUniqueCanonicalLedger,
   removeTransactionRecords,
   rootPathHash,
@@ -34,7 +36,7 @@ import {
 } from '../journal/record-shapes.ts'
 import { blockedCreateCanvasIds } from '../journal/staging-recovery.ts'
 import { located, type LocatedCanvas, managedCanvasTitle } from '../lifecycle/canvas-record.ts'
-import { candidateRoots, recordFromRoot, standingRead } from '../lifecycle/canvas-roots.ts'
+import { candidateRoots, recordFromRoot, rememberStrictRead, standingRead } from '../lifecycle/canvas-roots.ts'
 import { type PersonalStore, withRootLease } from '../store.ts'
 import { recoveryCopyIdentity } from './copy-identity.ts'
 import { copyLinkOf } from './copy-links.ts'
@@ -91,13 +93,40 @@ function linkCommittedCopy(store: PersonalStore, { transactionId }: ManagedCanva
   if (isUserPhase(recovery.record.phase) && !targetOf(recovery.record).recoveryCopy) saveCopy(store, recovery)
 }
 
+/** While nothing was chosen, no record speaks for a file that has changed since: it is judged anew. */
+function isOutdated(store: PersonalStore, rootPath: string, found: ManagedCanvasLedgerRecord): boolean {
+  const { workflowFileName, damagedDigest, primaryDigest } = targetOf(found)
+  const anchor = orNull(() => readRootAnchor(getRootAnchorPath(rootPath, found.transactionId)))
+  const isUndecided = found.phase === 'decision-required' && anchor?.phase === 'decision-required'
+  if (!isUndecided || isPresent(join(store.personalParentPath, recoveryCopyIdentity(found.transactionId).canvasId)))
+    return false
+  const { digest } = inspectWorkflowPrimaryBytes(rootPath, asText(workflowFileName))
+  return !isOneOf(digest, [damagedDigest, primaryDigest])
+}
+
+/**
+ * Takes over a whole canvas that another program wrote, as a project's folder does. Answers false for any other bytes.
+ */
+function adoptForeignVersion(store: PersonalStore, { rootPath, marker }: ManagedCanvasMetadata): boolean {
+  const filePath = join(rootPath, marker.workflowFileName)
+  const found = store.strictReads.recall(filePath) ?? orNull(() => strictReadWorkflowFile(filePath))
+  if (found?.payload.workflow.fileName !== marker.workflowFileName) return false
+  rememberStrictRead(store, filePath, found)
+  const title = managedCanvasTitle(found.payload.workflow.title, marker.title)
+  const adopted = { ...marker, primaryDigest: found.digest, title, updatedAt: store.now() }
+  if (found.digest !== marker.primaryDigest) writeJsonDurable(managedMarkerPath(rootPath), adopted)
+  return true
+}
+
 function discoverAt(store: PersonalStore, metadata: ManagedCanvasMetadata): void {
-  const [owner] = ledgersOfCanvas(store.userDataPath, metadata.marker.canvasId, [
-    ...MUTATION_KINDS,
-    PRIMARY_RECOVERY_KIND,
-  ])
-  if (owner?.kind === PRIMARY_RECOVERY_KIND) linkCommittedCopy(store, owner)
-  if (owner) return
+  const { rootPath, marker } = metadata
+  const [owner] = ledgersOfCanvas(store.userDataPath, marker.canvasId, [...MUTATION_KINDS, PRIMARY_RECOVERY_KIND])
+  if (owner?.kind === PRIMARY_RECOVERY_KIND) {
+    linkCommittedCopy(store, owner)
+    if (isOutdated(store, rootPath, owner)) removeTransactionRecords(store.userDataPath, rootPath, owner.transactionId)
+    else return
+  } else if (owner) return
+  if (adoptForeignVersion(store, metadata)) return
   const damagedDigest = damagedDigestOf(metadata)
   if (damagedDigest) openRecovery(store, metadata, damagedDigest)
 }

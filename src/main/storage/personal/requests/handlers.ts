@@ -57,7 +57,10 @@ export function registerManagedCanvasIpc(needs: RequestNeeds): void {
     const location = await needs.ensurePersonalStorage(event)
     return location.ok ? withRenderablePayload(needs, event, lifecycle.createCanvas()) : location
   })
-  registrar.handle(CHANNELS.keepPersonalDraft, (event, request) => keepPersonalDraft(needs, event, request))
+  registrar.handle(CHANNELS.keepPersonalDraft, async (event, request) => {
+    const location = await needs.ensurePersonalStorage(event)
+    return location.ok ? keepPersonalDraft(needs, event, request) : location
+  })
   registrar.handle(CHANNELS.openPersonalCanvas, (event, request) => openPersonalCanvas(needs, event, request))
   registrar.handle(CHANNELS.canReopenMigratedCanvas, (_event, request) => canReopenMigratedCanvas(needs, request))
   registrar.handle(CHANNELS.savePersonalCanvas, (event, request) => savePersonalCanvas(needs, event, request))

@@ -98,7 +98,7 @@ export async function keepPersonalDraft(needs: OpeningNeeds, event: PageEvent, r
     return await withRenderablePayload(
       needs,
       event,
-      needs.lifecycle.copyDraft(asText(canvasId), assertWorkflowShape(payload)),
+      needs.lifecycle.copyDraft(canvasId === null ? null : asText(canvasId), assertWorkflowShape(payload)),
     )
   } catch (error) {
     return refusal('blocked', sentenceOf(error, '画布没有另存，请重试。'))

@@ -1,0 +1,81 @@
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, it } from 'vitest'
+import type { WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
+import { testNode } from '#shared/canvas/testing.ts'
+import type { CanvasDraft } from '#shared/canvas/types.ts'
+import { allEntries } from '#pages/app/library/entries.ts'
+import type { ShownCanvas } from '#pages/app/stage/shown-canvas.ts'
+import { type HeadlessApplication, startHeadless } from '../support/headless/application.ts'
+import { addProject, createPersonalCanvas, openCanvas, untilShown } from '../support/headless/user.ts'
+
+// Other programs, and disks that are pulled out, under an open canvas.
+
+const fileOf = ({ identity }: ShownCanvas) => join(identity.rootPath, identity.workflowFileName)
+const readCanvas = (path: string) => JSON.parse(readFileSync(path, 'utf8')) as WorkflowPayload
+const textsIn = (path: string) =>
+  (readCanvas(path).draft.v2Canvas as CanvasDraft).nodes.map(({ data }) => (data as { text?: string }).text)
+
+const titles = ({ page }: HeadlessApplication) =>
+  allEntries(page.library.getSnapshot())
+    .map(({ title }) => title)
+    .sort()
+
+function write({ session }: ShownCanvas, text: string): void {
+  session.insertDraftNode(testNode('text', crypto.randomUUID(), { data: { text } }))
+}
+
+/** What any other program does: it writes the whole file anew. */
+function writeAsAnother(path: string, text: string): void {
+  const { draft, ...rest } = readCanvas(path)
+  const nodes = [testNode('text', 'theirs', { data: { text } })]
+  writeFileSync(
+    path,
+    JSON.stringify({ ...rest, draft: { ...draft, v2Canvas: { ...(draft.v2Canvas as object), nodes } } }),
+  )
+}
+
+it('keeps both versions of a personal canvas that another program wrote, and opens either', async () => {
+  const app = await startHeadless()
+  const canvas = await createPersonalCanvas(app)
+  for (const text of ['一', '二']) {
+    write(canvas, text)
+    expect(await canvas.autosave.save()).toBe(true)
+  }
+  writeAsAnother(fileOf(canvas), '别人写的')
+  write(canvas, '三')
+  expect(await canvas.autosave.save()).toBe(true)
+
+  const own = await untilShown(app, '画布 1（我的改动）')
+  expect([textsIn(fileOf(own)), textsIn(fileOf(canvas))]).toEqual([['一', '二', '三'], ['别人写的']])
+  await app.page.library.refresh()
+  expect([titles(app), app.page.library.getSnapshot().personal.recoveries]).toEqual([
+    ['画布 1', '画布 1（我的改动）'],
+    [],
+  ])
+  const theirs = await openCanvas(app, '画布 1')
+  write(theirs, '四')
+  expect(await theirs.autosave.save()).toBe(true)
+  expect(textsIn(fileOf(theirs))).toEqual(['别人写的', '四'])
+})
+
+it('takes the work of a canvas whose project is gone to the personal ones', async () => {
+  const app = await startHeadless()
+  const canvas = await addProject(app)
+  write(canvas, '一')
+  expect(await canvas.autosave.save()).toBe(true)
+  rmSync(canvas.identity.rootPath, { recursive: true })
+  write(canvas, '二')
+  expect(await canvas.autosave.save()).toBe(false)
+
+  // A new user is asked where personal canvases are to be kept, and may think better of it.
+  await app.page.canvases.moveToPersonal()
+  expect(canvas.autosave.getSnapshot().status).toBe('failed')
+  app.answerDialog(0)
+  await app.page.canvases.moveToPersonal()
+  const kept = await untilShown(app, '画布 1（我的改动）')
+  expect([kept.identity.storageKind, textsIn(fileOf(kept))]).toEqual(['personal', ['一', '二']])
+  write(kept, '三')
+  expect(await kept.autosave.save()).toBe(true)
+  expect(textsIn(fileOf(kept))).toEqual(['一', '二', '三'])
+})

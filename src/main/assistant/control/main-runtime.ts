@@ -20,13 +20,14 @@ import { createAssistantRuntimeChoiceOwnershipV1 } from './choice-ownership.ts'
 import { createAssistantRuntimeControlProductV1 } from './product/control-product.ts'
 import { readCanvasRuntimeReference } from './projection/canvas-reference.ts'
 import { createRunDetailReader, type DetailNeeds, type DetailStore } from './projection/run-detail.ts'
+import { createTerminalRecoveryReader } from './projection/terminal-recoveries.ts'
 import { createAssistantRuntimeStartupReconcilerV1 } from './startup-reconciliation.ts'
 
 export interface MainRuntimeNeeds
   extends
     Pick<RuntimeChannelNeeds, 'registrar' | 'canvasStorageRuntime' | 'captureSendDiagnostic' | 'onBound'>,
     Pick<DetailNeeds, 'readGenerationRecovery'>,
-    Pick<ProductCoordinatorNeeds, 'executions'> {
+    Pick<ProductCoordinatorNeeds, 'executions' | 'providerCanvas' | 'versionedCanvas'> {
   readonly router: OwnedRuntimeRouter
   /** Null while nothing here can carry out a task: threads can be read all the same. */
   readonly createModelTaskRuntime: (router: OwnedRuntimeRouter) => ModelTaskRuntime | null
@@ -88,6 +89,7 @@ export function registerAssistantRuntimeMainV1(needs: MainRuntimeNeeds): MainRun
   const runStore = router.runStore as DetailStore
   const ownsRun = (scope: RunScope) => modelTaskRuntime?.ownsRun?.({ scope }) === true
   const productCoordinator = createAssistantRuntimeProductCoordinatorV1({
+    ...needs,
     runtimeStore: router,
     clock,
     createId,
@@ -148,6 +150,10 @@ export function registerAssistantRuntimeMainV1(needs: MainRuntimeNeeds): MainRun
       router,
       threadStore,
       presentAnswers: createMainThreadAnswerPresenter(router.runStore),
+      readTerminalRecoveries: createTerminalRecoveryReader({
+        runStore,
+        readRecovery: needs.providerCanvas?.readTerminalRecovery,
+      }),
       readRunDetail,
       notices,
       routesNewTasks: () => modelTaskRuntime?.routesNewTasks === true,

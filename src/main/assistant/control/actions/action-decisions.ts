@@ -5,26 +5,10 @@ import type { AssistantRun, RuntimeEvent } from '../../records/runs/types.ts'
 import { readAllAssistantRuntimeEventsV1 } from '../../store/page-cursors.ts'
 import { type ActionContext, actionId, failAction } from './action-context.ts'
 import type { PreparedIntent } from './prepared-actions.ts'
+import type { Decision, ProviderCanvasOwner } from './provider-canvas.ts'
 
 const CANCELED = '已取消，本次没有修改画布。'
 const INTENT_KINDS = ['confirmation-required', 'authorization-recorded'] as const
-
-export type Decision = 'approve' | 'reject'
-
-/** Decides the canvas tools of runs of the cloud service. */
-export interface ProviderCanvasDecisions {
-  readonly authorize: (input: {
-    readonly scope: RunScope
-    readonly actionRef: string
-    readonly executionKey: string
-    readonly intentDigest: string
-    readonly decision: Decision
-  }) => Promise<unknown>
-  readonly reject: (input: {
-    readonly scope: RunScope
-    readonly reference: ProviderCanvasToolReference
-  }) => Promise<unknown>
-}
 
 export interface PendingIntent {
   readonly scope: RunScope
@@ -78,7 +62,10 @@ export async function findPendingIntent(
   return { scope, intent: event.actionIntent, kind: event.kind, later: events.slice(position + 1) }
 }
 
-export function createActionDecisions(context: ActionContext, provider?: ProviderCanvasDecisions) {
+export function createActionDecisions(
+  context: ActionContext,
+  provider?: Pick<ProviderCanvasOwner, 'authorize' | 'reject'>,
+) {
   const { runtimeStore, runStore, now, newId, appendEvent, say } = context
 
   async function decideProviderTool(

@@ -1,14 +1,15 @@
 import { type ActionNeeds, createActionContext } from './action-context.ts'
-import { createActionDecisions, type ProviderCanvasDecisions } from './action-decisions.ts'
+import { createActionDecisions } from './action-decisions.ts'
 import { createActionResults } from './action-results.ts'
 import { createPreparedActions } from './prepared-actions.ts'
+import { createProviderToolRouting, type ProviderCanvasNeeds } from './provider-canvas.ts'
 import { createAssistantRuntimeProductUndoV1 } from './undo-actions.ts'
 import { createUndoEvidence, type UndoEvidenceNeeds } from './undo-evidence.ts'
 import type { VerifiedExecutions } from './verified-executions.ts'
 
-export interface ProductCoordinatorNeeds extends ActionNeeds, Pick<UndoEvidenceNeeds, 'readHarnessUndo'> {
+export interface ProductCoordinatorNeeds
+  extends ActionNeeds, ProviderCanvasNeeds, Pick<UndoEvidenceNeeds, 'readHarnessUndo'> {
   readonly executions: Pick<VerifiedExecutions, 'note'>
-  readonly providerCanvas?: ProviderCanvasDecisions
 }
 
 /** Owns the canvas changes that the page carries out itself, and the undo of every task's changes. */
@@ -20,6 +21,7 @@ export function createAssistantRuntimeProductCoordinatorV1(needs: ProductCoordin
     ...createActionDecisions(context, needs.providerCanvas),
     ...createActionResults(context, needs.executions),
     ...createAssistantRuntimeProductUndoV1(context, evidence),
+    ...createProviderToolRouting(needs),
     readUndo: evidence.readUndo,
   })
 }

@@ -1,26 +1,15 @@
 import type { HostFrame, HostPage } from '#desktop/host.ts'
 import type { Release } from '#shared/kit/disposal.ts'
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
+import type { ProviderCanvasOwner } from '../actions/provider-canvas.ts'
 
 // A page that carries out a canvas tool of a cloud run holds its claim. When the page can no longer report, the claim is
 // freed and nothing is reported in its place: the page that shows the canvas next looks at what was really done.
 
 type ClaimantPage = Pick<HostPage, 'id' | 'on' | 'isDestroyed' | 'mainFrame'>
 
-export interface ClaimRelease {
-  readonly claimantId: string
-  readonly reason: 'renderer-destroyed'
-  /** All claims of the page without these two. */
-  readonly scope?: RunScope
-  readonly actionRef?: string
-}
-
 export interface ClaimantNeeds {
-  readonly productCoordinator: {
-    readonly releaseProviderCanvasToolClaim: (
-      release: ClaimRelease,
-    ) => Promise<{ readonly status: string; readonly count: number }>
-  }
+  readonly owner: Pick<ProviderCanvasOwner, 'release'>
   readonly fail: (reason: 'SENDER_INVALID', text: string) => never
   readonly onReleased: (scopes: readonly RunScope[]) => unknown
 }
@@ -50,7 +39,7 @@ function watch(sender: ClaimantPage, onLost: () => void): Release {
   }
 }
 
-export function createProviderCanvasClaimantRegistryV1({ productCoordinator, fail, onReleased }: ClaimantNeeds) {
+export function createProviderCanvasClaimantRegistryV1({ owner, fail, onReleased }: ClaimantNeeds) {
   const registrations = new Map<string, Registration>()
   const reason = 'renderer-destroyed'
 
@@ -65,14 +54,14 @@ export function createProviderCanvasClaimantRegistryV1({ productCoordinator, fai
   function releaseClaimant(claimantId: string): void {
     const scopes = [...(registrations.get(claimantId)?.actionRefs.values() ?? [])]
     forget(claimantId)
-    productCoordinator
-      .releaseProviderCanvasToolClaim({ claimantId, reason })
+    owner
+      .release({ claimantId, reason })
       .then(() => onReleased(scopes))
       .catch(() => {})
   }
 
   async function releaseExact(claimantId: string, scope: RunScope, actionRef: string) {
-    const answer = await productCoordinator.releaseProviderCanvasToolClaim({ claimantId, reason, scope, actionRef })
+    const answer = await owner.release({ claimantId, reason, scope, actionRef })
     forget(claimantId, actionRef)
     await onReleased([scope])
     return Object.freeze(answer)

@@ -9,6 +9,7 @@ import type { PageEvent, Registrar } from '#main/platform/requests/trusted-ipc.t
 import type { BindResult, OwnedRuntimeRouter } from '../../store/router-types.ts'
 import { threadScopeOf } from '../../store/thread-of-run.ts'
 import type { ModelTaskRuntime } from '../../tasks/model-task-runtime.ts'
+import type { ProviderCanvasOwner } from '../actions/provider-canvas.ts'
 import type { StartupReconciler } from '../startup-reconciliation.ts'
 import {
   bindRuntimeRequest,
@@ -19,6 +20,7 @@ import {
 } from './command-binding.ts'
 import type { ExecuteCommand, Outcome } from './commands.ts'
 import type { ProjectionNotices } from './notices.ts'
+import { createProviderCanvasCommands, isProviderCanvasCommand } from './provider-canvas-commands.ts'
 import type { ReadProjection } from './projection-reader.ts'
 import { beginAssistantSendDiagnostic, type CaptureSend } from './send-diagnostic.ts'
 
@@ -42,6 +44,7 @@ export interface RuntimeChannelNeeds {
   readonly modelTaskRuntime: Pick<ModelTaskRuntime, 'subscribeProgress'> | null
   readonly startupReconciler: StartupReconciler | null
   readonly captureSendDiagnostic?: CaptureSend
+  readonly providerCanvas?: ProviderCanvasOwner
   /** After a page has opened a canvas or opened it anew. */
   readonly onBound?: (event: PageEvent, binding: BindResult) => void
 }
@@ -55,6 +58,7 @@ export function registerAssistantRuntimeIpc(needs: RuntimeChannelNeeds): { reado
   /** Canvases whose earlier work has been looked at in this process, or is. */
   const reconciled = new Set<string>()
   let isDisposed = false
+  const providerCanvas = createProviderCanvasCommands(needs.providerCanvas, notices)
 
   function watch({ sender }: PageEvent): void {
     if (watched.has(sender.id)) return
@@ -117,7 +121,13 @@ export function registerAssistantRuntimeIpc(needs: RuntimeChannelNeeds): { reado
         onBound?.(event, binding)
         scheduleStartupReconciliation(command.canvasScope)
       }
+      // A page without a number is none.
+      const claimantId = providerCanvas.claimantIdOf(event)
       diagnostic.references()
+      if (isProviderCanvasCommand(command)) {
+        const answer = await providerCanvas.execute(event, command, claimantId)
+        return Object.freeze({ ...answer, ok: true }) as unknown as RuntimeAnswer<RuntimeCommandType>
+      }
       const outcome = await executeAssistantRuntimeReferenceRequestV1({
         canvasStorageRuntime: needs.canvasStorageRuntime,
         event,
@@ -153,6 +163,7 @@ export function registerAssistantRuntimeIpc(needs: RuntimeChannelNeeds): { reado
   const stopListening = needs.modelTaskRuntime?.subscribeProgress?.((progress) => notices.invalidate(progress))
   if (stopListening) disposals.add(stopListening)
   disposals.add(notices.dispose)
+  disposals.add(providerCanvas.dispose)
   return Object.freeze({
     dispose() {
       isDisposed = true

@@ -1,3 +1,4 @@
+import { isAbsolute } from 'node:path'
 import { codedError } from '#shared/kit/errors.ts'
 import { type RunScope, runScope, scopeDigest } from '#shared/kit/runtime-scopes.ts'
 import { createKeyedLock } from '#shared/kit/waiting.ts'
@@ -55,6 +56,9 @@ function forwarding<Port extends object>(storeOf: () => Port): Port {
  */
 export function createAssistantRuntimeStoreV1(needs: RuntimeStoreNeeds): FolderRuntimeStore {
   const { ownedRoot, executionOwners = NOBODY, harness = {} } = needs
+  if (typeof ownedRoot !== 'string' || !isAbsolute(ownedRoot)) {
+    throw storeError('SCOPE_INVALID', 'ownedRoot must be an absolute path')
+  }
   const { createRunMethods, createThreadMethods, assertFailureSettlement, ...threadParts } = harness
   const inRunOrder = createKeyedLock()
 

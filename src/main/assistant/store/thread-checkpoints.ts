@@ -70,9 +70,9 @@ export function createCheckpointOperations(
         throw threadStoreError('CURSOR_CONFLICT', 'checkpoint finalization conflicts')
       }
       const { usageEventId: eventId, modelCallRef } = result
-      if (eventId !== undefined && modelCallRef !== undefined) {
+      if (eventId !== undefined) {
         if (!runStore.verifyModelUsageEvent) return fail('usage proof port is unavailable')
-        const usage = { scope, eventId, modelCallRef, modelPurpose: 'context-compaction' }
+        const usage = { scope, eventId, modelCallRef: modelCallRef ?? '', modelPurpose: 'context-compaction' }
         if (!(await runStore.verifyModelUsageEvent(usage))) fail('compaction usage event was not verified')
       }
       const payload = { checkpointId, result, now }

@@ -50,9 +50,10 @@ export function createPresentationOperations(
   { read, readWrite }: InputReader,
   runStore: Partial<RunProofPort>,
 ): PresentationOperations {
-  async function readTaskCalls(scope: AssistantRun['scope']): Promise<readonly RuntimeEvent[]> {
-    const { readEvents } = runStore
-    if (!readEvents) throw bindingInvalid('RunStore model-call proof ports are unavailable')
+  async function readTaskCalls(
+    scope: AssistantRun['scope'],
+    readEvents: RunProofPort['readEvents'],
+  ): Promise<readonly RuntimeEvent[]> {
     const events: RuntimeEvent[] = []
     const cursors = new Set<string>()
     let before: string | undefined
@@ -70,13 +71,15 @@ export function createPresentationOperations(
   }
 
   async function verifyCurrentTaskModelCall(thread: ThreadScope, runId: string, modelCallRef: string) {
+    const { getRun, readEvents } = runStore
+    if (!getRun || !readEvents) throw bindingInvalid('RunStore model-call proof ports are unavailable')
     const scope = runScope({ ...thread, runId })
-    const run = await runStore.getRun?.({ scope })
+    const run = await getRun({ scope })
     const isWorking = run && !run.terminal && !run.stopIntent && !isOneOf(run.status, TERMINAL_STATUSES)
     if (!isWorking || scopeDigest(run.scope) !== scopeDigest(scope)) {
       throw bindingInvalid('the bound run cannot accept a local model capability')
     }
-    const calls = await readTaskCalls(scope)
+    const calls = await readTaskCalls(scope, readEvents)
     const latest = calls.findLast(({ kind }) => kind === 'model-request-prepared')?.modelCallRef
     const hasFinished = calls.some(
       (event) =>

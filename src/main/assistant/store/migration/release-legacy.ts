@@ -46,20 +46,25 @@ function oldFilesOf(
   ]
 }
 
+type PlacedFile = OldFile & { readonly sourceRoot: string }
+
 /** A journal without its manifest, or the reverse, would be data that belongs to nobody. */
-async function moveManifests(source: string, destination: string): Promise<void> {
+async function moveManifests({ path, sourceRoot, bundleRoot }: PlacedFile): Promise<void> {
+  const [source, destination] = [dirname(join(sourceRoot, path)), dirname(join(bundleRoot, path))]
+  if (!exists(source)) return
   const names = await readdir(source)
   if (!names.every(isManifest)) return
   for (const name of names) await rename(join(source, name), join(destination, name))
+  await fsyncDirectoryAsync(source)
+  await removeEmptyParents(join(sourceRoot, path), sourceRoot)
 }
 
-async function moveToBundle({ path, sourceRoot, bundleRoot }: OldFile & { readonly sourceRoot: string }) {
-  const [from, to] = [join(sourceRoot, path), join(bundleRoot, path)]
+async function moveToBundle(file: PlacedFile): Promise<void> {
+  const [from, to] = [join(file.sourceRoot, file.path), join(file.bundleRoot, file.path)]
   await mkdir(dirname(to), { recursive: true })
   await rename(from, to)
-  await moveManifests(dirname(from), dirname(to))
   await fsyncDirectoryAsync(dirname(from))
-  await removeEmptyParents(from, sourceRoot)
+  await moveManifests(file)
 }
 
 async function disposeOf(bundle: string, hasFiles: boolean, trashItem: LegacyRelease['trashItem']): Promise<boolean> {
@@ -91,6 +96,8 @@ async function releaseUnderGate(
     const destination = join(bundleRoot, path)
     if (exists(destination)) {
       if (!(await exactFileMatches(destination, entry))) return stopped()
+      // An earlier attempt may have ended right behind this file.
+      if (sourceRoot) await moveManifests({ ...file, sourceRoot })
     } else if (!sourceRoot || !(await exactFileMatches(join(sourceRoot, path), entry))) {
       preservedCount += 1
       continue

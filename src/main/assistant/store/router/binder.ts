@@ -102,6 +102,18 @@ export function createBinder(needs: BinderNeeds) {
     return { isCentral: isUnchanged || (await hasCentralData(scope)), fingerprint }
   }
 
+  /** All that was moved is read anew, so only once for each opening of the canvas: every command of a page binds. */
+  async function reopen(
+    descriptor: OwnedCanvasDescriptor,
+    runtimeRoot: string,
+    known: VerifiedBinding | undefined,
+    { authorityEpoch }: AssistantOwnedContext,
+  ) {
+    const isOpen =
+      known?.mode === 'owned' && known.authorityEpoch === authorityEpoch && known.runtimeRoot === runtimeRoot
+    return isOpen ? known : reopenMigration?.(descriptor, runtimeRoot)
+  }
+
   async function verify(scope: CanvasScope, context: AssistantOwnedContext): Promise<VerifiedBinding> {
     const { canvasId, storageKind, workflowFileName } = context
     const runtimeRoot = runtimeRootOf(context)
@@ -112,7 +124,9 @@ export function createBinder(needs: BinderNeeds) {
     const isOwned = !central?.isCentral
     const descriptor = found ?? (isOwned ? descriptors.create({ ...identity, storedCanvasScope: scope }) : null)
     const storedCanvasScope = descriptor?.storedCanvasScope ?? scope
-    const reopened = descriptor?.migrationTransactionId ? await reopenMigration?.(descriptor, runtimeRoot) : undefined
+    const reopened = descriptor?.migrationTransactionId
+      ? await reopen(descriptor, runtimeRoot, pages.find(scope), context)
+      : undefined
     return {
       mode: isOwned ? 'owned' : 'legacy-central',
       requestedCanvasScope: scope,

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, it } from 'vitest'
 import { scopeDigest } from '#shared/kit/runtime-scopes.ts'
@@ -58,14 +58,17 @@ async function installed({ isSettled = true } = {}) {
     const release = () => router.releaseLegacyStorage({ transactionId: MOVE, confirmed: true, trashItem })
     return { router, binding, migrate, say, read, release }
   }
-  const ledger = join(base, 'storage-migrations-v1/assistant', `${MOVE}.json`)
+  const receipts = join(base, 'storage-migrations-v1/assistant')
+  const ledger = join(receipts, `${MOVE}.json`)
+  const proof = join(receipts, 'cleanup-proofs', `${MOVE}.json`)
+  const bundle = join(receipts, 'cleanup-bundles', MOVE, 'runtime')
   const central = () => readdirSync(join(legacyRoot, 'threads'))
-  return { legacyRoot, place, runtimeRoot, start, ledger, central }
+  return { legacyRoot, place, runtimeRoot, start, ledger, proof, bundle, central }
 }
 
 describe('a canvas in the central folder', () => {
   it('moves to its own folder, and its old copy goes after a restart, whatever was said in between', async () => {
-    const { start, central, legacyRoot } = await installed()
+    const { start, central, legacyRoot, proof } = await installed()
     const first = await start(1)
     expect(first.binding.migrationRequired).toBe(true)
     expect(await first.migrate()).toMatchObject({ ok: true, status: 'migrated', transactionId: MOVE })
@@ -76,10 +79,26 @@ describe('a canvas in the central folder', () => {
     const second = await start(2)
     expect(second.binding).toMatchObject({ mode: 'owned', migrationReopenStatus: 'reopen-verified' })
     expect(second.router.listLegacyCleanupProofs()).toMatchObject([{ transactionId: MOVE, state: 'eligible' }])
+    // Every command of the page binds its canvas; only the first one reads all that was moved.
+    const { mtimeNs } = statSync(proof, { bigint: true })
+    expect(await second.router.bind(EVENT, CANVAS)).toEqual(second.binding)
+    expect(statSync(proof, { bigint: true }).mtimeNs).toBe(mtimeNs)
     expect(await second.release()).toMatchObject({ ok: true, status: 'cleaned', preservedCount: 0 })
     expect([central(), existsSync(join(legacyRoot, 'runs'))]).toEqual([[scopeDigest(OTHER)], false])
     expect(await second.read()).toEqual(['画海', '再亮一点'])
     expect((await start(3)).binding.migrationReopenStatus).toBe('cleaned')
+  })
+
+  it('leaves nothing behind when the release of its old copy was cut off between two files', async () => {
+    const { start, central, legacyRoot, bundle } = await installed()
+    await (await start(1)).migrate()
+    const { release } = await start(2)
+    const journal = join('threads', scopeDigest(THREAD))
+    mkdirSync(join(bundle, journal), { recursive: true })
+    const events = join(journal, 'events-000001.jsonl')
+    renameSync(join(legacyRoot, events), join(bundle, events))
+    expect(await release()).toMatchObject({ ok: true, status: 'cleaned', preservedCount: 0 })
+    expect(central()).toEqual([scopeDigest(OTHER)])
   })
 
   it('stays there while work is open, and when the user changes their mind', async () => {

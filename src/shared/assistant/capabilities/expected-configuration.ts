@@ -1,7 +1,6 @@
 import type { MediaKind } from '#shared/canvas/types.ts'
 import { canonicalJson } from '#shared/kit/canonical-json.ts'
 import { codedError } from '#shared/kit/errors.ts'
-import { copyPlainData } from '#shared/kit/plain-copy.ts'
 import { exactRecord, type Fail, plainRecord } from '#shared/kit/records.ts'
 import { isOneOf, withoutAbsent } from '#shared/kit/values.ts'
 import { values as imageControlValues } from '../catalogue/image-controls.ts'
@@ -14,6 +13,7 @@ import type {
   PublicImageSpec,
   PublicVideoSpec,
 } from '../catalogue/types.ts'
+import { assertBoundedTablePlanData } from '../formats/bounded-plan-data.ts'
 import type { PublicDescriptor } from './descriptor.ts'
 import { cleanNodeConfigurationRequest } from './requested-configuration.ts'
 
@@ -49,10 +49,10 @@ const SELECTION_KEYS: Readonly<Record<MediaKind, readonly [required: readonly st
     video: [['modelChoiceId', 'specChoiceId', 'aspectRatio', 'durationId', 'generateAudio'], []],
     audio: [['modelChoiceId', 'specChoiceId'], AUDIO_CHOICES],
   }
-const BOUNDS = { maxValues: 100, maxDepth: 3, maxItems: 0, maxKeys: 32, maxText: 8_192 }
+const MAX_BYTES = 8_192
 
 export function cleanExpectedBasicConfigurationV2(value: unknown): ExpectedBasicConfiguration {
-  const copy = copyPlainData(value, BOUNDS, badCatalogue)
+  const copy = assertBoundedTablePlanData(value, MAX_BYTES)
   const { kind } = plainRecord(copy, badCatalogue)
   if (kind === 'text') {
     exactRecord(copy, ['kind'], badCatalogue)

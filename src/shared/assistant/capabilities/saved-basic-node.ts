@@ -2,10 +2,10 @@ import { sha256 } from '#primitives'
 import type { CanvasDraftNode, MediaKind } from '#shared/canvas/types.ts'
 import { canonicalJson } from '#shared/kit/canonical-json.ts'
 import { codedError } from '#shared/kit/errors.ts'
-import { copyPlainData } from '#shared/kit/plain-copy.ts'
 import { exactRecord, type Fail, matches } from '#shared/kit/records.ts'
-import { asRecord } from '#shared/kit/values.ts'
+import { asRecord, isOneOf } from '#shared/kit/values.ts'
 import { projectAssistantStoredNodeChoicesV1 } from '../catalogue/node-choice.ts'
+import { assertBoundedTablePlanData } from '../formats/bounded-plan-data.ts'
 import { cleanExpectedBasicConfigurationV2, type ExpectedBasicConfiguration } from './expected-configuration.ts'
 
 const fail: Fail = () => {
@@ -13,7 +13,6 @@ const fail: Fail = () => {
 }
 const demand = (holds: boolean): void => (holds ? undefined : fail())
 
-const BOUNDS = { maxValues: 100_000, maxDepth: 16, maxItems: 1_024, maxKeys: 1_024 }
 const MAX_NODE_BYTES = 2_097_152
 const MAX_PLAN_BYTES = 131_072
 /** How the canvas numbers media nodes that got no title. */
@@ -37,14 +36,20 @@ export interface BasicNodePlan {
 
 /** Whether the saved node is exactly the planned one. */
 export function assertAssistantProviderCanvasBasicSavedNodeV2(value: unknown, plan: BasicNodePlan): CanvasDraftNode {
-  const node = copyPlainData(value, { ...BOUNDS, maxText: MAX_NODE_BYTES }, fail)
-  const planned = copyPlainData(plan, { ...BOUNDS, maxText: MAX_PLAN_BYTES }, fail)
+  const node = assertBoundedTablePlanData(value, MAX_NODE_BYTES)
+  const planned = assertBoundedTablePlanData(plan, MAX_PLAN_BYTES)
   const { kind, title = '', content = '', configuration } = planned.arguments
   const expected = cleanExpectedBasicConfigurationV2(planned.expectedConfiguration)
   const { id, type, data: saved } = exactRecord(node, ['id', 'type', 'position', 'style', 'data'], fail)
   const data = asRecord(saved)
   const isNode = id === planned.primitiveIntent.nodeIdentity && type === `tessary-v2-basic-${kind}`
-  demand(isNode && expected.kind === kind && data.kind === kind && data.autoFocus === false && !data.locked)
+  demand(
+    isNode &&
+      expected.kind === kind &&
+      data.kind === kind &&
+      data.autoFocus === false &&
+      isOneOf(data.locked, [undefined, false]),
+  )
   if (expected.kind === 'text') {
     demand(data.text === content && data.title === title)
   } else {

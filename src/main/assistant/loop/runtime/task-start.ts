@@ -8,6 +8,7 @@ import { classifyUserReferences } from '../../records/media/user-references.ts'
 import type { OwnedRuntimeRouter } from '../../store/router-types.ts'
 import type { EphemeralContext, ModelTaskInput, ModelTaskRuntime, StartedTask } from '../../tasks/model-task-runtime.ts'
 import { prepareAssistantTaskRunV1 } from '../../tasks/start/task-run-lifecycle.ts'
+import { cleanAssistantModelTaskInputV1 } from '../../tasks/task-input.ts'
 import type { HarnessSettlementResult } from '../driver/run-driver.ts'
 import { settleMessageMediaPreparationFailure } from '../media/preparation-failure.ts'
 import { startMessageMediaPreparation } from '../media/preparation-run.ts'
@@ -150,7 +151,8 @@ export function createTaskStart(needs: TaskStartNeeds): NonNullable<ModelTaskRun
     return { runId, completion }
   }
 
-  return async (input, lifecycle, context): Promise<StartedTask> => {
+  return async (given, lifecycle, context): Promise<StartedTask> => {
+    const input = cleanAssistantModelTaskInputV1(given)
     const key = scopeDigest(threadScope(input.scope))
     if (starting.has(key)) return failTask('CONFLICT')
     starting.add(key)

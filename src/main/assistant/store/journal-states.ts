@@ -121,12 +121,13 @@ export function createJournalStates<State>(options: JournalStatesOptions<State>)
   }
 
   async function cursor(key: string): Promise<JournalCursor | null> {
-    // Opening a journal makes it.
+    if (settled.has(key)) return (await journal(key).openExisting())?.cursor ?? null
+    // Recovering a journal makes it.
     if (!(await isPresent(join(ownedRoot, folder, key, 'events-000001.jsonl')))) return null
     // A crash between a record and its manifest would otherwise shut the journal for good.
-    const opened = await (settled.has(key) ? journal(key).open() : journal(key).recover())
+    const recovered = await journal(key).recover()
     settled.add(key)
-    return opened.cursor
+    return recovered.cursor
   }
 
   function keep(key: string, state: State): State {

@@ -23,6 +23,7 @@ export interface JournalFiles {
   readonly lockKey: string
   /** The whole journal file as it is now; an absent one is created empty, with its folder. */
   readonly readJournal: () => Promise<Buffer>
+  readonly readExistingJournal: () => Promise<Buffer | null>
   readonly readManifest: () => Promise<JournalCursor | null>
   readonly appendLines: (records: readonly JournalRecord[], verifiedLength: number) => Promise<void>
   readonly publishManifest: (cursor: JournalCursor) => Promise<void>
@@ -98,6 +99,7 @@ export function openJournalFiles(location: JournalLocation): JournalFiles {
   return Object.freeze({
     lockKey: comparablePath(journalPath),
     readJournal: async () => (await readIfPresent(journalPath)) ?? createJournalFile(),
+    readExistingJournal: () => readIfPresent(journalPath),
     readManifest,
     appendLines,
     publishManifest: (cursor: JournalCursor) => publishJsonAtomicAsync(manifestPath, manifestFor(location, cursor)),

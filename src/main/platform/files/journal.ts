@@ -63,6 +63,8 @@ export interface GuardedAppend extends AtCursor {
 
 export interface RuntimeJournal {
   readonly open: () => Promise<AtCursor>
+  /** Like `open`, but null where there is no journal; none is made. */
+  readonly openExisting: () => Promise<AtCursor | null>
   readonly verifyTail: () => Promise<AtCursor>
   readonly readAll: () => Promise<Records>
   readonly readAllRecovered: () => Promise<Records>
@@ -140,13 +142,21 @@ export function createJournal(options: JournalOptions): RuntimeJournal {
     return files.readManifest()
   }
 
-  async function readStrictly<State extends AtCursor>(read: (bytes: Buffer) => State): Promise<State> {
-    const bytes = await files.readJournal()
-    const manifest = await manifestBeside(bytes)
+  async function readExisting<State extends AtCursor>(read: (bytes: Buffer) => State): Promise<State | null> {
+    const [bytes, saved] = await Promise.all([files.readExistingJournal(), files.readManifest()])
+    if (!bytes) return null
+    const manifest = saved ?? (await manifestBeside(bytes))
     if (!manifest) throw tailInvalid('manifest is missing')
     const state = read(bytes)
     if (!sameCursor(manifest, state.cursor)) throw tailInvalid('manifest and journal tail differ')
     return state
+  }
+
+  async function readStrictly<State extends AtCursor>(read: (bytes: Buffer) => State): Promise<State> {
+    const state = await readExisting(read)
+    if (state) return state
+    await files.readJournal()
+    return (await readExisting(read))!
   }
 
   async function recover(): Promise<VerifiedState & { readonly status: RecoveryStatus }> {
@@ -231,9 +241,11 @@ export function createJournal(options: JournalOptions): RuntimeJournal {
     return appendAtEnd(() => entries)
   }
 
+  const readCursorOf = (bytes: Buffer) => ({ cursor: readVerifiedJournalCursor(bytes, contract, verifier) })
+
   return Object.freeze<RuntimeJournal>({
-    open: () =>
-      locked(() => readStrictly((bytes) => ({ cursor: readVerifiedJournalCursor(bytes, contract, verifier) }))),
+    open: () => locked(() => readStrictly(readCursorOf)),
+    openExisting: () => locked(() => readExisting(readCursorOf)),
     verifyTail: () => locked(async () => ({ cursor: (await readStrictly(verify)).cursor })),
     readAll: () => locked(async () => copyVerifiedJournalRecords((await readStrictly(verify)).records)),
     readAllRecovered: () => locked(async () => copyVerifiedJournalRecords((await recover()).records)),

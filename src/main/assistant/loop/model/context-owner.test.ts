@@ -61,6 +61,7 @@ function createRun(options: { stopAt?: 'plan' | 'saved' } = {}) {
     async saveRequest(request) {
       saved = { request, requestJson: '' }
       if (options.stopAt === 'saved') throw codedError('RUN_STORE_CURSOR_CONFLICT')
+      return saved
     },
   }
   const seal = (source: TurnInput) =>

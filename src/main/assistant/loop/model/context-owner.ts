@@ -28,7 +28,7 @@ export interface ContextState {
   readonly run: () => Promise<AssistantRun | null>
   readonly write: (event: ModelSessionEvent) => Promise<unknown>
   readonly turn: (localTurnId: string) => Promise<ModelTurnRecord | null>
-  readonly saveRequest: (request: HarnessModelTurnRequest) => Promise<unknown>
+  readonly saveRequest: (request: HarnessModelTurnRequest) => Promise<ModelTurnRecord>
 }
 
 type Notify = (notice: { readonly type: 'context-preparation' }) => void
@@ -81,8 +81,7 @@ export async function sealContextRequest(request: SealedRequest): Promise<ModelT
     const fundingRevision = session.taskStatus?.fundingRevision ?? 0
     const { body } = prepareContextProjection({ source, capability, previous, fundingRevision, id })
     await state.active(signal)
-    await state.saveRequest(makeRequest(body))
-    return (await state.turn(localTurnId))!
+    return state.saveRequest(makeRequest(body))
   }
 
   async function endingOf(failure: unknown): Promise<ContextPreparationEvent['type']> {

@@ -3,12 +3,7 @@ import { type RunScope, runScope } from '#shared/kit/runtime-scopes.ts'
 import { createQueue } from '#shared/kit/waiting.ts'
 import type { CompletedTurn } from '#shared/assistant/model/wire-records.ts'
 import { MAIN_HARNESS_PROTOCOL } from '#shared/assistant/runtime/run-terms.ts'
-import type {
-  JournalMethods,
-  ModelSessionMethods,
-  TurnRecordMethods,
-  TurnsAnswer,
-} from '../../records/harness/run-methods.ts'
+import type { JournalMethods, ModelSessionMethods, TurnRecordMethods } from '../../records/harness/run-methods.ts'
 import type { HarnessJournalSnapshot } from '../../records/journal/types.ts'
 import type {
   HarnessModelSession,
@@ -47,8 +42,6 @@ export interface WrittenSession {
   readonly duplicate: boolean
 }
 
-type SavedTurn = TurnsAnswer & { readonly duplicate: boolean }
-
 export interface ModelPortState<Store extends PortRunStore = PortRunStore> extends PortStateOptions<Store> {
   readonly owned: <Result>(operation: () => Promise<Result>) => Promise<Result>
   readonly session: () => Promise<HarnessModelSession>
@@ -59,8 +52,12 @@ export interface ModelPortState<Store extends PortRunStore = PortRunStore> exten
   /** Refuses unless the run may still begin work. */
   readonly active: (signal?: AbortSignal) => Promise<AssistantRun>
   readonly write: (event: ModelSessionEvent) => Promise<WrittenSession>
-  readonly saveRequest: (request: HarnessModelTurnRequest) => Promise<SavedTurn>
-  readonly saveResult: (localTurnId: string, status: TerminalEvidence, result: CompletedTurn) => Promise<SavedTurn>
+  readonly saveRequest: (request: HarnessModelTurnRequest) => Promise<ModelTurnRecord>
+  readonly saveResult: (
+    localTurnId: string,
+    status: TerminalEvidence,
+    result: CompletedTurn,
+  ) => Promise<ModelTurnRecord>
   /** Tells the run's readers about a confirmation. A repeated event changes nothing. */
   readonly publish: (event: PublishedEvent) => Promise<void>
   readonly assertInput: (input: { readonly taskId: string; readonly turnId: string }) => void
@@ -111,9 +108,17 @@ export function createModelPortState<Store extends PortRunStore>(
     return { session: state, duplicate }
   }
 
-  function save(method: 'prepareHarnessModelTurn' | 'acceptHarnessModelTurn', data: unknown): Promise<SavedTurn> {
+  const turnIn = ({ turns }: ModelTurnRecords, localTurnId: string) =>
+    turns.find(({ request }) => request.localTurnId === localTurnId) ?? null
+
+  async function save(
+    method: 'prepareHarnessModelTurn' | 'acceptHarnessModelTurn',
+    localTurnId: string,
+    data: unknown,
+  ): Promise<ModelTurnRecord> {
     const dataJson = canonicalJson(data)
-    return withRunCursor(() => owned(() => runStore[method]({ scope, dataJson, now: clock() })))
+    const saved = await withRunCursor(() => owned(() => runStore[method]({ scope, dataJson, now: clock() })))
+    return turnIn(saved.state, localTurnId)!
   }
 
   return Object.freeze<ModelPortState<Store>>({
@@ -124,8 +129,7 @@ export function createModelPortState<Store extends PortRunStore>(
     session,
     records,
     run,
-    turn: async (localTurnId) =>
-      (await records()).turns.find(({ request }) => request.localTurnId === localTurnId) ?? null,
+    turn: async (localTurnId) => turnIn(await records(), localTurnId),
     journal: async () => (await owned(() => runStore.readHarnessJournal({ scope }))).state,
     async active(signal) {
       const current = await run()
@@ -135,8 +139,9 @@ export function createModelPortState<Store extends PortRunStore>(
       const eventJson = canonicalJson(event)
       return inTurn(() => withRunCursor(() => appendEvent(eventJson)))
     },
-    saveRequest: (request) => save('prepareHarnessModelTurn', request),
-    saveResult: (localTurnId, status, result) => save('acceptHarnessModelTurn', { localTurnId, status, result }),
+    saveRequest: (request) => save('prepareHarnessModelTurn', request.localTurnId, request),
+    saveResult: (localTurnId, status, result) =>
+      save('acceptHarnessModelTurn', localTurnId, { localTurnId, status, result }),
     async publish({ kind, confirmationId, refuse, ...facts }) {
       const append = async () => {
         const current = await runStore.getRun({ scope })

@@ -133,8 +133,7 @@ export function createModelPortReadback({ state, service, codec, registry }: Rea
       if (hasRefusedCalls(failure)) return Object.freeze({ status: 'incomplete', ...turn })
       throw failure
     }
-    const saved = await state.saveResult(localTurnId, ended, answer.body as unknown as CompletedTurn)
-    return accepted(saved.state.turns.find(({ request }) => request.localTurnId === localTurnId)!)
+    return accepted(await state.saveResult(localTurnId, ended, answer.body as unknown as CompletedTurn))
   }
 
   return Object.freeze<ModelPortReadback>({

@@ -145,14 +145,13 @@ export function createAdvanceTurn(
   return async function advance({ turnId, signal }, saved, { isFreshlyFunded = false } = {}) {
     const { request } = saved
     if (saved.completed) return readback.accepted(saved)
-    let session = await state.session()
-    const refusal = refusedTurn(session.turns[turnId], runId, turnId)
+    const held = await state.session()
+    const refusal = refusedTurn(held.turns[turnId], runId, turnId)
     if (refusal) return refusal
-    if (session.turns[turnId]?.dispatched) return follow(turnId, signal, { isRecovery: true })
+    if (held.turns[turnId]?.dispatched) return follow(turnId, signal, { isRecovery: true })
 
-    if (!isFreshlyFunded) await readback.taskStatusSnapshot(signal)
+    const session = isFreshlyFunded ? held : await readback.taskStatusSnapshot(signal)
     await state.active(signal)
-    session = await state.session()
     const continuation = session.funding?.continuation
     if (codec.isV2 && continuation === 'review_required') {
       const blocked = await state.write({ type: 'turn-funding-blocked', localTurnId: turnId })
@@ -162,7 +161,6 @@ export function createAdvanceTurn(
 
     const notAdmitted = isReusable(session, session.turns[turnId]) ? null : await admit(request, session, signal)
     if (notAdmitted) return notAdmitted
-    await state.active(signal)
     if (await approvals.gate(turnId, signal)) {
       const { approval } = (await state.session()).turns[turnId]!
       const { confirmationId } = approval!.offer

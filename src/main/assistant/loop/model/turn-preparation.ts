@@ -120,13 +120,10 @@ export function createPrepareTurn(context: PortContext, task: PortTask, readback
       if (codec.isTaskV5) await finishSavedContext(state, own.request, notify)
       return { record: own, isFreshlyFunded: false }
     }
-    if (codec.isTaskV5) {
-      session = await readback.taskStatusSnapshot(signal)
-      await state.active(signal)
-      if (session.funding?.continuation !== 'allowed') return failPort('TASK_CLOSED')
-    }
-
+    if (codec.isTaskV5) session = await readback.taskStatusSnapshot(signal)
     const run = await state.active(signal)
+    if (codec.isTaskV5 && session.funding?.continuation !== 'allowed') return failPort('TASK_CLOSED')
+
     const body = await (saved.length > 0 ? nextBody(input, run, session, saved) : firstBody(input, run, session))
     const makeRequest = (sent: TurnInput): HarnessModelTurnRequest => ({
       localTurnId,
@@ -145,7 +142,6 @@ export function createPrepareTurn(context: PortContext, task: PortTask, readback
       return { record: await sealContextRequest(source), isFreshlyFunded: true }
     }
     await state.active(signal)
-    await state.saveRequest(makeRequest(body))
-    return { record: (await state.turn(localTurnId))!, isFreshlyFunded: false }
+    return { record: await state.saveRequest(makeRequest(body)), isFreshlyFunded: false }
   }
 }

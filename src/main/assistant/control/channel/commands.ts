@@ -2,6 +2,7 @@ import type { RuntimeCommand, RuntimeCommands } from '#shared/bridge/assistant-r
 import type { CanvasScope, RunScope, ThreadScope } from '#shared/kit/runtime-scopes.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
 import { pause } from '#shared/kit/waiting.ts'
+import { isOpenSubmission } from '../../records/threads/clean-submission.ts'
 import { resolveAssistantThreadCopyThroughMessageIdV1 } from '../../store/message-reader.ts'
 import type { OwnedRuntimeRouter } from '../../store/router-types.ts'
 import { readAssistantRuntimeSubmissionsV1 } from '../../store/submission-reader.ts'
@@ -90,8 +91,10 @@ export function createCommandExecution(needs: CommandNeeds): ExecuteCommand {
     const runId = thread?.runIds.at(-1)
     const run = runId && (await runStore.getRun({ scope: { ...scope, runId } }))
     if (run && run.goal.sourceMessageId === messageId) return 'started'
-    const submissions = thread?.activeRunId ? await readAssistantRuntimeSubmissionsV1({ threadStore, scope }) : []
-    return submissions.some(({ submissionId }) => submissionId === messageId) ? 'waiting-choice' : null
+    const submissions = thread ? await readAssistantRuntimeSubmissionsV1({ threadStore, scope }) : []
+    const submission = submissions.find(({ submissionId }) => submissionId === messageId)
+    // A queued one waits also while no task works.
+    return submission && (thread?.activeRunId || isOpenSubmission(submission)) ? 'waiting-choice' : null
   }
 
   async function submit(

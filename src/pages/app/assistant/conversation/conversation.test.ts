@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import type { ProjectedMessage } from '#shared/bridge/assistant-projection.ts'
 import type { ReferenceAttachment } from '#shared/assistant/nodes/reference-attachments.ts'
+import type { UndoAction } from '#shared/assistant/undo/types.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
 import { CANVAS_SCOPE, createStandInRuntime, openThread, runProjection } from '../testing/stand-in-runtime.ts'
 import { createAssistant } from '../assistant.ts'
@@ -46,7 +47,7 @@ function showCanvas(state: Parameters<typeof createStandInRuntime>[0]) {
   const state_ = assistant.conversation.getSnapshot
   const sent = (type: string) => runtime.commands.filter((command) => command.type === type)
   const draft = () => assistant.drafts.get(assistant.sending.draftKey())
-  return { ...assistant, runtime, nodes, state: state_, sent, draft, onSpent }
+  return { ...assistant, place, runtime, nodes, state: state_, sent, draft, onSpent }
 }
 
 const working = () => ({
@@ -106,6 +107,22 @@ it('offers to undo a task once', async () => {
   expect(state().runs['r1']?.undo).toBe('requested')
 })
 
+it('an undo whose proof is not accepted ends all the same, after a moment in which others wrote', async () => {
+  const pendingAction = { schema: 'assistant-create-node-undo-v1', undoTransactionId: 'u1' } as UndoAction
+  const { conversation, place, runtime, sent } = showCanvas({
+    threads: { t1: openThread('t1', { activeRunId: 'r1', runIds: ['r1'] }) },
+    runs: { r1: runProjection('r1', { kind: 'run-control', status: 'executing', pendingAction }) },
+  })
+  const answers = ['conflict', 'invalid'] as const
+  runtime.on('report-undo-result', () => answers[sent('report-undo-result').length - 1])
+  const undo = vi.fn(async () => ({ status: 'verified', mutationCount: 1, summary: '已撤销。' }) as const)
+  conversation.show({ ...place, undo })
+  await settled(() => sent('report-undo-result').length, 3)
+  const results = sent('report-undo-result').map(({ result }) => (result as UnknownRecord)['status'])
+  expect(results).toEqual(['verified', 'verified', 'recovery-required'])
+  expect(undo).toHaveBeenCalledTimes(1)
+})
+
 it('starts the next queued task after one that succeeded, and after no other', async () => {
   for (const status of ['succeeded', 'failed', 'canceled'] as const) {
     const { runtime, sent, state } = showCanvas(working())
@@ -118,35 +135,36 @@ it('starts the next queued task after one that succeeded, and after no other', a
   }
 })
 
-const messageOf = ({ sourceMessageId, body }: UnknownRecord): ProjectedMessage => ({
+const messageOf = ({ sourceMessageId, body }: UnknownRecord, runId: string | null): ProjectedMessage => ({
   messageId: sourceMessageId as string,
   body: body as string,
   role: 'user',
   source: 'user-input',
   attachmentRefs: [],
   createdAt: 1,
-  runId: null,
+  runId,
 })
 
 it.each([
-  ['refused', 'invalid', false, /内容已留在输入框/],
-  ['lost on the way', 'lost', false, /内容已留在输入框/],
-  ['taken although its answer was lost', 'lost', true, /^$/],
-  ['stored although no task could start', 'unavailable', true, /^助手暂时无法处理/],
-] as const)('a message that is %s is never lost and never doubled', async (_case, failure, isTaken, problem) => {
+  ['refused', 'invalid', undefined, /内容已留在输入框/],
+  ['lost on the way', 'lost', undefined, /内容已留在输入框/],
+  ['taken although its answer was lost', 'lost', 'r1', /^$/],
+  ['stored although no task could start', 'unavailable', null, /^助手暂时无法处理/],
+] as const)('a message that is %s is never lost and never doubled', async (_case, failure, runId, problem) => {
   const { draft, runtime, sending, sent, state } = showCanvas({ threads: { t1: openThread('t1') }, runs: {} })
   await settled(() => state().phase, 'ready')
   runtime.on('submit', (command) => {
     sending.type('还有')
-    if (isTaken) runtime.changeThread('t1', { messages: [messageOf(command)] })
+    if (runId !== undefined) runtime.changeThread('t1', { messages: [messageOf(command, runId)] })
     return failure
   })
   sending.attach(['a'])
   sending.type('  画一片海\n')
   await sending.send()
   expect(sent('submit')).toMatchObject([{ body: '画一片海', referenceAssets: [{ type: 'image', sourceNodeId: 'a' }] }])
-  expect(draft().text).toBe(isTaken ? '还有' : '画一片海\n\n还有')
-  expect(draft().attachments).toHaveLength(isTaken ? 0 : 1)
+  const isStored = runId !== undefined
+  expect(draft().text).toBe(isStored ? '还有' : '画一片海\n\n还有')
+  expect(draft().attachments).toHaveLength(isStored ? 0 : 1)
   expect(state().outbox).toBeNull()
   expect(state().problem).toMatch(problem)
 })
@@ -164,7 +182,7 @@ it.each([
   await settled(() => state().thread?.scope.threadId, 't1')
   const key = sending.draftKey()
   runtime.on('submit', (command) => {
-    if (isTaken) runtime.changeThread('t1', { messages: [messageOf(command)] })
+    if (isTaken) runtime.changeThread('t1', { messages: [messageOf(command, 'r1')] })
     if (shown === 'no canvas') conversation.show(null)
     else conversation.openThread('t2')
     return 'lost'
@@ -185,7 +203,7 @@ it('what is typed while the canvas opens or a new thread begins stays in the fie
   expect(draft().text).toBe('')
   runtime.on('submit', (command) => {
     sending.type('还有')
-    runtime.changeThread(state().threadId, { messages: [messageOf(command)] })
+    runtime.changeThread(state().threadId, { messages: [messageOf(command, 'r1')] })
   })
   sending.type('画一片海')
   await sending.send()

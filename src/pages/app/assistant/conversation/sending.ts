@@ -7,11 +7,11 @@ import { createStore, type ReadableStore } from '#shared/kit/store.ts'
 import { codePointLength } from '#shared/kit/values.ts'
 import { pause } from '#shared/kit/waiting.ts'
 import { type Attachment, addAttachment, referenceAssetsOf, sentAttachments } from './attachments.ts'
-import type { Answer, Conversation, SentMessage } from './conversation.ts'
+import type { Conversation, SentMessage } from './conversation.ts'
 import { createDraftKey } from './draft-key.ts'
 import { type Drafts, EMPTY_DRAFT, joinDrafts, type MessageDraft } from './drafts.ts'
 import type { AssistantPort } from './port.ts'
-import { failureSentence, TOO_LONG, unsentSentence } from './sentences.ts'
+import { failureSentence, isPassing, TOO_LONG, unsentSentence } from './sentences.ts'
 
 export type ExecutionMode = (typeof MODES)[number]
 
@@ -50,15 +50,13 @@ const MOST_REPEATS = 3
 const REPEAT_AFTER_MS = 300
 const MOST_WAITS = 10
 
-/** A message that is not stored goes back into the field. */
 interface Delivery {
-  readonly isStored: boolean
+  /** A message that stands in the thread without a task can be sent again there; one that is nowhere goes back. */
+  readonly place: 'taken' | 'thread' | 'nowhere'
   readonly problem: string
 }
 
-const NOT_SENT: Delivery = Object.freeze({ isStored: false, problem: unsentSentence(null) })
-
-const isConflict = (answer: Answer<'submit'> | null) => answer?.ok === false && answer.status === 'conflict'
+const NOT_SENT: Delivery = Object.freeze({ place: 'nowhere', problem: unsentSentence(null) })
 
 export function createSending(needs: SendingNeeds): Sending {
   const { conversation, drafts, port, newId = () => crypto.randomUUID(), now = Date.now } = needs
@@ -80,17 +78,13 @@ export function createSending(needs: SendingNeeds): Sending {
     return offer ? { executionMode: choiceForOffer(mode, offer) } : {}
   }
 
-  /** The answer may be lost, or tell of a failure that came after the message was stored. */
-  async function hasArrived(scope: ThreadScope, messageId: string): Promise<boolean> {
+  /** What became of a message whose answer was lost, or tells of a failure half way. */
+  async function findSent(scope: ThreadScope, messageId: string): Promise<Delivery['place']> {
     const answer = await conversation.command('read-thread', { scope }).catch(() => null)
     const thread = answer?.ok && !answer.projection.readFailed ? answer.projection.thread : undefined
-    return (
-      !!thread &&
-      [
-        ...thread.messages.map((each) => each.messageId),
-        ...thread.submissions.map((each) => each.submissionId),
-      ].includes(messageId)
-    )
+    const message = thread?.messages.find((each) => each.messageId === messageId)
+    if (message?.runId || thread?.submissions.some((each) => each.submissionId === messageId)) return 'taken'
+    return message ? 'thread' : 'nowhere'
   }
 
   /**
@@ -123,29 +117,30 @@ export function createSending(needs: SendingNeeds): Sending {
       ...choice(),
     }
     await untilClosed()
-    let answer = await conversation.command('submit', fields).catch(() => null)
-    // The task before it may just be writing its last words: nothing was taken, so the message is simply sent again.
-    for (let attempt = 0; attempt < MOST_REPEATS && isConflict(answer); attempt += 1) {
+    const send = () => conversation.command('submit', fields).catch(() => null)
+    let answer = await send()
+    // The task before it may just be writing its last words, or a save may hold the folder. The same message starts one
+    // task, however often it is sent.
+    for (let attempt = 0; attempt < MOST_REPEATS && isPassing(answer); attempt += 1) {
       await pause(REPEAT_AFTER_MS)
-      if (await hasArrived(scope, messageId)) break
-      answer = await conversation.command('submit', fields).catch(() => null)
+      if ((await findSent(scope, messageId)) === 'taken') break
+      answer = await send()
     }
-    const isStored = answer?.ok === true || (await hasArrived(scope, messageId))
-    if (isStored) conversation.refresh()
-    if (answer?.ok || (isStored && (!answer || isConflict(answer)))) return { isStored, problem: '' }
+    const found = answer?.ok ? 'taken' : await findSent(scope, messageId)
+    if (found !== 'nowhere') conversation.refresh()
+    if (found === 'taken') return { place: found, problem: '' }
     // The offer may have been made under other limits or for another account.
     void refreshModes()
-    return { isStored, problem: isStored ? failureSentence(answer) : unsentSentence(answer) }
+    return { place: found, problem: found === 'thread' ? failureSentence(answer) : unsentSentence(answer) }
   }
 
   async function deliver(message: SentMessage, unsent: MessageDraft, key: string): Promise<void> {
     const { place, threadId } = conversation.getSnapshot()
     conversation.patch({ outbox: message, problem: '' })
-    const { isStored, problem } = await submit(message, unsent.attachments).catch(() => NOT_SENT)
+    const { place: found, problem } = await submit(message, unsent.attachments).catch(() => NOT_SENT)
     const state = conversation.getSnapshot()
     const isShown = state.place === place && state.threadId === threadId
-    // A stored message stands in the thread, where it can be sent again.
-    if (!isStored) {
+    if (found === 'nowhere') {
       const current = isShown ? draftKey() : key
       drafts.change(current, joinDrafts(unsent, drafts.get(current)))
     }

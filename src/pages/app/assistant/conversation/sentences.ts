@@ -11,21 +11,28 @@ const FAILURES: Readonly<Record<FailureStatus, string>> = Object.freeze({
 const DISK_FULL = '磁盘空间不足，请清理空间后再试。'
 const NOT_WRITABLE = '画布所在的文件夹暂时无法写入，请检查权限后再试。'
 
-/** Codes of the file system, which no status tells apart. */
-const DISK_FAILURES: Readonly<Record<string, string>> = {
+const BUSY = 'ASSISTANT_OWNED_ROUTER_OWNER_BUSY'
+
+/** Codes that no status tells apart. */
+const CODES: Readonly<Record<string, string>> = {
   ENOSPC: DISK_FULL,
   EDQUOT: DISK_FULL,
   EACCES: NOT_WRITABLE,
   EPERM: NOT_WRITABLE,
   EROFS: NOT_WRITABLE,
+  [BUSY]: '画布正在保存，请稍等片刻再试。',
 }
 
 /** Null for an answer that was lost. */
 type Failure = RuntimeFailure | { readonly ok: true } | null
 
+/** Something else wrote at the same moment or holds the canvas's folder: the same command may pass a little later. */
+export const isPassing = (failure: Failure): boolean =>
+  failure?.ok === false && (failure.status === 'conflict' || failure.reasonClass === BUSY)
+
 export function failureSentence(failure: Failure): string {
   if (!failure || failure.ok) return FAILURES.unavailable
-  return DISK_FAILURES[failure.reasonClass] ?? FAILURES[failure.status]
+  return CODES[failure.reasonClass] ?? FAILURES[failure.status]
 }
 
 export const unsentSentence = (failure: Failure): string =>

@@ -2,10 +2,13 @@ import type { RuntimeCommands } from '#shared/bridge/assistant-runtime.ts'
 import type { GenerationEdit } from '#shared/assistant/formats/generation-edit.ts'
 import type { AssistantRuntimeMode } from '#shared/assistant/runtime/risk-policy.ts'
 import type { UndoAction } from '#shared/assistant/undo/types.ts'
-import type { CanvasScope } from '#shared/kit/runtime-scopes.ts'
+import type { CanvasScope, RunScope } from '#shared/kit/runtime-scopes.ts'
+import { withRetries } from '#shared/kit/waiting.ts'
+import type { UndoOutcome } from '#pages/assistant/gateway/undo/run-undo.ts'
 import { type Answer, type Conversation, settledThreads } from './conversation.ts'
+import type { AssistantPlace } from './port.ts'
 import { hasEnded } from './projection-state.ts'
-import { failureSentence } from './sentences.ts'
+import { failureSentence, isPassing } from './sentences.ts'
 
 type Succeeded = Promise<boolean>
 
@@ -148,22 +151,41 @@ function followQueues(conversation: Conversation, startNext: (threadId: string) 
   })
 }
 
+const MOST_REPORTS = 4
+const REPORT_AFTER_MS = 500
+const UNPROVEN = '画布上的修改已经撤销，但结果没有核对成功，请检查画布。'
+
 /** The main process proves an undo; the page carries it out on its canvas and reports what came of it. */
 function carryOutUndos(conversation: Conversation): void {
   const started = new Set<string>()
+
+  async function carryOut(undo: NonNullable<AssistantPlace['undo']>, action: UndoAction, scope: RunScope) {
+    const { undoTransactionId } = action
+    const report = (result: UndoOutcome) =>
+      withRetries({
+        attempt: () => conversation.command('report-undo-result', { scope, undoTransactionId, result }),
+        pauseAfter: (outcome, count) =>
+          outcome.status === 'fulfilled' && isPassing(outcome.value) && count < MOST_REPORTS
+            ? REPORT_AFTER_MS
+            : undefined,
+      })
+    const result = await undo(action)
+    const answer = await report(result)
+    if (answer.ok || result.status !== 'verified') return
+    // The thread must not stay at work for a proof that nobody accepts.
+    const { mutationCount } = result
+    await report({ status: 'recovery-required', mutationCount, summary: UNPROVEN })
+  }
+
   conversation.subscribe(() => {
     const { place, runs } = conversation.getSnapshot()
     for (const run of Object.values(runs)) {
       const action = run.pendingAction
       if (!place?.undo || !action || !isUndo(action) || hasEnded(run) || started.has(action.undoTransactionId)) continue
       started.add(action.undoTransactionId)
-      const scope = conversation.runScope(run.runId)
-      void place
-        .undo(action)
-        .then((result) =>
-          conversation.command('report-undo-result', { scope, undoTransactionId: action.undoTransactionId, result }),
-        )
-        .catch(() => started.delete(action.undoTransactionId))
+      void carryOut(place.undo, action, conversation.runScope(run.runId)).catch(() =>
+        started.delete(action.undoTransactionId),
+      )
     }
   })
 }

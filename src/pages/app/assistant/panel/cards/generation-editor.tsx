@@ -44,6 +44,8 @@ interface Choice {
     readonly specId: string
     readonly label: string
     readonly profile: GenerationInputProfile
+    /** How the user reads the values of its parameters. */
+    readonly valueLabels: Readonly<Record<string, string>>
   }[]
 }
 
@@ -54,14 +56,19 @@ function choicesOf(
   const choices = models.flatMap((model): Choice[] => {
     const modelId = model.runtimeModelId ?? model.id
     const profiles = model.generationInputHints?.profiles.filter((each) => each.operation === operation) ?? []
-    const specs = unique(profiles.map(({ specId }) => specId)).map((specId) => ({
-      specId,
-      label: model.specs.find(({ id }) => id === specId)?.label ?? specId,
-      profile:
-        specId === selection.specId && modelId === selection.modelId
-          ? profile
-          : profiles.find((each) => each.specId === specId)!,
-    }))
+    const specs = unique(profiles.map(({ specId }) => specId)).map((specId) => {
+      const spec = model.specs.find(({ id }) => id === specId)
+      const { voiceOptions = [], formatOptions = [] } = spec?.audioControls ?? {}
+      return {
+        specId,
+        label: spec?.label ?? specId,
+        profile:
+          specId === selection.specId && modelId === selection.modelId
+            ? profile
+            : profiles.find((each) => each.specId === specId)!,
+        valueLabels: Object.fromEntries([...voiceOptions, ...formatOptions].map(({ value, label }) => [value, label])),
+      }
+    })
     return specs.length > 0 ? [{ modelId, title: model.title, specs }] : []
   })
   const isListed = choices.some(
@@ -70,7 +77,7 @@ function choicesOf(
   const current = {
     modelId: selection.modelId,
     title: '当前模型',
-    specs: [{ specId: selection.specId, label: '当前规格', profile }],
+    specs: [{ specId: selection.specId, label: '当前规格', profile, valueLabels: {} }],
   }
   return isListed ? choices : [current, ...choices.filter(({ modelId }) => modelId !== selection.modelId)]
 }
@@ -171,6 +178,7 @@ export function GenerationEditor({ editor, runId, onClose }: GenerationEditorPro
               <ParameterField
                 label={LABELS[name] ?? name}
                 rule={rule}
+                valueLabels={spec.valueLabels}
                 value={edit.parameters[name] ?? rule.default ?? ''}
                 onChange={(value) => setParameter(name, value)}
               />
@@ -184,13 +192,14 @@ export function GenerationEditor({ editor, runId, onClose }: GenerationEditorPro
 interface ParameterFieldProps {
   readonly label: string
   readonly rule: ParameterDescriptor
+  readonly valueLabels: Readonly<Record<string, string>>
   readonly value: ParameterValue
   readonly onChange: (value: ParameterValue) => void
 }
 
 const VALUE_LABELS: Readonly<Record<string, string>> = { true: '是', false: '否', auto: '自动' }
 
-function ParameterField({ label, rule, value, onChange }: ParameterFieldProps) {
+function ParameterField({ label, rule, valueLabels, value, onChange }: ParameterFieldProps) {
   if (rule.type === 'enum') {
     if (typeof value === 'boolean') return <Switch label={label} value={value} onChange={onChange} />
     return (
@@ -199,7 +208,7 @@ function ParameterField({ label, rule, value, onChange }: ParameterFieldProps) {
         value={String(value)}
         options={rule.values.map((each) => ({
           value: String(each),
-          label: VALUE_LABELS[String(each)] ?? String(each),
+          label: valueLabels[String(each)] ?? VALUE_LABELS[String(each)] ?? String(each),
         }))}
         onChange={(text) => onChange(rule.values.find((each) => String(each) === text)!)}
       />

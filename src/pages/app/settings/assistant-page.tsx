@@ -201,12 +201,15 @@ interface LimitRowProps {
 }
 
 const OWN = 'own'
+const UNLIMITED = '0'
 
 function LimitRow({ kind, amount, onChange }: LimitRowProps) {
-  const known = ['0', ...PRESETS[kind]]
+  const known = [UNLIMITED, ...PRESETS[kind]]
   const [isOwn, setIsOwn] = useState(!known.includes(amount))
   const [typed, setTyped] = useState(isOwn ? amount : '')
-  const read = orNull(() => parseAmount(typed))
+  const parsed = orNull(() => parseAmount(typed))
+  // Who types a zero wants to spend nothing.
+  const read = parsed === UNLIMITED ? null : parsed
   const title = KIND_TITLES[kind]
 
   function choose(value: string): void {
@@ -233,7 +236,7 @@ function LimitRow({ kind, amount, onChange }: LimitRowProps) {
         value={isOwn ? OWN : amount}
         options={[
           ...PRESETS[kind].map((value) => ({ value, label: value })),
-          { value: '0', label: '不限' },
+          { value: UNLIMITED, label: '不限' },
           { value: OWN, label: '自定' },
         ]}
         onChange={choose}

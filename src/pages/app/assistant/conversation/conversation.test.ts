@@ -255,6 +255,18 @@ it('attaches only what the assistant can read, within its limits, and sends noth
   expect([draft().text.length, sent('submit')]).toEqual([100_001, []])
 })
 
+it('a node that is added beside an archived thread begins a new one', async () => {
+  const { conversation, draft, sending, state } = showCanvas({
+    threads: { t1: openThread('t1', { state: 'archived' }) },
+    runs: {},
+  })
+  await settled(() => state().phase, 'ready')
+  conversation.openThread('t1')
+  await settled(() => state().thread?.state, 'archived')
+  sending.attach(['a'])
+  expect([state().thread, draft().attachments.length]).toEqual([null, 1])
+})
+
 it('keeps what is typed for each thread, and earlier pages when a new one is read', async () => {
   const messages = Array.from({ length: 120 }, (_, index) => ({
     messageId: `m${index}`,

@@ -162,8 +162,10 @@ export function createSending(needs: SendingNeeds): Sending {
     draftKey,
     type: (text) => drafts.change(draftKey(), { text }),
     attach(ids) {
-      const { place } = conversation.getSnapshot()
+      const { place, thread } = conversation.getSnapshot()
       if (!place) return ''
+      // An archived thread has no field.
+      if (thread && thread.state !== 'active') conversation.newThread()
       const key = draftKey()
       let { attachments } = drafts.get(key)
       let refusal = ''

@@ -143,6 +143,28 @@ it('Enter sends, and neither Shift+Enter nor an input method does', async () => 
   expect(last()).toMatchObject({ type: 'submit', body: '再写一版', executionMode: { mode: 'generation-confirm' } })
 })
 
+it('no limit at all is chosen by its name, and never by typing a zero', async () => {
+  const { last } = await openPanel('limit-reached')
+  const choose = (name: string) =>
+    click([...document.querySelectorAll<HTMLElement>('.chat-limit label')].find((each) => each.textContent === name)!)
+  await choose('自定')
+  const field = document.querySelector<HTMLInputElement>('input[aria-label="自定额度"]')!
+  for (const [typed, isEnough] of [
+    ['0', false],
+    ['20', false],
+    ['20.5', true],
+  ] as const) {
+    act(() => {
+      Reflect.set(HTMLInputElement.prototype, 'value', typed, field)
+      field.dispatchEvent(new Event('input', { bubbles: true }))
+    })
+    expect([typed, !document.querySelector<HTMLButtonElement>('.chat-grave')!.disabled]).toEqual([typed, isEnough])
+  }
+  await choose('不限')
+  await answer('不限额度并继续')
+  expect(last()).toMatchObject({ type: 'amend-material-limit', limitPoints: '0' })
+})
+
 it('limits that cannot be read are named, and not taken for unlimited', async () => {
   await openPanel('broken-limits', { taskSpending: { image: 'much' } })
   expect(document.querySelector('.chat-mode')!.textContent).toBe('任务额度无法读取，请重新设置')

@@ -12,6 +12,7 @@ interface LimitCardProps {
 }
 
 const OWN = 'own'
+const UNLIMITED = '0'
 
 /** A task that has reached its limit goes on only with a new one. */
 export function LimitCard({ pause, runId }: LimitCardProps) {
@@ -21,8 +22,10 @@ export function LimitCard({ pause, runId }: LimitCardProps) {
   const [chosen, setChosen] = useState(presets[0] ?? OWN)
   const [typed, setTyped] = useState('')
   const fieldId = useId()
+  // "0" stands for no limit at all, which is a choice of its own and no number to type.
+  const isUnlimited = chosen === UNLIMITED
   const amount = chosen === OWN ? orNull(() => parseAmount(typed)) : chosen
-  const isEnough = amount !== null && (amount === '0' || Number(amount) > Number(limitPoints))
+  const isEnough = isUnlimited || (amount !== null && Number(amount) > Number(limitPoints))
   const canGoOn = reason !== 'request-limit'
   return (
     <DecisionCard
@@ -34,7 +37,7 @@ export function LimitCard({ pause, runId }: LimitCardProps) {
             <DecisionButton
               isGrave
               variant="primary"
-              label={amount === '0' ? '不限额度并继续' : isEnough ? `改为 ${amount} 积分并继续` : '调整额度并继续'}
+              label={isUnlimited ? '不限额度并继续' : isEnough ? `改为 ${amount} 积分并继续` : '调整额度并继续'}
               disabled={!isEnough}
               decide={() => tasks.setLimit(runId, confirmationId, amount!)}
             />
@@ -51,7 +54,7 @@ export function LimitCard({ pause, runId }: LimitCardProps) {
             onChange={setChosen}
             options={[
               ...presets.map((value) => ({ value, label: value })),
-              { value: '0', label: '不限' },
+              { value: UNLIMITED, label: '不限' },
               { value: OWN, label: '自定' },
             ]}
           />

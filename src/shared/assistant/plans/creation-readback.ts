@@ -36,5 +36,7 @@ export function findCreation(
   const [normal] =
     normalizeTaskLedger({ version: 1, updatedAt: ledger!.updatedAt, executionReceipts: [receipt] })
       ?.executionReceipts ?? []
-  return isProof && equalValues(normal, receipt) ? { node, receipt } : null
+  // Receipts without warnings may lack the list.
+  const written = { ...receipt, verification: { warnings: [], ...verification } }
+  return isProof && equalValues(normal, written) ? { node, receipt: normal! } : null
 }

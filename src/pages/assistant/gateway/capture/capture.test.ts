@@ -2,9 +2,12 @@ import { expect, it } from 'vitest'
 import { cleanAssistantSafeCanvasSummaryV1 } from '#shared/assistant/capabilities/safe-summary.ts'
 import { testEdge, testNode } from '#shared/canvas/testing.ts'
 import { catalogModel } from '#shared/generation/requests/testing.ts'
+import { createMediaCatalogReader } from '#shared/assistant/capabilities/frozen-descriptor.ts'
+import { readAssistantNodeCapabilityDescriptorV2 } from '#shared/assistant/capabilities/descriptor.ts'
 import { testCanvasHost } from '../testing.ts'
 import { buildAssistantCanvasContext, buildCanvasBinding } from './canvas-binding.ts'
 import { matchCreationContext } from './creation-context.ts'
+import { readAssistantCanvasQueryBindingV2 } from './query-binding.ts'
 import { buildSafeCanvasSummary } from './safe-summary.ts'
 
 function openCanvas(nodeCount: number) {
@@ -42,4 +45,19 @@ it('a plan outlives a look around, and no edit or new node', () => {
   session.insertDraftNode(testNode('text', 'new', { x: 9000 }))
   expect(matchCreationContext(context(), bound)).toBe(false)
   expect(take('another')).toBeNull()
+})
+
+it('a query is bound to the shown canvas and to the models that its run was told of', () => {
+  const { gateway, host, scope, session, take } = openCanvas(1)
+  const summary = cleanAssistantSafeCanvasSummaryV1(buildSafeCanvasSummary(buildAssistantCanvasContext(take()!)))
+  const descriptor = readAssistantNodeCapabilityDescriptorV2(summary)
+  const shown = { ...host, getAssistantContextBinding: gateway.getCurrentContextBinding }
+  const read = (page = shown, asked = scope) =>
+    readAssistantCanvasQueryBindingV2(page, createMediaCatalogReader(), { scope: asked, descriptor })
+  session.insertDraftNode(testNode('text', 'new', { x: 9000 }))
+  expect(read()).toMatchObject({ runtimeKey: 'runtime', descriptorDigest: descriptor.descriptorDigest })
+  expect(() => read({ ...shown, imageModelOptions: [] })).toThrow('CANVAS_REVISION_CONFLICT')
+  expect(() => read(shown, { ...scope, canvasId: 'another' })).toThrow('CANVAS_SCOPE_MISMATCH')
+  gateway.dispose()
+  expect(() => read()).toThrow('CANVAS_SCOPE_UNAVAILABLE')
 })

@@ -17,6 +17,26 @@ export type TranscriptEntry =
 
 const isAnswer = ({ source, runId }: ProjectedMessage) => source === 'run-final-answer' && runId !== null
 
+/** What was said while a task worked, and not to it, stands below its answer: there its own task will stand too. */
+function inTurn({ messages, runIds }: OpenThread): readonly ProjectedMessage[] {
+  const answers = new Map(messages.flatMap((message, index) => (isAnswer(message) ? [[message.runId, index]] : [])))
+  const queued = new Set<string | null>()
+  let working: string | null = null
+  const placed = messages.map((message, index) => {
+    const { role, runId } = message
+    if (isAnswer(message)) {
+      const next = runIds[runIds.indexOf(runId!) + 1] ?? null
+      working = queued.has(next) ? next : null
+    }
+    if (role !== 'user' || runId === working) return { message, place: index }
+    const end = working === null ? -1 : (answers.get(working) ?? -1)
+    if (end > index) queued.add(runId)
+    else working = runId
+    return { message, place: Math.max(index, end + 0.5) }
+  })
+  return placed.sort((a, b) => a.place - b.place).map(({ message }) => message)
+}
+
 /** Where a task stands: at its answer, or below the last message that it took up. */
 function placesOfRuns(messages: readonly ProjectedMessage[]): ReadonlyMap<number, string> {
   const places = new Map<string, number>()
@@ -43,7 +63,7 @@ function fateOf(
 }
 
 export function buildTranscript(thread: OpenThread | null, outbox: SentMessage | null): readonly TranscriptEntry[] {
-  const messages = thread?.messages ?? []
+  const messages = thread ? inTurn(thread) : []
   const runs = placesOfRuns(messages)
   const waiting = new Set(thread?.submissions.map(({ submissionId }) => submissionId))
   const entries = messages.flatMap((message, index): TranscriptEntry[] => {

@@ -1,0 +1,42 @@
+import { expect, it } from 'vitest'
+import type { ProjectedMessage } from '#shared/bridge/assistant-projection.ts'
+import { openThread } from '../testing/stand-in-runtime.ts'
+import { buildTranscript } from './transcript.ts'
+
+function messageOf(messageId: string, runId: string | null): ProjectedMessage {
+  const isAnswer = messageId.startsWith('answer')
+  const origin = isAnswer
+    ? ({ role: 'assistant', source: 'run-final-answer' } as const)
+    : ({ role: 'user', source: 'user-input' } as const)
+  return { messageId, runId, body: messageId, attachmentRefs: [], createdAt: 1, ...origin }
+}
+
+it.each<[string, [string, string | null][], string[]]>([
+  [
+    'the next tasks below the answer of the one before',
+    [
+      ['first', 'r1'],
+      ['second', 'r2'],
+      ['answer 1', 'r1'],
+      ['third', 'r3'],
+      ['answer 2', 'r2'],
+      ['answer 3', 'r3'],
+    ],
+    ['first', 'answer 1', 'second', 'answer 2', 'third', 'answer 3'],
+  ],
+  [
+    'what still waits below the answer, and what steered above it',
+    [
+      ['first', 'r1'],
+      ['steering', 'r1'],
+      ['waiting', null],
+      ['answer 1', 'r1'],
+    ],
+    ['first', 'steering', 'answer 1', 'waiting'],
+  ],
+])('shows %s', (_name, said, shown) => {
+  const messages = said.map(([messageId, runId]) => messageOf(messageId, runId))
+  const entries = buildTranscript(openThread('t1', { messages, runIds: ['r1', 'r2', 'r3'] }), null)
+  const names = entries.map((entry) => (entry.kind === 'run' ? entry.answer?.messageId : entry.message.messageId))
+  expect(names).toEqual(shown)
+})

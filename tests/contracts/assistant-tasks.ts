@@ -1,4 +1,5 @@
 import { HARNESS_STORE_PARTS } from '#main/assistant/loop/store-parts.ts'
+import { readCanvasRuntimeReference } from '#main/assistant/control/projection/canvas-reference.ts'
 import { aTool } from '#main/assistant/loop/kernel/testing.ts'
 import { createHarnessCloudModelSelection, modelHttpOf } from '#main/assistant/loop/model/model-selection.ts'
 import { SCOPE } from '#main/assistant/loop/run-methods/testing.ts'
@@ -76,7 +77,7 @@ export async function connectRuntime(
           }) as RunTools,
       },
     })
-    const start = (
+    const start = async (
       userMessage: string,
       changes: Partial<ModelTaskInput> = {},
       referenceAssets: EphemeralContext['referenceAssets'] = [],
@@ -88,6 +89,8 @@ export async function connectRuntime(
           userMessage,
           attachmentRefs: [],
           safeCanvasSummary: { summary: 'Empty.' },
+          canvasRuntimeReference: await readCanvasRuntimeReference(store.threadStore, thread),
+          capability: { answerStreaming: 'native', reasoning: 'none', toolEvents: 'none' },
           ...changes,
         } as ModelTaskInput,
         { mode: 'new' },

@@ -1,11 +1,6 @@
+import { currentGoalTurns } from '../../records/journal/business-outcome.ts'
+import type { HarnessJournalState } from '../../records/journal/types.ts'
 import { isRejectedWithoutEffect } from '../../records/tools/clean.ts'
-import type { HarnessJournalState, HarnessTurn } from '../../records/journal/types.ts'
-
-/** The turns after the latest applied goal: only they count for its progress. */
-export function currentGoalTurns({ turns, goalApplications }: HarnessJournalState): readonly HarnessTurn[] {
-  const afterTurnId = goalApplications.at(-1)?.afterTurnId
-  return afterTurnId ? turns.slice(turns.findIndex(({ id }) => id === afterTurnId) + 1) : turns
-}
 
 /**
  * Whether the task is refused too often: `maximum` times in a row, or by one tool that meanwhile never succeeded.

@@ -19,15 +19,11 @@ import {
   appliedMessages,
   resolveGoalContinuationMessages,
 } from '../goals/continuation-messages.ts'
+import type { ToolMediaOutcome } from './port-context.ts'
 import { failContinuation, type MaterializedResult, materializeHarnessToolResults } from './tool-results.ts'
 
 // Every turn after the first tells the model the whole conversation again, and only adds to it: its own answer as it
 // gave it, what its tools did, and what the user said meanwhile.
-
-export interface ToolMediaOutcome {
-  readonly callId: string
-  readonly outcome: HarnessToolOutcome
-}
 
 export interface ContinuationInput {
   readonly scope: RunScope

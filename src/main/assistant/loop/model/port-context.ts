@@ -15,6 +15,7 @@ import type { MainGenerationState } from '../../records/generation/types.ts'
 import type { Snapshot } from '../../records/harness/snapshot.ts'
 import type { AssistantRun } from '../../records/runs/types.ts'
 import type { HarnessToolOutcome } from '../../records/tools/types.ts'
+import type { AppliedMessage } from '../goals/continuation-messages.ts'
 import type { ToolSourceRegistry } from '../kernel/tool-source.ts'
 import type { ModelHttp, ModelService } from './model-service.ts'
 import type { ModelPortState, PortRunStore, PortStateOptions } from './port-state.ts'
@@ -24,14 +25,6 @@ import type { ModelPortState, PortRunStore, PortStateOptions } from './port-stat
 export interface ModelRunStore extends PortRunStore {
   readonly readHarnessGoalInputs: (input: { readonly scope: RunScope }) => Promise<Snapshot<GoalInputs>>
   readonly readHarnessGenerations: (input: { readonly scope: RunScope }) => Promise<Snapshot<MainGenerationState>>
-}
-
-/** A user's message that reached the task between two turns. */
-export interface AppliedMessage {
-  readonly role: 'user'
-  readonly messageId: string
-  readonly body: string
-  readonly attachmentRefs: readonly string[]
 }
 
 export interface ToolMediaOutcome {

@@ -25,6 +25,7 @@ const WRITING_TOOLS = [
 const NODE_REF = /^node-[0-9a-f]{64}$/
 const UNBOUND = 'unbound'
 
+/** The turns after the latest applied goal: only they count for its progress. */
 export function currentGoalTurns({ turns, goalApplications }: HarnessJournalState): readonly HarnessTurn[] {
   const afterTurnId = goalApplications.at(-1)?.afterTurnId
   return afterTurnId ? turns.slice(turns.findIndex(({ id }) => id === afterTurnId) + 1) : turns

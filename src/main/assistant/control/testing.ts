@@ -87,6 +87,7 @@ export function startMainRuntime(
     (await page.request(ASSISTANT_OWN_CHANNELS.runtimeCommand, command)) as RuntimeAnswer<Type>
   return {
     rootPath,
+    page,
     router,
     owned,
     dispose,

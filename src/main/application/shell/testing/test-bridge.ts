@@ -13,6 +13,8 @@ export interface TestPage {
   /** Every payload pushed to this page on the channel so far. */
   readonly received: <Payload>(channel: EventChannel<Payload>) => Payload[]
   readonly reload: () => void
+  /** A frame inside the page loads something; the page itself stays. */
+  readonly loadChildFrame: () => void
   readonly destroy: () => void
 }
 
@@ -42,7 +44,7 @@ export function createTestBridge(url = 'file:///application/dist/index.html'): {
   }
 
   function openPage(): TestPage {
-    const { sender, pushed, destroy } = createPage((lastPageId += 1), url)
+    const { sender, pushed, loadChildFrame, destroy } = createPage((lastPageId += 1), url)
     const event = (): PageEvent => ({ sender, frame: sender.mainFrame()! })
     const call = (name: string, args: unknown[]): never => {
       const handler = handlers.get(name)
@@ -56,6 +58,7 @@ export function createTestBridge(url = 'file:///application/dist/index.html'): {
       send: ({ name }, ...args) => void listeners.emit(name, event(), ...args),
       received: ({ name }) => pushed.filter((push) => push.name === name).map((push) => push.payload as never),
       reload: sender.reload,
+      loadChildFrame,
       destroy,
     }
   }
@@ -102,5 +105,6 @@ function createPage(id: number, url: string) {
     destroyed = true
     events.emit('destroyed')
   }
-  return { sender, pushed, destroy }
+  const loadChildFrame = () => events.emit('navigation', { url, isMainFrame: false, isSameDocument: false })
+  return { sender, pushed, loadChildFrame, destroy }
 }

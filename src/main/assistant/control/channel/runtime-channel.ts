@@ -67,8 +67,8 @@ export function registerAssistantRuntimeIpc(needs: RuntimeChannelNeeds): { reado
       notices.unsubscribe(sender.id)
       router.revokeSender(sender)
     }
-    sender.on('navigation', ({ isSameDocument }) => {
-      if (!isSameDocument) forget()
+    sender.on('navigation', ({ isMainFrame, isSameDocument }) => {
+      if (isMainFrame && !isSameDocument) forget()
     })
     sender.on('crashed', forget)
     sender.on('destroyed', () => {

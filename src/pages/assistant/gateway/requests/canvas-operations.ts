@@ -11,14 +11,15 @@ import type { QueryCaptureRequest } from '#shared/assistant/formats/query-captur
 import { findExecutionReceipt, receiptIdOf } from '#shared/canvas/assistant/execution-receipt.ts'
 import { cleanMainFrameDelivery, verifyFramesInstalled } from '#shared/canvas/derived/frame-result.ts'
 import type { CanvasDraft, GenerationNodeData } from '#shared/canvas/types.ts'
-import { codedError } from '#shared/kit/errors.ts'
+import { codedError, errorMessage } from '#shared/kit/errors.ts'
 import { exactRecord, refuse } from '#shared/kit/records.ts'
-import { asRecord, withoutAbsent } from '#shared/kit/values.ts'
+import { asRecord, asText, withoutAbsent } from '#shared/kit/values.ts'
 import { buildAssistantCanvasContext } from '../capture/canvas-binding.ts'
 import { createCanvasReader, settleCanvas } from '../capture/canvas-reader.ts'
 import { matchCanvasPlaces } from '../capture/creation-context.ts'
 import { createQueryCaptures } from '../capture/query-captures.ts'
 import { buildSafeCanvasSummary } from '../capture/safe-summary.ts'
+import { refuseChange } from '../changes/commit-change.ts'
 import { runPreparedAssistantNodeCreation } from '../changes/create-node.ts'
 import { runAssistantMainNodeMutation } from '../changes/main-mutation.ts'
 import type { AssistantCanvasHost, CanvasRuntimeGateway, TransitionResult } from '../types.ts'
@@ -71,6 +72,17 @@ export function createCanvasOperations(needs: CanvasOperationNeeds): CanvasOpera
   const answered = (result: TransitionResult) =>
     answerWrite(result, needs.save, getController()?.getUserInteractionRevision() ?? undefined)
 
+  /** What could not be built or placed was not written either: then the sender may try anew. */
+  function createNode(payload: unknown): TransitionResult {
+    try {
+      return runPreparedAssistantNodeCreation(host, capture, payload, matchCanvasPlaces)
+    } catch (error) {
+      const { canvasTransactionId, nodeIdentity } = asRecord(payload)
+      if (nodeOf(host.getDraft(), asText(nodeIdentity))) throw error
+      return refuseChange(asText(canvasTransactionId), errorMessage(error, 'assistant-create-node-failed'))
+    }
+  }
+
   return Object.freeze<CanvasOperations>({
     async context(_payload, { scope }) {
       await settleCanvas(needs)
@@ -79,7 +91,7 @@ export function createCanvasOperations(needs: CanvasOperationNeeds): CanvasOpera
       const summary = buildSafeCanvasSummary(buildAssistantCanvasContext(captured))
       return { summary, mediaCatalogFacts: captured.mediaCatalogFacts }
     },
-    create: (payload) => answered(runPreparedAssistantNodeCreation(host, capture, payload, matchCanvasPlaces)),
+    create: (payload) => answered(createNode(payload)),
     mutate: (payload) => answered(runAssistantMainNodeMutation(host, capture, payload)),
     async 'query-capture'(payload, { scope }) {
       const query = payload as QueryCaptureRequest

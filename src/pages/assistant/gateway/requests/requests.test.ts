@@ -4,7 +4,10 @@ import { testEdge, testGroup, testNode, testScene } from '#shared/canvas/testing
 import { codedError } from '#shared/kit/errors.ts'
 import { defer } from '#shared/kit/waiting.ts'
 import type { FocusOutcome } from '#pages/canvas/core/focus/focus-cue-controller.ts'
+import { buildCanvasBinding } from '../capture/canvas-binding.ts'
+import { testCanvasHost } from '../testing.ts'
 import type { AssistantCanvasCapture } from '../types.ts'
+import { createCanvasOperations } from './canvas-operations.ts'
 import { createFocusCues } from './focus-cues.ts'
 import { listQueryReferences } from './query-projection.ts'
 import { createMainCanvasRequestHandler, type CanvasOperations } from './request-handler.ts'
@@ -118,4 +121,20 @@ it('a query names every object once, and no two by one id', () => {
       .join(' '),
   ).toBe('node node node group edge edge port port port')
   expect(() => listOf('a')).toThrow('CANVAS_QUERY_CAPTURE_INVALID')
+})
+
+it('a new node that finds no place was not made, and its sender hears so', async () => {
+  const { gateway, host, session, take } = testCanvasHost({ nodes: [] })
+  const getInsertionPoint = vi.fn((): undefined => {
+    throw new Error('no place')
+  })
+  const saving = { assertCurrent: () => {}, readDraft: session.readDraft, save: async () => true }
+  const looking = { getController: () => null, isCurrent: () => true }
+  const operations = createCanvasOperations({ gateway, host: { ...host, getInsertionPoint }, ...saving, ...looking })
+  const ids = { actionId: 'a', canvasTransactionId: 't', executionKey: 'k', undoTransactionId: 'u', nodeIdentity: 'n' }
+  const payload = { ...ids, kind: 'text', binding: buildCanvasBinding(take()!).creationContext }
+  const create = () => operations.create!(payload, request('1', 'create-commit', payload))
+  expect(await create()).toEqual({ status: 'rejected', stage: 'adapter', reason: 'no place' })
+  getInsertionPoint.mockReturnValue(undefined)
+  expect(await create()).toMatchObject({ status: 'committed' })
 })

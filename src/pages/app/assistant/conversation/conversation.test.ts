@@ -123,17 +123,25 @@ it('an undo whose proof is not accepted ends all the same, after a moment in whi
   expect(undo).toHaveBeenCalledTimes(1)
 })
 
-it('starts the next queued task after one that succeeded, and after no other', async () => {
-  for (const status of ['succeeded', 'failed', 'canceled'] as const) {
-    const { runtime, sent, state } = showCanvas(working())
+it.each([
+  ['succeeded', false, 1],
+  ['failed', false, 0],
+  ['canceled', false, 0],
+  ['succeeded', true, 0],
+] as const)(
+  'after a task that has %s (stop asked for: %s), %i queued task starts',
+  async (status, isStopped, count) => {
+    const { runtime, sent, state, tasks } = showCanvas(working())
     await settled(() => state().thread?.activeRunId, 'r1')
+    runtime.on('cancel-run', () => 'conflict')
+    if (isStopped) await tasks.stop('r1')
     runtime.changeRun('t1', 'r1', { status })
     runtime.changeThread('t1', { activeRunId: null, queueOrder: ['s1'] })
     await settled(() => sent('read-thread').length, 1)
     await new Promise((resolve) => setTimeout(resolve, 20))
-    expect(sent('start-next')).toHaveLength(status === 'succeeded' ? 1 : 0)
-  }
-})
+    expect(sent('start-next')).toHaveLength(count)
+  },
+)
 
 const messageOf = ({ sourceMessageId, body }: UnknownRecord, runId: string | null): ProjectedMessage => ({
   messageId: sourceMessageId as string,

@@ -89,14 +89,19 @@ export function createTasks(conversation: Conversation, getAssistantMode: () => 
     return true
   }
 
-  followQueues(conversation, startNext)
+  /** The user has asked to end these, even if they were done just before. */
+  const stopped = new Set<string>()
+  followQueues(conversation, startNext, stopped)
   carryOutUndos(conversation)
 
   return Object.freeze<Tasks>({
     choose,
     changeQueue: (submissionId, change) => run('update-queue', { scope: threadScope(), submissionId, command: change }),
     startNext: () => startNext(),
-    stop: (runId) => run('cancel-run', { scope: runScope(runId) }),
+    stop(runId) {
+      stopped.add(runId)
+      return run('cancel-run', { scope: runScope(runId) })
+    },
     resume: (runId) => changeRun('resume-run', runId),
     decide: (runId, confirmationId, decision) =>
       run('confirm-action', { scope: runScope(runId), confirmationId, decision }),
@@ -129,7 +134,11 @@ export function createTasks(conversation: Conversation, getAssistantMode: () => 
  * After a task that succeeded while the page was watching, the next queued one starts. After a stop, a failure or a
  * restart the queue waits for the user.
  */
-function followQueues(conversation: Conversation, startNext: (threadId: string) => Succeeded): void {
+function followQueues(
+  conversation: Conversation,
+  startNext: (threadId: string) => Succeeded,
+  stopped: ReadonlySet<string>,
+): void {
   let last = conversation.getSnapshot()
 
   async function goOn(threadId: string): Promise<void> {
@@ -138,8 +147,11 @@ function followQueues(conversation: Conversation, startNext: (threadId: string) 
       .catch(() => null)
     if (!answer?.ok || answer.projection.readFailed) return
     const { thread, runs = {} } = answer.projection
-    const run = runs[thread?.runIds.at(-1) ?? '']
-    const hasSucceeded = run && !run.readFailed && run.projection.status === 'succeeded'
+    const runId = thread?.runIds.at(-1) ?? ''
+    const detail = runs[runId]
+    const run = detail && !detail.readFailed ? detail.projection : undefined
+    // An undo is no task: what waited before it goes on waiting.
+    const hasSucceeded = run?.status === 'succeeded' && run.kind !== 'run-control' && !stopped.has(runId)
     if (hasSucceeded && thread && !thread.activeRunId && thread.queueOrder.length > 0) await startNext(threadId)
   }
 

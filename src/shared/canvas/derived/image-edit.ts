@@ -44,10 +44,18 @@ const badProof = saying('图片编辑来源记录无效，原数据已保留。'
 const badExtension = saying('扩展信息无效。')
 const badOrigin = saying('图片编辑来源记录无效。')
 
-function extensionText(value: unknown, maxLength: number, form: RegExp, badForm: Fail): string {
-  const written = text(value, { maxLength, noControls: true }, badExtension)
-  return written.trim() ? matching(written, form, badForm) : badExtension()
+/** A text of an extension's own description, blank only where that is allowed. */
+export function extensionText(value: unknown, maxLength: number, { mayBeBlank = false } = {}): string {
+  const written = text(value, { maxLength, noControls: true, allowEmpty: mayBeBlank }, badExtension)
+  return mayBeBlank || written.trim() ? written : badExtension()
 }
+
+export const extensionId = (value: unknown): string =>
+  matching(extensionText(value, 96), EXTENSION_ID, saying('扩展标识无效。'))
+
+/** Three numbers: major, minor and patch. */
+export const extensionVersion = (value: unknown): string =>
+  matching(extensionText(value, 32), EXTENSION_VERSION, saying('扩展版本格式无效。'))
 
 export function cleanImageEditSource(value: unknown): ImageEditSource {
   const stored = exactRecord(value, KEYS, badKeys, BINARY_KEYS)
@@ -59,15 +67,15 @@ export function cleanImageEditSource(value: unknown): ImageEditSource {
   const baseImageSha256 = hex64(stored.baseImageSha256, badProof)
   const documentSha256 = hex64(stored.documentSha256, badProof)
   const documentBinarySha256 = hasBinary ? hex64(stored.documentBinarySha256, badProof) : undefined
-  const extensionId = extensionText(stored.extensionId, 96, EXTENSION_ID, saying('扩展标识无效。'))
-  const extensionVersion = extensionText(stored.extensionVersion, 32, EXTENSION_VERSION, saying('扩展版本格式无效。'))
+  const id = extensionId(stored.extensionId)
+  const version = extensionVersion(stored.extensionVersion)
   const isBlankDesign =
-    stored.sourceNodeId === null && extensionId === 'tessary.image-editor' && documentVersion === 2 && hasBinary
+    stored.sourceNodeId === null && id === 'tessary.image-editor' && documentVersion === 2 && hasBinary
   return Object.freeze(
     withoutAbsent<ImageEditSource>({
       resultId,
-      extensionId,
-      extensionVersion,
+      extensionId: id,
+      extensionVersion: version,
       documentVersion,
       sourceNodeId: isBlankDesign ? null : text(stored.sourceNodeId, NODE_ID_BOUNDS, badOrigin),
       baseImagePath: text(stored.baseImagePath, PATH_BOUNDS, badOrigin),

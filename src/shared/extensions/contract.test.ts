@@ -70,7 +70,7 @@ describe('an editing state', () => {
   it.each([
     ['编辑数据结构过大。', nested(41)],
     ['编辑数据结构过大。', Array.from({ length: 100_000 }, () => 0)],
-    ['编辑数据数组无效或过大。', new Array(3)],
+    ['编辑数据数组无效或过大。', Object.assign([], { length: 3 })],
     ['编辑数据字段无效。', { a: { constructor: 1 } }],
     ['编辑数据格式无效。', { a: Number.NaN }],
     ['编辑数据格式无效。', new Date()],

@@ -1,3 +1,6 @@
+import type { AssistantPlace } from '#pages/app/assistant/conversation/port.ts'
+import { readOldConversations } from '#pages/app/assistant/old-conversations.ts'
+import { scopeOfCanvas } from '#pages/app/assistant/place.ts'
 import { allEntries } from '#pages/app/library/entries.ts'
 import type { ShownCanvas } from '#pages/app/stage/shown-canvas.ts'
 import { until } from '../until.ts'
@@ -40,4 +43,42 @@ export async function openCanvas(app: HeadlessApplication, title: string): Promi
   )
   await app.page.canvases.open(entry)
   return untilShown(app, title)
+}
+
+/** The scope of a personal canvas, whose identity holds all of it. */
+export const personalScopeOf = ({ identity, scopeKey }: ShownCanvas) => scopeOfCanvas(identity, scopeKey, '')!
+
+/** Opens the conversations of a personal canvas, as its panel does. */
+export async function showConversations({ page }: HeadlessApplication, canvas: ShownCanvas) {
+  const { scopeKey, storedDraft } = canvas
+  const scope = personalScopeOf(canvas)
+  const { conversation, sending } = page.assistant
+  conversation.show({
+    scope,
+    scopeKey,
+    describe: () => [],
+    listIds: () => [],
+    selectedIds: () => [],
+    summarize: () => ({}),
+    revealNode: () => {},
+    readOldConversations: () => readOldConversations(storedDraft, undefined, scope),
+    importFiles: async () => [],
+  } satisfies AssistantPlace)
+  const state = conversation.getSnapshot
+  await until('the conversations', () => state().phase === 'ready')
+  return {
+    state,
+    async ask(question: string): Promise<void> {
+      sending.type(question)
+      await sending.send()
+      const isAnswered = ({ thread }: ReturnType<typeof state>) =>
+        thread?.messages.at(-1)?.role === 'assistant' && thread.activeRunId === null
+      await until(`the answer to ${question}`, () => isAnswered(state()))
+    },
+    titles: (count: number) =>
+      until(`${count} threads`, () => {
+        const titles = state().canvas?.threads.map(({ title }) => title) ?? []
+        return titles.length === count && titles.sort()
+      }),
+  }
 }

@@ -7,12 +7,15 @@ import { createAssistantRuntimeStoreV1 } from '#main/assistant/store/runtime-sto
 import { succeeded } from '#main/storage/grants/testing.ts'
 import { workflowJsonPieces, type WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
 import type { CanvasScope } from '#shared/kit/runtime-scopes.ts'
-import type { AssistantPlace } from '#pages/app/assistant/conversation/port.ts'
-import { readOldConversations } from '#pages/app/assistant/old-conversations.ts'
-import { scopeOfCanvas } from '#pages/app/assistant/place.ts'
-import type { ShownCanvas } from '#pages/app/stage/shown-canvas.ts'
-import { type HeadlessApplication, startHeadless } from '../support/headless/application.ts'
-import { createPersonalCanvas, openCanvas, signIn } from '../support/headless/user.ts'
+import { allEntries } from '#pages/app/library/entries.ts'
+import { startHeadless } from '../support/headless/application.ts'
+import {
+  createPersonalCanvas,
+  openCanvas,
+  personalScopeOf,
+  showConversations,
+  signIn,
+} from '../support/headless/user.ts'
 import { until } from '../support/until.ts'
 
 /** One ended task in the central folder of earlier versions. */
@@ -30,29 +33,6 @@ async function writeCentralThread(ownedRoot: string, canvas: CanvasScope): Promi
 /** What still older versions wrote into the canvas file. */
 const SESSIONS = { threads: { talk: { title: '片名', messages: [{ id: 'a', speaker: 'user', body: '想三个片名' }] } } }
 
-/** Shows the conversations of a canvas as the panel does. */
-async function showConversations(app: HeadlessApplication, { scopeKey, identity, storedDraft }: ShownCanvas) {
-  const scope = scopeOfCanvas(identity, scopeKey, '')!
-  const place: AssistantPlace = {
-    scope,
-    scopeKey,
-    describe: () => [],
-    listIds: () => [],
-    selectedIds: () => [],
-    summarize: () => ({}),
-    revealNode: () => {},
-    readOldConversations: () => readOldConversations(storedDraft, undefined, scope),
-    importFiles: async () => [],
-  }
-  const { conversation } = app.page.assistant
-  conversation.show(place)
-  const canvas = await until('both threads', () => {
-    const { canvas: shown } = conversation.getSnapshot()
-    return shown?.threads.length === 2 && shown
-  })
-  return { ...canvas, titles: canvas.threads.map(({ title }) => title).sort() }
-}
-
 it('takes the conversations of earlier versions along, and releases their old copy after a restart', async () => {
   const app = await startHeadless()
   await signIn(app)
@@ -64,20 +44,16 @@ it('takes the conversations of earlier versions along, and releases their old co
   succeeded(await app.page.bridge.savePersonalCanvas({ canvasId, payloadPieces }))
   await app.kill()
   const central = join(app.userData, 'assistant-runtime-v1')
-  await writeCentralThread(central, scopeOfCanvas(created.identity, created.scopeKey, '')!)
+  await writeCentralThread(central, personalScopeOf(created))
 
   await app.launch()
-  const old = await showConversations(app, await openCanvas(app, title))
-  expect(old).toMatchObject({ migrationRequired: true, titles: ['海报', '片名'] })
-  const { assistant } = app.page
-  const state = () => assistant.conversation.getSnapshot()
-  await assistant.moveOldRecords()
+  const { ask, state, titles } = await showConversations(app, await openCanvas(app, title))
+  expect(await titles(2)).toEqual(['海报', '片名'])
+  expect(state().canvas?.migrationRequired).toBe(true)
+  await app.page.assistant.moveOldRecords()
   expect(state().problem).toBe('')
   await until('the canvas in its own folder', () => state().canvas?.migrationRequired === false)
-
-  assistant.sending.type('再想一个')
-  await assistant.sending.send()
-  await until('the answer', () => state().thread?.messages.at(-1)?.role === 'assistant' && !state().thread?.activeRunId)
+  await ask('再想一个')
   const release = async () => {
     const [proof] = (await app.page.bridge.getStorageOverview()).proofs
     return app.page.bridge.releaseOldStorage({ transactionId: proof!.transactionId, confirmed: true })
@@ -87,9 +63,30 @@ it('takes the conversations of earlier versions along, and releases their old co
   await app.kill()
   await app.launch()
   const moved = await showConversations(app, await openCanvas(app, title))
-  expect(moved).toMatchObject({ migrationRequired: false, titles: ['海报', '片名'] })
+  expect(await moved.titles(2)).toEqual(['海报', '片名'])
   expect(await release()).toMatchObject({ ok: true, preservedCount: 0 })
   expect(existsSync(join(central, 'threads'))).toBe(false)
-  const { messages = [] } = app.page.assistant.conversation.getSnapshot().thread ?? {}
-  expect(messages.map(({ body }) => body)).toContain('再想一个')
+  expect(moved.state().thread?.messages.map(({ body }) => body)).toContain('再想一个')
+})
+
+it('moves with the personal canvases, and goes with its own', async () => {
+  const app = await startHeadless()
+  await signIn(app)
+  const created = await createPersonalCanvas(app)
+  const title = created.title()
+  await (await showConversations(app, created)).ask('写两个片名')
+  app.answerDialog([app.folder('新位置')])
+  const selection = await app.page.bridge.selectStorageLocation({ kind: 'personal' })
+  if (!selection.ok) throw new Error(selection.status)
+  succeeded(await app.page.bridge.startStorageMove({ kind: 'personal', selectionId: selection.selectionId }))
+  await expect(app.page.bridge.restartApp()).rejects.toThrow('The main process has ended')
+
+  await app.launch()
+  const moved = await openCanvas(app, title)
+  expect(moved.identity.rootPath).toContain('新位置')
+  const { state } = await showConversations(app, moved)
+  await until('the thread', () => state().thread?.messages.length === 2)
+  const entry = allEntries(app.page.library.getSnapshot()).find((each) => each.title === title)!
+  await app.page.canvases.remove(entry)
+  expect(existsSync(moved.identity.rootPath)).toBe(false)
 })

@@ -263,6 +263,22 @@ it('attaches only what the assistant can read, within its limits, and sends noth
   expect([draft().text.length, sent('submit')]).toEqual([100_001, []])
 })
 
+it('a message is sent again with all that it pointed at, or comes back into the field', async () => {
+  const { draft, nodes, runtime, sending, sent, state } = showCanvas({ threads: { t1: openThread('t1') }, runs: {} })
+  await settled(() => state().thread?.scope.threadId, 't1')
+  runtime.on('submit', (command) => runtime.changeThread('t1', { messages: [messageOf(command, 'r1')] }))
+  sending.attach(['a', 'b'])
+  const message = { body: '照着画', attachmentRefs: draft().attachments.map(({ id }) => id) }
+  for (const { id } of draft().attachments) sending.detach(id)
+  await sending.sendAgain(message)
+  expect(sent('submit')).toMatchObject([{ body: '照着画', referenceAssets: [{}, {}] }])
+  await settled(() => state().outbox, null)
+  nodes.delete('b')
+  await sending.sendAgain(message)
+  expect([sent('submit').length, draft().text, draft().attachments.length]).toEqual([1, '照着画', 1])
+  expect(state().problem).toMatch(/^「b」已经不在画布上/)
+})
+
 it('a node that is added beside an archived thread begins a new one', async () => {
   const { conversation, draft, sending, state } = showCanvas({
     threads: { t1: openThread('t1', { state: 'archived' }) },

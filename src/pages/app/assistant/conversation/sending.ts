@@ -58,6 +58,9 @@ interface Delivery {
 
 const NOT_SENT: Delivery = Object.freeze({ place: 'nowhere', problem: unsentSentence(null) })
 
+const namesOf = (attached: readonly { readonly title: string }[]) =>
+  attached.map(({ title }) => `「${title}」`).join('')
+
 export function createSending(needs: SendingNeeds): Sending {
   const { conversation, drafts, port, newId = () => crypto.randomUUID(), now = Date.now } = needs
   const modes = createStore<ExecutionModes>({
@@ -147,12 +150,17 @@ export function createSending(needs: SendingNeeds): Sending {
     if (problem && isShown) conversation.patch({ outbox: null, problem })
   }
 
-  const messageOf = (body: string, attachmentRefs: readonly string[]): SentMessage => ({
-    messageId: newId(),
-    body,
-    attachmentRefs,
-    createdAt: now(),
-  })
+  const deliverDraft = (draft: MessageDraft, key: string) =>
+    deliver(
+      {
+        messageId: newId(),
+        body: draft.text,
+        attachmentRefs: draft.attachments.map(({ id }) => id),
+        createdAt: now(),
+      },
+      draft,
+      key,
+    )
 
   return Object.freeze<Sending>({
     modes,
@@ -191,45 +199,25 @@ export function createSending(needs: SendingNeeds): Sending {
       if (codePointLength(body) > MAX_MESSAGE_CODE_POINTS) return conversation.patch({ problem: TOO_LONG })
       const present = new Set(place.describe(draft.attachments.map(({ targetId }) => targetId)).map(({ id }) => id))
       const gone = draft.attachments.filter(({ targetId }) => !present.has(targetId))
-      if (gone.length > 0) {
-        const titles = gone.map(({ title }) => `「${title}」`).join('')
-        return conversation.patch({ problem: `${titles}已经不在画布上，请移除后再发送。` })
-      }
+      if (gone.length > 0) return conversation.patch({ problem: `${namesOf(gone)}已经不在画布上，请移除后再发送。` })
       drafts.change(key, EMPTY_DRAFT)
-      await deliver(
-        messageOf(
-          body,
-          draft.attachments.map(({ id }) => id),
-        ),
-        { ...draft, text: body },
-        key,
-      )
+      await deliverDraft({ ...draft, text: body }, key)
     },
     async sendAgain({ body, attachmentRefs }) {
       const { outbox, place } = conversation.getSnapshot()
       if (!place || outbox) return
-      const attachments = reattach(attachmentRefs, place.describe)
       const key = draftKey()
-      await deliver(
-        messageOf(
-          body,
-          attachments.map(({ id }) => id),
-        ),
-        { text: body, attachments },
-        key,
-      )
+      const sent = sentAttachments(attachmentRefs)
+      let attachments: readonly Attachment[] = []
+      for (const { targetId } of sent) {
+        attachments = addAttachment(attachments, place.describe([targetId])[0], now()).attachments
+      }
+      const draft = { text: body, attachments }
+      const gone = sent.filter(({ targetId }) => !attachments.some((each) => each.targetId === targetId))
+      if (gone.length === 0) return deliverDraft(draft, key)
+      // A task without what it was to look at may cost points for nothing.
+      drafts.change(key, joinDrafts(draft, drafts.get(key)))
+      conversation.patch({ problem: `${namesOf(gone)}已经不在画布上。消息已放回输入框，请确认后再发送。` })
     },
   })
-
-  /** As far as its nodes are still there. */
-  function reattach(
-    refs: readonly string[],
-    describe: NonNullable<ReturnType<Conversation['getSnapshot']>['place']>['describe'],
-  ) {
-    let attachments: readonly Attachment[] = []
-    for (const { targetId } of sentAttachments(refs)) {
-      attachments = addAttachment(attachments, describe([targetId])[0], now()).attachments
-    }
-    return attachments
-  }
 }

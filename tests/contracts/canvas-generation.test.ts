@@ -5,11 +5,12 @@ import { testDraft } from '#shared/canvas/testing.ts'
 import { asRecord } from '#shared/kit/values.ts'
 import { RUN_ROOT } from '#shared/models/protocols/run-v2/replies.ts'
 import { DEFAULT_LIMITS } from '#shared/settings/task-spending.ts'
+import { generationEditor } from '#main/assistant/records/generation/editor.ts'
 import type { HarnessTaskRuntimeOptions } from '#main/assistant/loop/runtime/task-runtime.ts'
 import { until } from '../support/until.ts'
 import { generationNode } from '#shared/generation/requests/testing.ts'
 import { poolItemIdOf } from '#pages/app/state/model-catalog.ts'
-import { connectGenerating, lake } from './generating-tasks.ts'
+import { connectGenerating, lake, resultOf } from './generating-tasks.ts'
 
 const CREATE = { method: 'POST', path: RUN_ROOT }
 const POLL = { method: 'GET', path: `${RUN_ROOT}/tasks/*` }
@@ -56,7 +57,7 @@ describe('a picture that the assistant generates', () => {
     await settled()
     await decide((await offered()).confirmationId, 'reject')
     expect(await settled()).toBe('succeeded')
-    expect(await told()).toBe('用户没有同意本次生成，没有提交生成任务。')
+    expect(await told()).toBe('用户没有同意本次生成，没有提交生成任务。不要再次请求。')
     expect(creates()).toBe(0)
     expect(node().runStatus).toBeUndefined()
   })
@@ -146,4 +147,23 @@ it('a Midjourney picture is varied as such: by an action that its service offers
   const { prompt, generatedAssets } = asRecord(saves.at(-1)!.nodes[1]!.data)
   expect(prompt).toBe('一座灯塔')
   expect(generatedAssets).toHaveLength(4)
+})
+
+it('a voice is named on the card, and told to the model as the settings take it when the user changes it', async () => {
+  const { service, begin, tasks } = await connectGenerating(testDraft())
+  const draft = { kind: 'audio', purpose: 'speech', content: '湖面很静。' }
+  service.script([
+    { calls: [{ name: 'canvas_create_draft', arguments: draft }] },
+    { calls: [{ name: 'canvas_generate', arguments: { nodeRef: resultOf('canvas_create_draft', 'nodeRef') } }] },
+    { answer: 'Done.' },
+  ])
+  const { scope, settled, offered, readRun, readGenerations } = await begin('Read it')
+  expect(await settled()).toBe('waiting-confirmation')
+  const { confirmationId, review } = await offered()
+  expect(review).toMatchObject({ audioSettings: { voice: 'warm-female', voiceLabel: '温暖女声' } })
+  const editor = generationEditor(await readRun(), await readGenerations())!
+  const selection = { ...editor.selection, parameters: { ...editor.selection.parameters, voice: 'calm-male' } }
+  await tasks.amendGeneration!({ scope, confirmationId, selection } as never)
+  await until('the end', async () => (await readRun()).terminal)
+  expect(JSON.stringify(service.turns().at(-1))).toContain('沉稳男声')
 })

@@ -180,7 +180,7 @@ function* applyChoice({ text, earlier }: Request): Recipe {
   const nodeRef = /目标引用：(node-[0-9a-f]{64})/.exec(text)![1]!
   const { prompt, parameters } = JSON.parse(text.slice(text.lastIndexOf('\n{') + 1)) as UnknownRecord
   const given = asRecord(parameters)
-  const names = /^所选模型和规格在设置中的名称：(.+)$/m.exec(text)?.[1]
+  const names = /^所选各项在设置中的名称：(.+)$/m.exec(text)?.[1]
   const configuration = {
     ...asRecord(names && JSON.parse(names)),
     ...Object.fromEntries(PARAMETERS.filter((key) => given[key] !== undefined).map((key) => [key, given[key]])),

@@ -19,13 +19,18 @@ const cut = (text: string, length: number): string => [...text.trim()].slice(0, 
 export const isTranscription = ({ taskType = '' }: GenerationSettings = {}): boolean =>
   taskType.replace(/^content-node\./, '') === 'audio.transcribe'
 
-function specLabelOf(
+function labelsOf(
   models: readonly PageCatalogModel[],
-  { modelItemId, sizePreset = '' }: GenerationSettings,
-): string {
+  { modelItemId, sizePreset = '', audioVoice }: GenerationSettings,
+): Pick<UnquotedSummary, 'specLabel' | 'voiceLabel'> {
   const model = models.find(({ id }) => id === modelItemId)
   const specs = model ? [...model.specs, ...model.lineOptions.flatMap((line) => line.specs)] : []
-  return specs.find(({ id }) => id === sizePreset)?.label || sizePreset || '默认规格'
+  const spec = specs.find(({ id }) => id === sizePreset)
+  const voice = spec?.audioControls?.voiceOptions?.find(({ value }) => value === audioVoice)
+  return {
+    specLabel: cut(spec?.label || sizePreset || '默认规格', MAX_LABEL),
+    ...(voice && { voiceLabel: cut(voice.label, MAX_LABEL) }),
+  }
 }
 
 function summaryOf(
@@ -39,7 +44,7 @@ function summaryOf(
   return {
     nodeTitle: title,
     modelTitle: cut(settings.modelTitle ?? '', MAX_LABEL) || '默认模型',
-    specLabel: cut(specLabelOf(models, settings), MAX_LABEL),
+    ...labelsOf(models, settings),
     inputSummary: cut(source, MAX_INPUT_SUMMARY) || NO_INPUT,
     cost: { quoteKind: 'unavailable' },
     ...(hasOutput && { replacesExistingOutput: true }),

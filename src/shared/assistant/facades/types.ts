@@ -54,6 +54,8 @@ export interface UnquotedSummary {
   readonly nodeTitle: string
   readonly modelTitle: string
   readonly specLabel: string
+  /** As the user reads the voice that the node names. */
+  readonly voiceLabel?: string
   readonly inputSummary: string
   readonly cost: { readonly quoteKind: 'unavailable' }
   readonly replacesExistingOutput?: boolean

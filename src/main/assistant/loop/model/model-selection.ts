@@ -199,13 +199,15 @@ export function createHarnessCloudModelSelection(needs: ModelSelectionNeeds): Cl
     return { connection, modelId: bound.modelId, accountDigest: modelAccountDigest(connection) }
   }
 
-  function nameSettings({ modelId, specId }: GenerationEdit): SettingNames | undefined {
+  function nameSettings({ modelId, specId, parameters }: GenerationEdit): SettingNames | undefined {
     const { items } = readSettings().model.pool
     for (const { capability, cloud, title, model } of items) {
       if (capability === 'assistant' || cloud?.modelId !== modelId) continue
       const specs = [...(cloud.specs ?? []), ...(cloud.lineOptions ?? []).flatMap((line) => line.specs)]
-      const spec = specs.find(({ id }) => id === specId)?.label
-      if (spec) return { model: title || model, spec }
+      const spec = specs.find(({ id }) => id === specId)
+      if (!spec?.label) continue
+      const voice = spec.audioControls?.voiceOptions?.find(({ value }) => value === parameters.voice)?.label
+      return { model: title || model, spec: spec.label, ...(voice && { voice }) }
     }
     return undefined
   }

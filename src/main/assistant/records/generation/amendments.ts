@@ -15,10 +15,11 @@ export const messageBody = (amendment: GenerationAmendment): string =>
     ? amendment.supplement
     : `请更新「${amendment.nodeTitle}」的生成方案，使用我在确认卡上修改的模型、规格和完整提示词；重新报价后等待我确认。`
 
-/** A model and its spec as the settings tool takes them. */
+/** What was chosen, by the names that the settings tool takes. */
 export interface SettingNames {
   readonly model: string
   readonly spec: string
+  readonly voice?: string
 }
 export type NameSettings = (edit: GenerationEdit) => SettingNames | undefined
 
@@ -36,7 +37,7 @@ export function modelBody(amendment: GenerationAmendment, nameSettings?: NameSet
   return [
     messageBody(amendment),
     `目标引用：${nodeRef}。以下是用户明确选择，完整提示词取代此前提示词和补充，不改写或重附旧要求。先用现有受控工具更新同一节点设置与提示词，再准备生成。`,
-    ...(names ? [`所选模型和规格在设置中的名称：${canonicalJson({ ...names })}`] : []),
+    ...(names ? [`所选各项在设置中的名称：${canonicalJson({ ...names })}`] : []),
     canonicalJson(selection),
   ].join('\n')
 }

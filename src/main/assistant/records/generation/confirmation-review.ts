@@ -18,8 +18,9 @@ import {
 } from '#shared/assistant/formats/generation-review.ts'
 import { VOICE_STUDIO_MODEL_ID } from '#shared/generation/capabilities/audio-rules.ts'
 import { codedError } from '#shared/kit/errors.ts'
-import { asList, asRecord, asText, isOneOf } from '#shared/kit/values.ts'
+import { asText, isOneOf } from '#shared/kit/values.ts'
 import type { RunInputProfile } from '#shared/models/protocols/run-v2/capability.ts'
+import type { FrozenSpec } from '#main/generation/records/run-v2/catalog-freeze.ts'
 import { displayedRules } from '#main/generation/records/run-v2/image-semantics.ts'
 import { type PreparedRequest, profileOf } from '#main/generation/records/run-v2/request.ts'
 import { inputProfile } from '#shared/models/protocols/run-v1/request.ts'
@@ -59,13 +60,7 @@ export function confirmationSchema(plan: MainGenerationPlan): GenerationReview['
   return plan.imageRun ? IMAGE_SCHEMA : SCHEMA
 }
 
-interface Spec {
-  readonly id: string
-  readonly label: string
-  readonly audioControls?: unknown
-}
-
-function specOf({ catalogModel, prepared }: GenerationRunBindingV2): Spec {
+function specOf({ catalogModel, prepared }: GenerationRunBindingV2): FrozenSpec {
   const { selection, specId } = prepared.body
   const { specs, lineOptions } = catalogModel
   const offered =
@@ -80,15 +75,11 @@ const OPERATIONS = {
   'voice-clone': 'audio.voice-clone',
 } as const
 
-function voiceLabelOf({ audioControls }: Spec, voice: string): string {
-  const { options } = asRecord(asRecord(audioControls).voice)
-  const known = asList(options)
-    .map(asRecord)
-    .find(({ value }) => value === voice)
-  return asText(known?.label) || (voice === 'default' ? '默认' : voice)
-}
-
-export function settings({ body }: PreparedRequest, { operation }: RunInputProfile, spec: Spec): AudioSettings {
+export function settings(
+  { body }: PreparedRequest,
+  { operation }: RunInputProfile,
+  { voiceLabel }: MainGenerationPlan['confirmationSummary'],
+): AudioSettings {
   const purpose = body.specId
   if (!isOneOf(purpose, PURPOSES) || operation !== OPERATIONS[purpose]) return fail()
   const { format, voice, voiceDescription, language } = body.input.parameters
@@ -97,7 +88,7 @@ export function settings({ body }: PreparedRequest, { operation }: RunInputProfi
     purpose,
     format: purpose === 'transcribe' ? null : (format as AudioSettings['format']),
     voice: spoken || null,
-    voiceLabel: spoken ? voiceLabelOf(spec, spoken) : null,
+    voiceLabel: spoken ? voiceLabel || (spoken === 'default' ? '默认' : spoken) : null,
     voiceDescription: purpose === 'voice-design' ? asText(voiceDescription) : null,
     language: purpose === 'transcribe' ? asText(language) || null : null,
   }
@@ -124,7 +115,7 @@ function reviewRun(plan: MainGenerationPlan): ReviewFields {
     const counted = isText(plan) ? transcript : { kind: 'audio', ...countsOf(plan, profile) }
     const review = { ...counted, ...plain, specLabel: spec.label, ...price }
     return showsAudio(plan)
-      ? cleanAudioReview({ ...review, audioSettings: settings(prepared, profile, spec) })
+      ? cleanAudioReview({ ...review, audioSettings: settings(prepared, profile, plan.confirmationSummary) })
       : cleanTextReview(review)
   }
   const { kind, request, confirmationSummary } = plan

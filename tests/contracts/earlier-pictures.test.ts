@@ -57,28 +57,53 @@ describe('a picture of a task that began with an earlier version', () => {
   })
 })
 
-it('a picture of a task of the first version is priced and run like a node of the user', async () => {
-  const canvas = await connectGenerating(testDraft(), {
-    ...EARLIER,
-    registryRevision: 'main-canvas-tools-v2',
-    modelTurnProtocol: 'model-turn-v1',
-    hasFirstPath: true,
+describe('a picture of a task of the first version', () => {
+  async function askForFirstPicture() {
+    const canvas = await connectGenerating(testDraft(), {
+      ...EARLIER,
+      registryRevision: 'main-canvas-tools-v2',
+      modelTurnProtocol: 'model-turn-v1',
+      hasFirstPath: true,
+    })
+    const { service, begin, saves, store } = canvas
+    const nodeRef = resultOf('canvas_create_draft', 'nodeRef')
+    service.script([
+      { calls: [{ name: 'canvas_create_draft', arguments: { kind: 'image', content: '雪山下的湖' } }] },
+      { calls: [{ name: 'canvas_generate', arguments: { nodeRef } }] },
+      { answer: 'Done.' },
+    ])
+    const task = await begin('Paint it')
+    const { settled, offered, decide, readGenerations, scope } = task
+    expect(await settled()).toBe('waiting-confirmation')
+    const { budgetOffer } = (await store.runStore.readHarnessModelSession({ scope })).state
+    await decide(budgetOffer!.confirmationId, 'approve')
+    await until('the price', async () => Object.keys((await readGenerations()).operations).length > 0)
+    return {
+      ...canvas,
+      ...task,
+      approve: async () => decide((await offered()).confirmationId, 'approve'),
+      node: () => asRecord(saves.at(-1)!.nodes[0]!.data),
+      creates: () => service.requests({ method: 'POST', path: '/runtime/run' }).length,
+    }
+  }
+
+  it('is priced and run like a node of the user', async () => {
+    const { approve, settled, told, node, creates } = await askForFirstPicture()
+    await approve()
+    expect(await settled()).toBe('succeeded')
+    expect(await told('canvas_generate')).toMatch(/"state":"generated"/)
+    expect(node()).toMatchObject({ runStatus: 'done' })
+    expect(creates()).toBe(1)
   })
-  const { service, begin, saves, store } = canvas
-  const nodeRef = resultOf('canvas_create_draft', 'nodeRef')
-  service.script([
-    { calls: [{ name: 'canvas_create_draft', arguments: { kind: 'image', content: '雪山下的湖' } }] },
-    { calls: [{ name: 'canvas_generate', arguments: { nodeRef } }] },
-    { answer: 'Done.' },
-  ])
-  const { settled, offered, decide, told, readGenerations, scope } = await begin('Paint it')
-  expect(await settled()).toBe('waiting-confirmation')
-  const { budgetOffer } = (await store.runStore.readHarnessModelSession({ scope })).state
-  await decide(budgetOffer!.confirmationId, 'approve')
-  await until('the price', async () => Object.keys((await readGenerations()).operations).length > 0)
-  await decide((await offered()).confirmationId, 'approve')
-  expect(await settled()).toBe('succeeded')
-  expect(await told('canvas_generate')).toMatch(/"state":"generated"/)
-  expect(saves.at(-1)!.nodes[0]!.data).toMatchObject({ runStatus: 'done' })
-  expect(service.requests({ method: 'POST', path: '/runtime/run' })).toHaveLength(1)
+
+  it('is fetched by a recovery when its result could not be read', async () => {
+    const { service, approve, settled, tasks, scope, node, creates } = await askForFirstPicture()
+    service.addFault({ kind: 'status', status: 500, times: 'always', method: 'GET', path: '/runtime/tasks/*' })
+    await approve()
+    expect(await settled()).toBe('recovery-required')
+    service.clearFaults()
+    await tasks.recoverRun!({ scope, trigger: 'user-resume' } as never)
+    expect(node().runStatus).toBe('done')
+    expect(creates()).toBe(1)
+  })
 })

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { testDraft } from '#shared/canvas/testing.ts'
 import { asRecord } from '#shared/kit/values.ts'
 import { RUN_ROOT } from '#shared/models/protocols/run-v2/replies.ts'
@@ -46,4 +46,37 @@ it.each([
   expect(service.requests({ method: 'POST', path: RUN_ROOT })).toHaveLength(orders)
   const { runStatus, runAsyncTaskId } = asRecord(saves.at(-1)!.nodes[0]!.data)
   expect({ runStatus, runAsyncTaskId }).toEqual({ runStatus: end, runAsyncTaskId: undefined })
+})
+
+it('asks again for a price that was taken, but had lapsed when the application came back', async () => {
+  const { now } = Date
+  let passed = 0
+  const time = vi.spyOn(Date, 'now').mockImplementation(() => now() + passed)
+  onTestFinished(() => time.mockRestore())
+  const life = { isOver: false }
+  const { service, begin, app, launch } = await connectGenerating(testDraft({ nodes: [lake()] }), {
+    firstStore: (store) =>
+      mortal(store, life, (method, [input]) => {
+        return method === 'appendHarnessGeneration' && stepOf(asRecord(input).eventJson) === 'decided'
+      }),
+  })
+  const { scope, settled, offered, decide, readRun } = await begin('生成这些草稿')
+  await settled()
+  const { confirmationId } = await offered()
+  void decide(confirmationId, 'approve')
+  await until('the end of the process', () => life.isOver)
+  app.dispose()
+
+  passed = 5 * MINUTES
+  const { tasks } = launch()
+  await tasks.recoverRun!({ scope, trigger: 'user-resume' } as never)
+  const renewed = await until('a new price', async () => {
+    const offer = await offered()
+    return offer.confirmationId !== confirmationId && offer
+  })
+  expect(service.requests({ method: 'POST', path: RUN_ROOT })).toHaveLength(0)
+  await tasks.confirmAction!({ scope, confirmationId: renewed.confirmationId, decision: 'approve' } as never)
+  await until('the end', async () => (await readRun()).terminal && !tasks.ownsRun!({ scope }))
+  expect((await readRun()).status).toBe('succeeded')
+  expect(service.requests({ method: 'POST', path: RUN_ROOT })).toHaveLength(1)
 })

@@ -144,7 +144,7 @@ export function createGenerationApp(needs: GenerationAppNeeds): GenerationApp {
     createTool(run) {
       const readIntent = (source: ToolSource) =>
         usesV2(source) ? journal.read(source) : firstSelection.readIntent(source)
-      const domain = createHarnessGenerationDomain({ ...run, execution, readIntent, voice, clock })
+      const domain = createHarnessGenerationDomain({ ...run, execution, readIntent, voice, account: runAccount, clock })
       return createHarnessGenerationTool({ ...run, runStore, domain, clock })
     },
   })

@@ -26,6 +26,7 @@ import type { CanvasBroker } from '../canvas-tools/broker.ts'
 import { createRecoveryPresentation } from '../canvas-tools/recovery-presentation.ts'
 import type { CanvasAppDomain } from '../canvas-tools/types.ts'
 import type { HarnessGenerationExecution, WithActor } from './generation-execution.ts'
+import type { ReadRunAccount } from './run-account.ts'
 import type { VoiceConsentPort } from './run-v2-ports.ts'
 import type { EndedPhase } from '../../records/generation/outcomes.ts'
 import type { ExecutionOptions, PreparedGeneration } from './types.ts'
@@ -45,6 +46,7 @@ export interface GenerationDomainNeeds {
     source: ToolSource,
   ) => Promise<{ readonly intent: { readonly plan: MainGenerationPlan } } | null>
   readonly voice: Pick<VoiceConsentPort, 'read' | 'decide'>
+  readonly account: ReadRunAccount
   readonly clock: () => number
 }
 
@@ -55,7 +57,7 @@ function fail(reason: string): never {
 export type HarnessGenerationDomain = ReturnType<typeof createHarnessGenerationDomain>
 
 export function createHarnessGenerationDomain(needs: GenerationDomainNeeds) {
-  const { scope, broker, canvasDomain, execution, readIntent, voice, clock } = needs
+  const { scope, broker, canvasDomain, execution, readIntent, voice, account, clock } = needs
   const recovered = createRecoveryPresentation(broker)
 
   const savedDraft = (): CanvasDraft => asRecord(broker.readOriginal(scope).draft).v2Canvas as CanvasDraft
@@ -220,9 +222,12 @@ export function createHarnessGenerationDomain(needs: GenerationDomainNeeds) {
     installAndVerify,
     verifyInstalled,
 
-    async confirmVoiceConsent(row: VoiceConsentRow, decision: 'approve' | 'reject'): Promise<VoiceConsentRow> {
-      const { plan, record } = row
-      return voice.decide(plan.source, record.id, decision, record.binding.accountDigest)
+    /** For the account that is signed in now: nobody consents for another. */
+    async confirmVoiceConsent(
+      { plan: { source }, record }: VoiceConsentRow,
+      decision: 'approve' | 'reject',
+    ): Promise<VoiceConsentRow> {
+      return voice.decide(source, record.id, decision, await account(source.scope))
     },
 
     /** Where the user's attention was before a recovery began. */

@@ -221,7 +221,8 @@ export function createHarnessGenerationExecution(needs: GenerationExecutionNeeds
       if (named) onRuntimeTask?.({ nodeId, kind, taskId: named })
     }
 
-    const execute = (owned: RunRequest & StagingRequest, hooks: ExecutionHooks): Promise<NodeExecutionResult> => {
+    async function execute(owned: RunRequest & StagingRequest, hooks: ExecutionHooks): Promise<NodeExecutionResult> {
+      if (!isRecovery) await assertActive(plan)
       hasBegun = true
       const withRuntimeSubmit = <Reply>(post: () => Promise<Reply>) =>
         hooks.withRuntimeSubmit!(() => {
@@ -260,23 +261,31 @@ export function createHarnessGenerationExecution(needs: GenerationExecutionNeeds
     plan: MainGenerationPlan,
     options: ExecutionOptions,
   ): Promise<GenerationResult> {
-    const { recoverOnly = false, acceptTask, signal } = options
-    let taskId = options.recoverTaskId
-    const isRecovery = recoverOnly || taskId !== undefined
-    const { executionIdentity } = plan
-    await account(plan.source.scope)
-    if (!isRecovery) {
-      assertModel(plan)
-      await work.assertCurrent()
-      await assertActive(plan)
-    } else if (hasRunOfItsOwn(plan)) {
+    const { recoverOnly = false, recoverTaskId, acceptTask, signal } = options
+    const { source, executionIdentity } = plan
+    const refuse = (fields = {}) => ({ ok: false, ...fields, executionIdentity }) as GenerationResult
+    if (!recoverOnly && recoverTaskId === undefined) {
+      try {
+        await account(source.scope)
+        assertModel(plan)
+        await work.assertCurrent()
+        await assertActive(plan)
+      } catch (failure) {
+        // The record of a run closes it in a recovery. A node execution has none: nothing else would free its node.
+        if (hasRunOfItsOwn(plan)) throw failure
+        return refuse({ upstreamCalled: false })
+      }
+      return (await submit(work, plan, false, undefined, options)) as GenerationResult
+    }
+    await account(source.scope)
+    let taskId = recoverTaskId
+    if (hasRunOfItsOwn(plan)) {
       const { closedWithoutTask, handle } = await runnerOf(plan).recoverIdentity(plan, acceptTask, signal)
-      if (closedWithoutTask) return { ok: false, upstreamCalled: false, executionIdentity } as GenerationResult
-      if (!handle) return { ok: false, executionIdentity } as GenerationResult
-      if (taskId !== undefined && handle.taskId !== taskId) fail('TASK_CHANGED')
-      taskId = handle.taskId
-    } else if (taskId === undefined) return { ok: false, executionIdentity } as GenerationResult
-    return (await submit(work, plan, isRecovery, taskId, options)) as GenerationResult
+      if (closedWithoutTask) return refuse({ upstreamCalled: false })
+      if (handle && taskId !== undefined && handle.taskId !== taskId) fail('TASK_CHANGED')
+      taskId = handle?.taskId
+    }
+    return taskId === undefined ? refuse() : ((await submit(work, plan, true, taskId, options)) as GenerationResult)
   }
 
   const savedRequest = (

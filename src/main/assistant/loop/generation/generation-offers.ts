@@ -45,7 +45,7 @@ const rejected = (content: string, reasonCode?: string): HarnessToolPreparation 
   content,
   ...(reasonCode && { reasonCode }),
 })
-const NOT_APPROVED = rejected('用户没有同意本次生成，没有提交生成任务。')
+const NOT_APPROVED = rejected('用户没有同意本次生成，没有提交生成任务。不要再次请求。')
 
 function explain(failure: unknown): HarnessToolPreparation {
   const code = errorCode(failure) ?? errorMessage(failure)

@@ -14,6 +14,7 @@ import {
   generationTerminalReference,
   resultPolicyOf,
 } from '../../records/generation/plan-record.ts'
+import type { MainGenerationPlan } from '../../records/generation/plan.ts'
 import { outcomeDigestOf } from '../../records/generation/stages.ts'
 import type { GenerationOperation, GenerationResult, GenerationStage } from '../../records/generation/types.ts'
 import { replayHarnessJournal } from '../../records/journal/replay.ts'
@@ -53,6 +54,7 @@ type Input = HarnessToolInput & RecoveryRecord
 const same = (a: unknown, b: unknown): boolean => canonicalJson(a ?? null) === canonicalJson(b ?? null)
 const phaseOf = ({ stage }: GenerationOperation) => stage?.phase
 const taskOf = ({ stage }: GenerationOperation) => (stage && 'taskId' in stage ? stage.taskId : undefined)
+const hasRunOfItsOwn = ({ imageRun, generationRun }: MainGenerationPlan) => !!(imageRun ?? generationRun)
 const isUnsent = (operation: GenerationOperation) => isOneOf(phaseOf(operation), ['reserve-requested', 'reserved'])
 
 export function createGenerationStages({ scope, journal, domain, sourceReader, runStore }: StageNeeds) {
@@ -95,11 +97,12 @@ export function createGenerationStages({ scope, journal, domain, sourceReader, r
     return isFree ? failedOutcome(await write(plan.source.toolCallId, { phase: 'released' })) : UNCERTAIN
   }
 
-  /** After a stop only a recovery that the user began may still deliver. */
+  /** After a stop only a recovery that the user began may still deliver what a run of the service made. */
   async function mayDeliver(
-    { imageTransport, mediaTransport }: GenerationOperation,
+    { plan, imageTransport, mediaTransport }: GenerationOperation,
     recoveryId: string | undefined,
   ): Promise<boolean> {
+    if (!hasRunOfItsOwn(plan)) return true
     const run = await journal.getRun()
     const { stop, recovery } = imageTransport ?? mediaTransport ?? {}
     const isStopped = !run || run.stopIntent || run.terminal || stop
@@ -146,7 +149,9 @@ export function createGenerationStages({ scope, journal, domain, sourceReader, r
           throw failure
         }
       })
-    return { state, accept }
+    /** Once every task that was named so far is on the node, or has failed. */
+    const settled = () => inTurn(async () => {})
+    return { state, accept, settled }
   }
 
   const isResultOf = (
@@ -170,7 +175,7 @@ export function createGenerationStages({ scope, journal, domain, sourceReader, r
   ): Promise<HarnessToolOutcome> {
     const { plan } = operation
     const callId = input.call.id
-    const { state, accept } = createAcceptance(operation, taskOf(operation))
+    const { state, accept, settled } = createAcceptance(operation, taskOf(operation))
     const result = await domain.execute(plan, {
       onRuntimeTask: (task) => void accept(task).catch(() => {}),
       acceptTask: accept,
@@ -179,6 +184,7 @@ export function createGenerationStages({ scope, journal, domain, sourceReader, r
       recoveryId: input.recoveryId,
       signal: input.signal,
     })
+    await settled()
     const { executionIdentity, taskId } = result as GenerationResult & { readonly taskId?: string }
     const { executionRequestId, generationAttemptId } = executionIdentity ?? {}
     const isOwn = same({ executionRequestId, generationAttemptId }, plan.executionIdentity)
@@ -227,7 +233,9 @@ export function createGenerationStages({ scope, journal, domain, sourceReader, r
     }
     const taskId = taskOf(current)
     if (taskId && !(await domain.acceptTaskAndVerify(plan, taskId))) return UNCERTAIN
-    if (!taskId && phaseOf(current) !== 'dispatched') current = await write(callId, { phase: 'dispatched' })
+    // It may have been sent, and without a name it can be neither found nor sent again.
+    if (phase === 'dispatched' && !hasRunOfItsOwn(plan)) return UNCERTAIN
+    if (!taskId && phase !== 'dispatched') current = await write(callId, { phase: 'dispatched' })
     return runTask(current, input, isRecovery)
   }
 

@@ -26,7 +26,7 @@ import { policyOf } from '../../records/generation/plan-identity.ts'
 import type { CatalogModel, GenerationRunIntentV2, SubmissionRow } from '../../records/generation/run-v2.ts'
 import { compile, MAX_REVISION } from '../../records/generation/submission/binding.ts'
 import { INTENT_SCHEMA } from '../../records/generation/submission/intent.ts'
-import { fenced } from '../../records/generation/submission/preparation-revision.ts'
+import { fenced, REPEATABLE } from '../../records/generation/submission/preparation-revision.ts'
 import { actionFeeBound, profileOfPlan } from '../../records/generation/submission/price-bound.ts'
 import * as quoteState from '../../records/generation/submission/quote-state.ts'
 import { contextDigest } from '../../records/generation/submission/references.ts'
@@ -41,7 +41,8 @@ import { openVoiceAccess } from './voice-access.ts'
 // From a plan to a price. What the service will be asked is written down first; media and consent come before that.
 
 const SECOND_MS = 1_000
-const REPEATABLE = ['GENERATION_CAPABILITY_STALE', 'GENERATION_CHARGE_LIMIT_EXCEEDED'] as const
+/** The bound is that of a run on its own; the run itself is paid by the model task. */
+const BOUND_FUNDING = ['standalone-generation-v1', 'model-task-v2'] as const
 
 export interface SelectionNeeds {
   readonly account: ManualAccount
@@ -164,6 +165,8 @@ export function createMainGenerationV2Selection(needs: SelectionNeeds) {
       return { maxUserChargePoints: budget ?? fail('INTENT_BUDGET') }
     }
     const isAction = 'actionIntent' in catalogModel
+    const isQualified = BOUND_FUNDING.every((protocol) => profile.fundingContexts.includes(protocol))
+    if (!isAction && !isQualified) fail('PRICE_BOUND_QUALIFICATION')
     const priceBound = isAction
       ? actionFeeBound(plan, catalogModel, clock())
       : await createPriceBoundHttp({ ...account.accessFor(accountDigest), now: clock }).observe(
@@ -202,7 +205,13 @@ export function createMainGenerationV2Selection(needs: SelectionNeeds) {
     return { schema: INTENT_SCHEMA, plan, modelBinding, accountDigest, catalogModel, prepared, ...proofs, ...bound }
   }
 
-  /** Bars the refused request for good, so that another may take its place. */
+  /** Bars a refused request for good, so that another may take its place. */
+  async function fence(source: ToolSource, { intent }: SubmissionRow, signal: AbortSignal) {
+    await runner(source, transport(intent.accountDigest)).stop(signal)
+    const barred = await journal.read(source)
+    return barred && fenced(barred) ? barred : null
+  }
+
   async function retire(source: ToolSource, row: SubmissionRow, error: { readonly code: string }, signal: AbortSignal) {
     const isRepeatable =
       isOneOf(error.code, REPEATABLE) &&
@@ -210,9 +219,7 @@ export function createMainGenerationV2Selection(needs: SelectionNeeds) {
       (row.intent.preparationRevision ?? 0) < MAX_REVISION
     if (!isRepeatable) return null
     await journal.beginReprepare(source, error as never)
-    await runner(source, transport(row.intent.accountDigest)).stop(signal)
-    const retired = await journal.read(source)
-    return retired && fenced(retired) ? retired : null
+    return fence(source, row, signal)
   }
 
   async function quote(
@@ -223,6 +230,8 @@ export function createMainGenerationV2Selection(needs: SelectionNeeds) {
   ): Promise<GenerationQuote> {
     const { source } = plan
     let row = await journal.read(source)
+    // The program may have ended between the two steps of `retire`.
+    if (row?.reprepare && !fenced(row)) row = (await fence(source, row, signal)) ?? row
     /** A refused request is made anew once: a second refusal is the answer. */
     for (let isRepeat = false; ; isRepeat = true) {
       if (!row || fenced(row)) {

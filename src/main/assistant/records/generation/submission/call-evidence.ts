@@ -63,9 +63,11 @@ export function awaitsSpending({ derived, kernel, callId, plan }: CallFacts): bo
   }
   const { planDigest, schema, nodeId, source, pauseId } = asRecord(prepared.plan)
   const operation = operations[callId]
+  // A price that was taken may lapse before anything began, and is then asked for again.
   const isOffered =
     prepared.status === 'confirmation-required' &&
-    operation?.decision === null &&
+    operation &&
+    operation.decision?.decision !== 'reject' &&
     !operation.stage &&
     operation.plan.planDigest === planDigest &&
     nodeId === plan.nodeId &&

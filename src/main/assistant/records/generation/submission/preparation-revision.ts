@@ -12,7 +12,7 @@ import { initial } from './quote-state.ts'
 // A request that the service refused may be made again with new terms, once it has promised that the refused one can
 // never become a task.
 
-const REPEATABLE = ['GENERATION_CAPABILITY_STALE', 'GENERATION_CHARGE_LIMIT_EXCEEDED'] as const
+export const REPEATABLE = ['GENERATION_CAPABILITY_STALE', 'GENERATION_CHARGE_LIMIT_EXCEEDED'] as const
 
 export function cleanRefusal(value: unknown, prepared: PreparedRequest): ErrorReply {
   const error = cleanCreateRejection(value, prepared)

@@ -33,7 +33,7 @@ it('answers the user, and leaves nothing behind', async () => {
 test('a task that cannot be prepared fails, and the thread is free for the next', async () => {
   const { startProcess, service, store } = await connectRuntime()
   const { start } = startProcess()
-  const changed = { mode: 'automatic', offerId: `assistant-mode-offer-${'0'.repeat(48)}` } as never
+  const changed = { mode: 'automatic', offerId: `execution-modes-${'0'.repeat(48)}` } as never
   const refused = await start('Hello', { executionMode: changed })
   const reasonCode = 'main-task-preparation-failed'
   expect(await refused.completion).toMatchObject({ status: 'failed', terminal: { reasonCode } })

@@ -49,7 +49,7 @@ function createProgress() {
   return {
     notify(scope: RunScope): void {
       const progress: RunProgress = { scope: threadScopeOf(scope), runId: scope.runId, reason: 'run' }
-      for (const listener of listeners) {
+      for (const listener of Array.from(listeners)) {
         try {
           listener(progress)
         } catch {}

@@ -230,11 +230,16 @@ it('a message that meets the last words of the task before it is sent again by i
   expect([sent('submit').length, draft().text, state().problem]).toEqual([2, '', ''])
 })
 
-it('what is said to a finished answer becomes the next task', async () => {
-  const reply = { id: '', noteId: '', text: '好了。', current: false, truncated: false }
+it.each([
+  [
+    'to a finished answer',
+    { mainPublicReply: { id: '', noteId: '', text: '好了。', current: false, truncated: false } },
+  ],
+  ['after a stop', { stopRequested: true }],
+])('what is said %s becomes the next task', async (_case, closing) => {
   const { runtime, sending, sent, state } = showCanvas({
     ...working(),
-    runs: { r1: runProjection('r1', { mainPublicReply: reply }) },
+    runs: { r1: runProjection('r1', closing) },
   })
   await settled(() => state().thread?.activeRunId, 'r1')
   sending.type('再来一版')

@@ -91,14 +91,14 @@ export function createSending(needs: SendingNeeds): Sending {
   }
 
   /**
-   * A task that has said its last word is still at work until its records are written. What the user says to its answer
-   * is the next task, and no question about this one.
+   * A task that has said its last word, or was stopped, is still at work until its records are written. What the user
+   * says then is the next task, and no question about this one.
    */
   async function untilClosed(): Promise<void> {
     for (let attempt = 0; attempt < MOST_WAITS; attempt += 1) {
       const { runs, thread } = conversation.getSnapshot()
-      const reply = runs[thread?.activeRunId ?? '']?.mainPublicReply
-      if (!reply || reply.current) return
+      const { mainPublicReply: reply, stopRequested } = runs[thread?.activeRunId ?? ''] ?? {}
+      if (!stopRequested && (!reply || reply.current)) return
       conversation.refresh()
       await pause(REPEAT_AFTER_MS)
     }

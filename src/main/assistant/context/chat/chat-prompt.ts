@@ -1,5 +1,6 @@
 import { ASSISTANT_IDS, type AssistantId } from '#shared/settings/assistant-profile.ts'
 import { asList, asRecord, asText, isOneOf, isRecord, trimmedText, type UnknownRecord } from '#shared/kit/values.ts'
+import { ACTION_CONTRACT } from '../../records/clarifications/prompt.ts'
 import { estimateAssistantContextTokensV1 as tokensOf } from '../token-estimate.ts'
 import { composeCloudAgentPrompt, type CloudPrompt } from './cloud-prompt.ts'
 import { clipCloudContextText, clipMiddle } from './context-clip.ts'
@@ -18,7 +19,6 @@ export const STYLE_PACKS: Readonly<Record<AssistantId, { readonly name: string; 
 }
 export const STYLE_PACK_VERSION = 1
 
-const FORBIDDEN_CONTRACT = 'phase=forbid\nallowedActionTypes=none'
 const MAX_RUNTIME_LINES = 18
 const MOST_TOKENS_OF_A_UNIT = 3
 
@@ -43,7 +43,7 @@ function serializedActionContract(contract: unknown): string {
 
 /** A model that may change nothing is told so in words. */
 function visibleContract(contract: string, toolNames: unknown): string {
-  if (contract !== FORBIDDEN_CONTRACT) return contract
+  if (contract !== ACTION_CONTRACT) return contract
   const tools =
     asList(toolNames).length > 0
       ? '本轮如实际声明了正式工具，只能按这些工具的闭合参数调用，并等待本地真实结果。'

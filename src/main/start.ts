@@ -14,6 +14,7 @@ import { assistantData, readSettledAssistantScopes } from './assistant/store/fol
 import { createGenerationPriceCatalog } from './generation/manual/prices/price-catalog.ts'
 import { registerGeneration } from './generation/register.ts'
 import { readInstallation } from './platform/installation.ts'
+import type { WithoutHiddenPage } from './storage/projects/storage-needs.ts'
 import { prepareStorage, registerStorage } from './storage/register.ts'
 
 const host = createDesktopHost()
@@ -55,8 +56,10 @@ function registerGroups(): void {
     mainPage: () => shell.getMainWindow()?.page,
     observeCatalog: priceCatalog.observe,
   })
+  const withoutHiddenPage: WithoutHiddenPage = (...write) => background.withoutHiddenPage(...write)
   const { storage, personal } = registerStorage({
     ...common,
+    withoutHiddenPage,
     assistantData,
     readSettledAssistantScopes,
     assistantRuntime: () => assistant.router,
@@ -70,6 +73,7 @@ function registerGroups(): void {
   })
   const generation = registerGeneration({
     ...common,
+    withoutHiddenPage,
     cloud,
     storage,
     priceCatalog,

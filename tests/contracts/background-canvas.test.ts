@@ -14,9 +14,14 @@ import type { DesktopBridge } from '#shared/bridge/index.ts'
 import { BRIDGE_OWN_CHANNELS } from '#shared/bridge/shell.ts'
 import type { PageTransport } from '#shared/bridge/transport.ts'
 import { testDraft, testNode } from '#shared/canvas/testing.ts'
+import { GENERATION_CHANNELS } from '#shared/bridge/generation.ts'
+import { registerGenerationDelivery } from '#main/generation/delivery/register.ts'
+import { ATTEMPT, stagedAsset, TASK } from '#main/generation/delivery/testing.ts'
+import { commitNarrowMutation } from '#main/storage/projects/lifecycle/narrow-mutations.ts'
+import { applyWorkflowMetadataMutation } from '#main/storage/projects/lifecycle/payload-mutations.ts'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
 import { putFile } from '#main/storage/projects/testing.ts'
-import { defer } from '#shared/kit/waiting.ts'
+import { defer, pause } from '#shared/kit/waiting.ts'
 import { connectGenerating, lake } from './generating-tasks.ts'
 import { connectCanvas, type ConnectedCanvas } from './shown-canvas.ts'
 
@@ -44,7 +49,10 @@ function transportOf(page: TestPage, launchArguments: readonly string[]): PageTr
 }
 
 /** Hidden windows whose page runs here. */
-function hiddenWindows({ app, project, scope, settings, storage }: ConnectedCanvas) {
+function hiddenWindows(
+  { app, project, scope, settings, storage }: ConnectedCanvas,
+  beforeSave: (canvas: string) => unknown,
+) {
   const { root, openPage, registrar, canvasPath } = project
   registrar.handleSync(BRIDGE_OWN_CHANNELS.isTrustedDocument, () => true)
   const opened: HostWindow[] = []
@@ -54,6 +62,7 @@ function hiddenWindows({ app, project, scope, settings, storage }: ConnectedCanv
     const bridge: DesktopBridge = {
       ...tessaryDesktop,
       async saveProjectCanvas({ payloadPieces }) {
+        await beforeSave(payloadPieces.join(''))
         if (!app.holdsCanvas(page.event().sender, scope)) return false
         writeFileSync(canvasPath('a'), payloadPieces.join(''))
         storage.refreshAfterSave(page.event(), root)
@@ -68,7 +77,7 @@ function hiddenWindows({ app, project, scope, settings, storage }: ConnectedCanv
   function openHidden({ launchArguments = [] }: HiddenPageOptions): HostWindow {
     const page = openPage()
     const { sender } = page.event()
-    Object.assign(sender, { setResourcePolicy() {} })
+    Object.assign(sender, { setResourcePolicy() {}, setNavigationPolicy() {} })
     const loaded = defer<void>()
     const window = {
       page: sender as HostPage,
@@ -88,9 +97,9 @@ function hiddenWindows({ app, project, scope, settings, storage }: ConnectedCanv
 }
 
 /** The main window turns to other canvases, and hidden ones take its place. */
-function goElsewhere(canvas: ConnectedCanvas) {
+function goElsewhere(canvas: ConnectedCanvas, beforeHiddenSave: (canvas: string) => unknown = () => {}) {
   const { app, project, runtimeStore, storage, tab } = canvas
-  const { opened, openHidden } = hiddenWindows(canvas)
+  const { opened, openHidden } = hiddenWindows(canvas, beforeHiddenSave)
   const root = temporaryFolder()
   putFile(join(root, 'standalone', 'bridge.js'), '')
   const background = bindBackgroundCanvasApp({
@@ -107,18 +116,28 @@ function goElsewhere(canvas: ConnectedCanvas) {
     allowsResource: () => true,
   })
   /** Says whether a task was at work on either canvas. */
-  async function turnTo(id: string): Promise<boolean> {
+  async function turnTo(id: string, whileLoading: () => unknown = () => {}): Promise<boolean> {
     const place = { storageKind: 'project', rootPath: project.root, workflowFileName: `${id}.kelpflow.json` } as const
     const handoff = await background.beforeLoad(tab.event(), place)
+    await whileLoading()
     const activationId = project.load(id)
     handoff?.prepared(activationId)
     const { switchId } = await project.activate(activationId)
     await tab.request(CANVAS_STORAGE_CHANNELS.commit, { switchId })
     return handoff !== undefined
   }
-  const savedNode = () => JSON.parse(readFileSync(project.canvasPath('a'), 'utf8')).draft.v2Canvas.nodes[0].data
+  const readCanvas = () => JSON.parse(readFileSync(project.canvasPath('a'), 'utf8'))
+  const savedNode = (at = 0) => readCanvas().draft.v2Canvas.nodes[at].data
   const leave = () => tab.request(ASSISTANT_CHANNELS.leaveCanvas)
-  return { turnTo, leave, savedNode, areClosed: () => opened.map((window) => window.isDestroyed()) }
+  const { withoutHiddenPage } = background
+  return {
+    turnTo,
+    leave,
+    readCanvas,
+    savedNode,
+    withoutHiddenPage,
+    areClosed: () => opened.map((window) => window.isDestroyed()),
+  }
 }
 
 const nodeRef = { $result: 'canvas_find_nodes', path: 'nodes.0.nodeRef' }
@@ -147,6 +166,25 @@ it.each([
   expect(areClosed()).toEqual([true])
 })
 
+it('opens no hidden page for a canvas that is on its way to the shown one', async () => {
+  const sea = testNode('text', 'sea', { data: { title: 'Sea', text: 'A sea.' } })
+  const canvas = await connectCanvas(testDraft({ nodes: [sea] }))
+  const { app, scope, service, start, tab } = canvas
+  const { areClosed, savedNode, turnTo } = goElsewhere(canvas)
+  service.script([
+    find,
+    { calls: [{ name: 'canvas_append_text', arguments: { nodeRef, text: ' Blue.' } }], pauseMs: 300 },
+    { answer: 'Done.' },
+  ])
+  const { completion } = await start('Go on')
+  await until('the turn after the search', () => service.turns().length > 1)
+  await turnTo('b')
+  await turnTo('a', () => pause(1500))
+  app.attachVisible(tab.event(), scope, 1)
+  expect(await completion).toMatchObject({ status: 'succeeded' })
+  expect([savedNode().text, areClosed()]).toEqual(['A sea. Blue.', []])
+})
+
 it('goes on from what somebody else has written to the file meanwhile', async () => {
   const sea = testNode('text', 'sea', { data: { title: 'Sea', text: 'A sea.' } })
   const canvas = await connectCanvas(testDraft({ nodes: [sea] }))
@@ -169,6 +207,72 @@ it('goes on from what somebody else has written to the file meanwhile', async ()
   expect(await completion).toMatchObject({ status: 'succeeded' })
   expect(savedNode()).toMatchObject({ title: 'Lake', text: 'A sea. Blue. Green.' })
   expect(areClosed()).toEqual([true, false])
+})
+
+it('takes a picture that was started by hand, and a new name, while a hidden page saves the canvas', async () => {
+  const sea = testNode('text', 'sea', { data: { title: 'Sea', text: 'A sea.' } })
+  const waiting = { runStatus: 'running', runExecutionKey: ATTEMPT, runInputSignature: 'input' }
+  const canvas = await connectCanvas(testDraft({ nodes: [sea, testNode('image', 'node', { data: waiting })] }))
+  const { project, service, start, storage, tab } = canvas
+  const { root, guard, registrar } = project
+  const saving = defer<void>()
+  const { readCanvas, savedNode, turnTo, withoutHiddenPage } = goElsewhere(canvas, async (saved) => {
+    if (!saved.includes('Blue')) return
+    saving.resolve()
+    await pause(600)
+  })
+  const arrived = defer<void>()
+  const delivery = registerGenerationDelivery({
+    registrar,
+    storage,
+    guard,
+    withoutHiddenPage,
+    assertTrustedFeedbackFrame: () => {},
+    pageById: () => undefined,
+    async runDesktopNodeExecution(_request, { withRuntimeSubmit }) {
+      await withRuntimeSubmit!(async () => {})
+      await arrived.promise
+      const assets = [stagedAsset(root, 'image', 'one')]
+      return { ok: true, output: '', model: 'Model', taskId: TASK, assets }
+    },
+    quoteDesktopNodeExecution: async () => ({ ok: false, error: '' }),
+    previewDesktopNodePrice: async () => ({ ok: false, error: '' }),
+  })
+  onTestFinished(delivery.dispose)
+  const generated = tab.request(GENERATION_CHANNELS.runNodeExecution, {
+    rootGrantId: storage.authority.currentContextForSender(tab.event().sender)!.grantId,
+    node: { id: 'node', nodeView: 'content', kind: 'image' },
+    executionIdentity: { executionRequestId: 'request', generationAttemptId: ATTEMPT },
+    generationCommitBinding: {
+      inputSignature: 'input',
+      nodeId: 'node',
+      nodeType: 'image',
+      workflowScopeKey: `${root}::a`,
+    },
+  })
+
+  service.script([
+    find,
+    { calls: [{ name: 'canvas_append_text', arguments: { nodeRef, text: ' Blue.' } }], pauseMs: 300 },
+    { answer: 'Done.' },
+  ])
+  const { completion } = await start('Go on')
+  await until('the turn after the search', () => service.turns().length > 1)
+  await turnTo('b')
+  await saving.promise
+  arrived.resolve()
+  const renamed = commitNarrowMutation(
+    { guard, storage, withoutHiddenPage, isPerformanceMode: false },
+    tab.event(),
+    applyWorkflowMetadataMutation,
+    { folderPath: root, workflowFileName: 'a.kelpflow.json', workflowId: 'a', title: 'Ocean' },
+  )
+  expect(await generated).toMatchObject({ ok: true })
+  expect(await completion).toMatchObject({ status: 'succeeded' })
+  expect(await renamed).toMatchObject({ ok: true })
+  await until('the picture', () => savedNode(1).runStatus === 'done')
+  expect(savedNode().text).toBe('A sea. Blue.')
+  expect(readCanvas().workflow.title).toBe('Ocean')
 })
 
 it('brings a paid picture to a canvas that nobody looks at', async () => {

@@ -16,7 +16,7 @@ import { registerVideoFrames } from './video-frames/register.ts'
 
 export interface GenerationNeeds extends Pick<
   GenerationDeliveryNeeds,
-  'registrar' | 'assertTrustedFeedbackFrame' | 'onRemoteResult'
+  'registrar' | 'assertTrustedFeedbackFrame' | 'onRemoteResult' | 'withoutHiddenPage'
 > {
   readonly host: DesktopHost
   readonly installation: Installation

@@ -44,7 +44,7 @@ export interface StorageNeeds
   extends
     StoragePlaces,
     Pick<StorageRequestNeeds, 'closeSave' | 'assistantData' | 'assistantRuntime'>,
-    Pick<ProjectNeeds, 'isAssistantAtWork' | 'beforeProjectLoad'>,
+    Pick<ProjectNeeds, 'isAssistantAtWork' | 'beforeProjectLoad' | 'withoutHiddenPage'>,
     Pick<OpeningNeeds, 'beforeCanvasOpen'>,
     Pick<PreflightNeeds, 'readSettledAssistantScopes'> {
   readonly host: DesktopHost

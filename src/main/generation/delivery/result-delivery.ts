@@ -5,6 +5,7 @@ import type { CanvasStorageRuntime } from '#main/storage/grants/runtime.ts'
 import type { Sender } from '#main/storage/grants/types.ts'
 import { saveProjectWorkflowPayload } from '#main/storage/projects/canvases/canvas-save.ts'
 import type { SafePathGuard } from '#main/storage/projects/roots/safe-path-guard.ts'
+import type { WithoutHiddenPage } from '#main/storage/projects/storage-needs.ts'
 import { createBrokerHooks } from './broker/broker-hooks.ts'
 import { createGenerationResultCommitBroker } from './broker/commit-broker.ts'
 import { createLeaseFiles, underRootGate } from './broker/lease-files.ts'
@@ -35,6 +36,7 @@ export interface MainRuntimeNeeds {
   readonly guard: Pick<SafePathGuard, 'assertVerifiedProjectRoot' | 'listApprovedProjectRoots'>
   readonly jobs: GenerationFileJobs
   readonly notifyResourcesChanged: (ownerId: number) => void
+  readonly withoutHiddenPage?: WithoutHiddenPage
   readonly diagnostics?: DeliveryDiagnostics
   readonly timers?: Pick<BrokerNeeds, 'setTimer' | 'clearTimer'>
 }

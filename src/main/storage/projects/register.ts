@@ -1,6 +1,6 @@
 import type { HostApplication, HostDialogs, HostSystem, HostWindow } from '#desktop/host.ts'
 import { PROJECT_CHANNELS } from '#shared/bridge/projects.ts'
-import { asRecord, asText } from '#shared/kit/values.ts'
+import { asText } from '#shared/kit/values.ts'
 import type { PageEvent, Registrar } from '#main/platform/requests/trusted-ipc.ts'
 import type { CanvasWorker } from './canvases/canvas-worker.ts'
 import { listProjectCanvases, loadProjectCanvas, type PageReadNeeds } from './canvases/page-reads.ts'
@@ -8,7 +8,7 @@ import { saveProjectCanvas } from './canvases/page-save.ts'
 import { restoreArchivedCanvases } from './lifecycle/archive-migration.ts'
 import { createProjectCanvas } from './lifecycle/canvas-creation.ts'
 import { deleteProjectCanvas, type DeletionNeeds } from './lifecycle/canvas-deletion.ts'
-import { commitNarrowMutation } from './lifecycle/narrow-mutations.ts'
+import { commitNarrowMutation, type NarrowMutationNeeds } from './lifecycle/narrow-mutations.ts'
 import { applyDetachedAgentTurnMutation, applyWorkflowMetadataMutation } from './lifecycle/payload-mutations.ts'
 import { createProjectEntryLifecycle } from './roots/project-entry.ts'
 import { realForm } from './roots/root-registries.ts'
@@ -21,7 +21,8 @@ const SYSTEM_USER_FOLDERS = ['home', 'desktop', 'documents', 'downloads', 'pictu
 export interface ProjectNeeds
   extends
     Pick<PageReadNeeds, 'reconcilePendingResults' | 'beforeProjectLoad'>,
-    Pick<DeletionNeeds, 'isAssistantAtWork'> {
+    Pick<DeletionNeeds, 'isAssistantAtWork'>,
+    Pick<NarrowMutationNeeds, 'withoutHiddenPage'> {
   readonly registrar: Registrar
   readonly host: {
     readonly application: Pick<HostApplication, 'folder'>
@@ -65,14 +66,10 @@ export function registerProjects(needs: ProjectNeeds): void {
     saveProjectCanvas(needs, sender, request),
   )
   registrar.handle(PROJECT_CHANNELS.renameProjectCanvas, (event, request) =>
-    changing(asRecord(request).folderPath, () =>
-      commitNarrowMutation(needs, event, applyWorkflowMetadataMutation, request),
-    ),
+    commitNarrowMutation(needs, event, applyWorkflowMetadataMutation, request),
   )
   registrar.handle(PROJECT_CHANNELS.commitDetachedAgentTurn, (event, request) =>
-    changing(asRecord(request).folderPath, () =>
-      commitNarrowMutation(needs, event, applyDetachedAgentTurnMutation, request),
-    ),
+    commitNarrowMutation(needs, event, applyDetachedAgentTurnMutation, request),
   )
   registrar.handle(PROJECT_CHANNELS.deleteProjectCanvas, (_event, folderPath, fileName) =>
     changing(folderPath, () => deleteProjectCanvas({ ...needs, trashItem: host.system.recycle }, folderPath, fileName)),

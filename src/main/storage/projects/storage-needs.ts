@@ -51,6 +51,19 @@ export interface PreparedActivation {
   readonly isOwnVersion: boolean
 }
 
+/** Names a canvas without a look at its files. */
+export type CanvasPlace = Pick<PageCanvasContext, 'storageKind' | 'canvasId' | 'rootPath'>
+
+/**
+ * Writes a canvas file beside the pages, once the hidden page that may hold the canvas is closed. Answers what
+ * `whenBusy` says when the work on that canvas does not pause in time. The caller holds no gate.
+ */
+export type WithoutHiddenPage = <Result>(
+  canvas: CanvasPlace,
+  write: () => Result | Promise<Result>,
+  whenBusy: () => Result,
+) => Promise<Result>
+
 export interface CanvasStorageNeeds extends SnapshotLender {
   /** Throws for a root whose personal canvas marker is invalid. */
   readonly storageKindForRoot: (

@@ -6,6 +6,8 @@ import { builtPageUrl, type Installation, standalonePath } from '#main/platform/
 import type { Registrar } from '#main/platform/requests/trusted-ipc.ts'
 import type { CanvasStorageRuntime } from '#main/storage/grants/runtime.ts'
 import type { CanvasStorageLocator } from '#main/storage/grants/types.ts'
+import { scopeOfPlace } from '#main/storage/grants/work/assistant-scope.ts'
+import type { WithoutHiddenPage } from '#main/storage/projects/storage-needs.ts'
 import type { OwnedRuntimeRouter } from '../../store/router-types.ts'
 import { canvasScopeOf } from '../../store/thread-of-run.ts'
 import type { MainCanvasApp } from '../canvas-tools/types.ts'
@@ -35,6 +37,7 @@ export interface BackgroundAppNeeds {
 export interface BackgroundCanvasApp {
   /** Called before a canvas is handed to the page that will show it. Undefined: nothing is going on there. */
   readonly beforeLoad: (event: MessageEvent, locator: CanvasStorageLocator) => Promise<LoadHandoff | undefined>
+  readonly withoutHiddenPage: WithoutHiddenPage
 }
 
 /** Tasks go on when the user turns to another canvas, and their canvas is handed over when he comes back. */
@@ -98,6 +101,7 @@ export function bindBackgroundCanvasApp(needs: BackgroundAppNeeds): BackgroundCa
   })
 
   return Object.freeze<BackgroundCanvasApp>({
+    withoutHiddenPage: (place, write, whenBusy) => backgrounds.withoutWindow(scopeOfPlace(place), write, whenBusy),
     async beforeLoad(event, locator) {
       if (!backgrounds.hasAny() && !(await canvasApp.hasBackgroundRuns())) return undefined
       const span = await navigation.prepare(event, storage.inspectCanvasScope(locator))

@@ -112,6 +112,12 @@ export function createBackgroundCanvasManager(needs: CanvasManagerNeeds): Backgr
     if (isShown(canvas)) return VISIBLE
     const other = entries.get(key)
     if (other) return other.opening
+    // The canvas may be on its way to the shown page, or be written by somebody else.
+    const handoff = canvasApp.handoffOf(canvas)
+    if (handoff) {
+      await handoff
+      return ensure(run)
+    }
     const chosen = runs.find(({ scope }) => scopeDigest(scope) === scopeDigest(run)) ?? runs[0]!
     const opening = surfaces.open({ canvasKey: chosen.canvasKey, prepare: portsFor(canvas, chosen) })
     const entry = { canvas, opening }
@@ -121,9 +127,29 @@ export function createBackgroundCanvasManager(needs: CanvasManagerNeeds): Backgr
   }
   canvasApp.bindBackgroundAcquirer(ensure)
 
+  async function withoutWindow<Result>(
+    canvas: CanvasScope,
+    work: () => Result | Promise<Result>,
+    whenBusy: () => Result,
+  ): Promise<Result> {
+    const isWanted = async () => !isShown(canvas) && (await canvasApp.readBackgroundRuns(canvas)).length > 0
+    if (!entries.has(scopeDigest(canvas)) && !(await isWanted())) return work()
+    let isOurs = false
+    const closeAndWork = async () => {
+      isOurs = true
+      await close(canvas)
+      return work()
+    }
+    return canvasApp.withHandoff([canvas], closeAndWork).catch((error: unknown) => {
+      if (isOurs) throw error
+      return whenBusy()
+    })
+  }
+
   return Object.freeze<BackgroundCanvasManager>({
     ensure,
     close,
+    withoutWindow,
     hasAny: () => entries.size > 0,
     has: (canvas) => entries.has(scopeDigest(canvas)),
     async releaseIdle() {

@@ -99,6 +99,7 @@ export function createBackgroundCanvasSurfaces(needs: CanvasWindowNeeds): Backgr
     const { cleanup, window } = entry
     const { page } = window
     page.setResourcePolicy(allowsResource)
+    page.setNavigationPolicy(() => false)
     cleanup.add(
       page.on('navigation', ({ isMainFrame, isSameDocument, url: target }) => {
         const isFirstLoad = entry.state === 'loading' && !entry.isDelivered && target === url && !isSameDocument
@@ -108,7 +109,8 @@ export function createBackgroundCanvasSurfaces(needs: CanvasWindowNeeds): Backgr
     cleanup.add(page.on('crashed', () => end(entry, 'PROCESS_GONE')))
     cleanup.add(window.on('closed', () => end(entry, 'CLOSED')))
     const timer = setTimeout(() => end(entry, 'READY_TIMEOUT'), readyTimeoutMs)
-    cleanup.add(() => clearTimeout(timer))
+    const stopTimer = () => clearTimeout(timer)
+    entry.ready.promise.then(stopTimer, stopTimer)
   }
 
   function close(entry: Entry): Promise<void> {

@@ -55,6 +55,12 @@ export interface BackgroundCanvasManager {
   /** The broker's acquirer: opens at most one window for a canvas that no page shows. */
   readonly ensure: (scope: RunScope) => Promise<null | { readonly kind: 'visible' } | SurfaceHandle>
   readonly close: (canvas: CanvasScope) => Promise<void>
+  /** Does work during which no hidden window holds the canvas or is opened for it. */
+  readonly withoutWindow: <Result>(
+    canvas: CanvasScope,
+    work: () => Result | Promise<Result>,
+    whenBusy: () => Result,
+  ) => Promise<Result>
   readonly hasAny: () => boolean
   readonly has: (canvas: CanvasScope) => boolean
   readonly releaseIdle: () => Promise<void>

@@ -106,6 +106,7 @@ export function registerHarnessCanvasApp(needs: CanvasAppNeeds): MainCanvasApp {
     retireSender: actors.retire,
     revokeSenderId: actors.revoke,
     bindBackgroundAcquirer: actors.bindBackgroundAcquirer,
+    handoffOf: broker.handoffOf,
     withHandoff: broker.withHandoff,
     requestNavigationSave(page, canvas) {
       const save = saves.request(page, canvas)

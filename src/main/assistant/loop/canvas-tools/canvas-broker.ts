@@ -2,7 +2,7 @@ import { isWritingKind } from '#shared/assistant/formats/canvas-operations.ts'
 import type { ToolSource } from '#shared/assistant/formats/tool-source.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { type CanvasScope, type RunScope, scopeDigest } from '#shared/kit/runtime-scopes.ts'
-import { pause, untilAborted } from '#shared/kit/waiting.ts'
+import { defer, pause, untilAborted } from '#shared/kit/waiting.ts'
 import type { Registrar } from '#main/platform/requests/trusted-ipc.ts'
 import type { RecoveredResult } from '../../records/presentation/recovered-focus.ts'
 import type { OwnedRuntimeRouter } from '../../store/router-types.ts'
@@ -64,6 +64,8 @@ export interface CanvasBrokerNeeds {
 
 export interface RegisteredCanvasBroker extends CanvasBroker {
   readonly actors: CanvasActors
+  /** Resolves when the handoff of this canvas is over. Undefined: there is none. */
+  readonly handoffOf: (canvas: CanvasScope) => Promise<void> | undefined
   readonly withHandoff: <Result>(canvases: readonly CanvasScope[], operation: () => Promise<Result>) => Promise<Result>
   /** The run's tools are no longer in use. */
   readonly forget: (scope: RunScope) => void
@@ -79,6 +81,7 @@ export function registerHarnessCanvasBroker(needs: CanvasBrokerNeeds): Registere
   const readbacks = new Map<string, CanvasReadback>()
   /** The lease under which a call works just now: what it asks for meanwhile never waits for itself. */
   const callLeases = new Map<string, CanvasLease>()
+  const handoffs = new Map<string, Promise<void>>()
 
   async function verifySource(source: ToolSource, mode: CommandMode): Promise<void> {
     const { scope, localTurnId, toolCallId, sourceDigest } = source
@@ -190,12 +193,18 @@ export function registerHarnessCanvasBroker(needs: CanvasBrokerNeeds): Registere
     environment: (scope) => readbackOf(scope).environment(),
     hasRoom: (scope) => readbackOf(scope).hasRoom(),
     actors,
+    handoffOf: (canvas) => handoffs.get(scopeDigest(canvas)),
     async withHandoff(canvases, operation) {
-      const lease = await leases.acquire(canvases.map(scopeDigest), 'handoff', { timeLimitMs: HANDOFF_MS })
+      const keys = canvases.map(scopeDigest)
+      const lease = await leases.acquire(keys, 'handoff', { timeLimitMs: HANDOFF_MS })
+      const over = defer<void>()
+      for (const key of keys) handoffs.set(key, over.promise)
       try {
         return await operation()
       } finally {
+        for (const key of keys) handoffs.delete(key)
         lease.release()
+        over.resolve()
       }
     },
     forget: (scope) => void readbacks.delete(scopeDigest(scope)),

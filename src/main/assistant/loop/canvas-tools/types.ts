@@ -128,6 +128,8 @@ export interface MainCanvasApp {
   readonly retireSender: (pageId: number) => Retirement
   readonly revokeSenderId: (pageId: number) => void
   readonly bindBackgroundAcquirer: (acquire: BackgroundAcquirer) => void
+  /** Resolves when the handoff of this canvas is over. Undefined: there is none. */
+  readonly handoffOf: (canvas: CanvasScope) => Promise<void> | undefined
   readonly withHandoff: <Result>(canvases: readonly CanvasScope[], operation: () => Promise<Result>) => Promise<Result>
   readonly requestNavigationSave: (page: MessageEvent, canvas: CanvasScope) => NavigationSave
   readonly dispose: () => void

@@ -4,6 +4,7 @@ import { readCanvasV3GenerationInputSignatureFromSaved } from '#shared/generatio
 import { isOneOf } from '#shared/kit/values.ts'
 import type { CanvasStorageRuntime } from '#main/storage/grants/runtime.ts'
 import { ignoringFailure } from '#main/platform/files/failures.ts'
+import type { WithoutHiddenPage } from '#main/storage/projects/storage-needs.ts'
 import { runExclusiveProjectFileOperation } from '#main/platform/files/file-gate.ts'
 import { type DeliveryDiagnostics, recordGenerationEvent } from '../diagnostics.ts'
 import type { RecoveryNeeds } from '../recovery/result-recovery.ts'
@@ -20,6 +21,7 @@ export interface BrokerHookNeeds extends Pick<RecoveryNeeds, 'saveProjectCanvas'
   readonly files: LeaseFiles
   readonly diagnostics: DeliveryDiagnostics
   readonly notifyResourcesChanged: (ownerId: number) => void
+  readonly withoutHiddenPage?: WithoutHiddenPage
 }
 
 /** Connects the broker to storage, journal and canvas files. */
@@ -41,6 +43,10 @@ export function createBrokerHooks(needs: BrokerHookNeeds): BrokerHooks {
     isLeaseCurrent: files.inspect,
     runExclusiveProjectFileOperation: (lease, operation, options) =>
       runExclusiveProjectFileOperation(lease.rootPath, operation, options),
+    async withoutHiddenPage({ kind, rootPath, workflowIdentity }, write, whenBusy) {
+      const place = { storageKind: kind, canvasId: workflowIdentity.workflowId, rootPath }
+      return needs.withoutHiddenPage ? needs.withoutHiddenPage(place, write, whenBusy) : write()
+    },
     strictReadProject: files.read,
     strictReadPersonal: files.read,
     readCommitState: files.observeCommitState,

@@ -115,7 +115,14 @@ export function createSettlement(needs: BrokerNeeds, ledger: LeaseLedger) {
     const authority = state?.authority ?? (await needs.isLeaseCurrent(lease))
     if (lease.state === 'revoked' || !authorityMatches(lease, authority)) return receiptOf(lease, 'stale')
     if (authority.state === 'active') return watchLiveOwner(lease, outcome, state?.latest)
-    return authority.state === 'detached' ? commitDetached(lease, outcome) : receiptOf(lease, 'identity-conflict')
+    if (authority.state !== 'detached') return receiptOf(lease, 'identity-conflict')
+    if (!needs.withoutHiddenPage || requiresCanvasResultOwner(lease)) return commitDetached(lease, outcome)
+    // While the hidden page is closed, the user may come back.
+    const commit = async () =>
+      (await needs.isLeaseCurrent(lease)).state === 'active'
+        ? watchLiveOwner(lease, outcome)
+        : commitDetached(lease, outcome)
+    return needs.withoutHiddenPage(lease, commit, () => receiptOf(lease, 'busy'))
   }
 
   async function commitLeaseOnce(lease: Lease): Promise<Receipt> {

@@ -81,6 +81,12 @@ export interface BrokerHooks {
     operation: () => Promise<Value>,
     options?: GateOptions,
   ) => Promise<GateOutcome<Value>>
+  /** Runs a write once no hidden page holds the canvas. It waits, and takes no gate. */
+  readonly withoutHiddenPage?: <Value>(
+    lease: Lease,
+    write: () => Promise<Value>,
+    whenBusy: () => Value,
+  ) => Promise<Value>
   readonly strictReadProject: (lease: Lease) => Later<SavedCanvasRead>
   readonly strictReadPersonal: (lease: Lease) => Later<SavedCanvasRead>
   readonly durableSaveProject: (lease: Lease, payload: WorkflowPayload, request: SaveRequest) => Later<SaveAnswer>

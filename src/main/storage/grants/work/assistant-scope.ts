@@ -6,6 +6,7 @@ import { WORKFLOW_FILE_SUFFIX } from '#shared/bridge/workflow-payload.ts'
 import { fileError } from '#main/platform/files/failures.ts'
 import { sameIdentity } from '#main/platform/files/owned-paths.ts'
 import { identityKeyForPath } from '../../projects/roots/folder-identity.ts'
+import type { CanvasPlace } from '../../projects/storage-needs.ts'
 import type { CanvasStorageAuthority } from '../grants/authority.ts'
 import { sameRootFolder, snapshotsMatch } from '../identity/snapshot.ts'
 import type { StorageIdentityResolver } from '../identity/storage-identity.ts'
@@ -32,7 +33,7 @@ export interface AssistantOwnedContext {
   readonly workflowFileName: string
 }
 
-function scopeOf(canvas: VerifiedStorageRecord, withWorkflowId?: boolean): CanvasScope {
+export function scopeOfPlace(canvas: CanvasPlace, withWorkflowId?: boolean): CanvasScope {
   const { storageKind, canvasId, rootPath } = canvas
   const projectIdentityKey = storageKind === 'personal' ? '' : identityKeyForPath(rootPath).identityKey
   const workflowScopeKey = generationWorkflowScopeKey(canvas)
@@ -40,7 +41,7 @@ function scopeOf(canvas: VerifiedStorageRecord, withWorkflowId?: boolean): Canva
 }
 
 function isScopeOf(canvas: VerifiedStorageRecord, requested: CanvasScope): boolean {
-  const expected = scopeOf(canvas, Object.hasOwn(requested, 'workflowId'))
+  const expected = scopeOfPlace(canvas, Object.hasOwn(requested, 'workflowId'))
   const hasSameFields = Object.keys(requested).length === Object.keys(expected).length
   return hasSameFields && CANVAS_KEYS.every((key) => requested[key] === expected[key])
 }
@@ -103,7 +104,7 @@ export function createAssistantScopes(
   /** Like `inspectCanvasScope`, with a `workflowId`: runs have to be recorded under the same form. */
   function currentCanvasScope({ sender }: SenderEvent): CanvasScope | undefined {
     const context = authority.currentContextForSender(sender)
-    return context ? scopeOf(context) : undefined
+    return context ? scopeOfPlace(context) : undefined
   }
 
   return Object.freeze({
@@ -111,6 +112,6 @@ export function createAssistantScopes(
     resolveCurrentAssistantOwnedContext,
     resolveAssistantGenerationExecutionContextV2,
     currentCanvasScope,
-    inspectCanvasScope: (locator: CanvasStorageLocator) => scopeOf(snapshotOf(locator)),
+    inspectCanvasScope: (locator: CanvasStorageLocator) => scopeOfPlace(snapshotOf(locator)),
   })
 }

@@ -2,9 +2,10 @@ import { join } from 'node:path'
 import { errorMessage } from '#shared/kit/errors.ts'
 import { asList, asRecord, asText } from '#shared/kit/values.ts'
 import type { CanvasStorageRuntime } from '../../grants/runtime.ts'
+import type { WithoutHiddenPage } from '../../projects/storage-needs.ts'
 import { behindStoreCalls } from '#main/platform/files/file-gate.ts'
 import type { PageEvent } from '#main/platform/requests/trusted-ipc.ts'
-import { demand } from '../answers.ts'
+import { busy, demand } from '../answers.ts'
 import type { EvidenceContext, ReportAnswer, RunEvidenceBroker } from '../evidence/broker.ts'
 import type { ManagedCanvasLifecycle } from '../lifecycle/lifecycle.ts'
 import type { SaveAnswer } from '../lifecycle/save-admission.ts'
@@ -23,6 +24,7 @@ export interface ChangeNeeds {
     | 'onManagedCanvasSaveFailed'
     | 'resolveEvidenceContext'
   >
+  readonly withoutHiddenPage?: WithoutHiddenPage
 }
 
 /** Fails, instead of answering, when the page does not hold this canvas. */
@@ -48,14 +50,23 @@ export async function savePersonalCanvas({ lifecycle, storage }: ChangeNeeds, ev
 
 /** A rename rewrites the canvas file, so the grant of a page that shows it moves along. */
 export function renamePersonalCanvas(
-  { lifecycle, storage }: ChangeNeeds,
+  { lifecycle, storage, withoutHiddenPage }: ChangeNeeds,
   event: PageEvent,
   canvasId: string,
   title: unknown,
 ) {
-  return behindStoreCalls([join(lifecycle.personalParentPath, canvasId)], () =>
-    lifecycle.renameCanvas(canvasId, title, (canvas) => storage.onManagedCanvasSaved(event, canvas)),
-  )
+  const rootPath = join(lifecycle.personalParentPath, canvasId)
+  const rename = () =>
+    behindStoreCalls([rootPath], () =>
+      lifecycle.renameCanvas(canvasId, title, (canvas) => storage.onManagedCanvasSaved(event, canvas)),
+    )
+  return withoutHiddenPage
+    ? withoutHiddenPage<Awaited<ReturnType<typeof rename>>>(
+        { storageKind: 'personal', canvasId, rootPath },
+        rename,
+        busy,
+      )
+    : rename()
 }
 
 export function reportRunEvidence(

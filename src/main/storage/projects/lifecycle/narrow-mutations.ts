@@ -8,12 +8,16 @@ import { saveProjectWorkflowPayload } from '../canvases/canvas-save.ts'
 import { runLockedProjectFileOperation } from '#main/platform/files/file-gate.ts'
 import { assertLifecycleManagedLayout, pathEntryExists } from '../managed-paths.ts'
 import type { SafePathGuard } from '../roots/safe-path-guard.ts'
-import type { CanvasStorageNeeds } from '../storage-needs.ts'
+import type { CanvasStorageNeeds, WithoutHiddenPage } from '../storage-needs.ts'
 import type { PayloadMutation } from './payload-mutations.ts'
 
 export interface NarrowMutationNeeds {
   readonly guard: Pick<SafePathGuard, 'assertVerifiedProjectRoot'>
-  readonly storage: Pick<CanvasStorageNeeds, 'storageKindForRoot' | 'currentContextForSender' | 'refreshAfterSave'>
+  readonly storage: Pick<
+    CanvasStorageNeeds,
+    'storageKindForRoot' | 'currentContextForSender' | 'refreshAfterSave' | 'duringOwnWrite'
+  >
+  readonly withoutHiddenPage?: WithoutHiddenPage
   readonly isPerformanceMode: boolean
 }
 
@@ -53,5 +57,8 @@ export async function commitNarrowMutation(
     refreshShownCanvas(needs, event, root, fileName)
     return { ok: true, status: 'committed', updatedAt: Number(updatedAt) || Date.now() }
   }
-  return runLockedProjectFileOperation(root, commit, () => refused('busy'))
+  const whenBusy = () => refused('busy')
+  const write = () => needs.storage.duringOwnWrite(root, () => runLockedProjectFileOperation(root, commit, whenBusy))
+  const place = { storageKind: 'project', canvasId: trimmedText(request.workflowId), rootPath: root } as const
+  return needs.withoutHiddenPage ? needs.withoutHiddenPage(place, write, whenBusy) : write()
 }

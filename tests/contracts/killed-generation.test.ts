@@ -1,9 +1,10 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { testDraft } from '#shared/canvas/testing.ts'
 import { asRecord } from '#shared/kit/values.ts'
+import { ROOT } from '#shared/models/protocols/run-v1/request.ts'
 import { RUN_ROOT } from '#shared/models/protocols/run-v2/replies.ts'
 import { until } from '../support/until.ts'
-import { connectGenerating, lake } from './generating-tasks.ts'
+import { connectGenerating, EARLIER, lake, resultOf } from './generating-tasks.ts'
 import { mortal } from './mortal-store.ts'
 
 /** The stage that an event of the generation's journal writes, or the step of its transport. */
@@ -79,4 +80,35 @@ it('asks again for a price that was taken, but had lapsed when the application c
   await until('the end', async () => (await readRun()).terminal && !tasks.ownsRun!({ scope }))
   expect((await readRun()).status).toBe('succeeded')
   expect(service.requests({ method: 'POST', path: RUN_ROOT })).toHaveLength(1)
+})
+
+it('knows at once that a clip of an earlier version was never ordered', async () => {
+  const life = { isOver: false }
+  const { service, begin, app, launch, saves } = await connectGenerating(testDraft(), {
+    ...EARLIER,
+    firstStore: (store) =>
+      mortal(store, life, (method, [input]) => {
+        return method === 'appendHarnessGeneration' && stepOf(asRecord(input).eventJson) === 'dispatched'
+      }),
+  })
+  const configurationRef = resultOf('canvas_prepare_configuration', 'configurationRef')
+  const nodeRef = resultOf('canvas_create_draft', 'nodeRef')
+  service.script([
+    { calls: [{ name: 'canvas_prepare_configuration', arguments: { kind: 'video', model: '流光 · 轻量' } }] },
+    { calls: [{ name: 'canvas_create_draft', arguments: { kind: 'video', content: '云海', configurationRef } }] },
+    { calls: [{ name: 'canvas_generate', arguments: { nodeRef } }] },
+    { answer: 'Done.' },
+  ])
+  const { scope, settled, offered, decide, readRun } = await begin('Film it')
+  await settled()
+  void decide((await offered()).confirmationId, 'approve')
+  await until('the end of the process', () => life.isOver)
+  app.dispose()
+
+  const { tasks } = launch()
+  await tasks.recoverRun!({ scope, trigger: 'user-resume' } as never)
+  await until('the end', async () => (await readRun()).terminal && !tasks.ownsRun!({ scope }))
+  expect((await readRun()).status).toBe('succeeded')
+  expect(service.requests({ method: 'POST', path: ROOT })).toHaveLength(0)
+  expect(asRecord(saves.at(-1)!.nodes[0]!.data).runStatus).toBe('error')
 })

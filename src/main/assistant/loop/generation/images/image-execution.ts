@@ -29,6 +29,7 @@ export function createHarnessImageExecution({ selection, ...needs }: ImageExecut
       stopLimitMs: STOP_LIMIT_MS,
       expiredCodes: ['IMAGE_RESULT_EXPIRED', 'IMAGE_RUN_EXPIRED', 'IMAGE_RUN_NOT_FOUND'],
       unconfirmedCode: 'CLIENT_IMAGE_RESULT_UNCONFIRMED',
+      findsUnsent: true,
       fail,
 
       open(plan) {

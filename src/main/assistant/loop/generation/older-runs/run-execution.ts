@@ -108,6 +108,8 @@ export interface OlderProtocol {
   /** Refuses a result that could not be decoded here, before anything of it is fetched. */
   readonly checkGroup?: (result: OlderRecords['result']) => void
   readonly claimsDownloads?: true
+  /** A run whose dispatch was never recorded is looked for all the same. */
+  readonly findsUnsent?: true
   readonly download: (readers: AssetReaders, asset: ResultFile, options: ReaderOptions) => Promise<DecodedAsset>
   /** What the node keeps of a file, besides what all have. */
   readonly assetFields: (
@@ -375,7 +377,8 @@ export function createOlderExecution(protocol: OlderProtocol, needs: OlderExecut
       const isStopped = (await readRun(plan)).stopIntent
       const held = await opened.operation.read()
       const state = isStopped && !isClosed(held) ? await stop(opened) : held
-      if (isClosed(state)) return { closedWithoutTask: true }
+      const isUnsent = !state.dispatched && !protocol.findsUnsent
+      if (isClosed(state) || isUnsent) return { closedWithoutTask: true }
       const answer = state.ack ?? (await findSubmitted(opened, signal))
       if (answer?.ok) return { handle: await remember(opened, answer, acceptTask) }
       // A create may still arrive until its price has lapsed. Then the service's word is final.

@@ -5,8 +5,8 @@ import type { MediaRunError } from '#shared/models/protocols/run-v1/errors.ts'
 import type { MediaRunAck, MediaRunQuote, MediaRunStopAck } from '#shared/models/protocols/run-v1/replies.ts'
 import type { MediaRunPrepared } from '#shared/models/protocols/run-v1/request.ts'
 import type { MediaRunStatus } from '#shared/models/protocols/run-v1/status.ts'
-import type { TransportRecovery } from '../images/run.ts'
 import type { MainGenerationPlan } from '../plan.ts'
+import type { RunEvent, RunTransport } from '../run-transport.ts'
 
 // Generations of the first generation-run protocol.
 
@@ -39,27 +39,13 @@ export type MediaIntentEvent =
   | { readonly type: 'quote-claimed'; readonly ordinal: number }
   | { readonly type: 'quoted'; readonly quote: MediaRunQuote }
 
-export interface MediaTransportState {
-  /** The create may have been sent. */
-  readonly dispatched: boolean
-  /** Proven: the create was never sent. */
-  readonly dispatchBlocked: boolean
-  readonly createRejection: MediaRunError | null
-  readonly ack: MediaRunAck | null
-  readonly status: MediaRunStatus | null
-  readonly result: StableMediaRunResult | null
-  readonly stop: { readonly clientCancelId: string; readonly ack: MediaRunStopAck | null } | null
-  readonly downloadClaims: number
-  readonly recovery: TransportRecovery | null
+export interface MediaReplies {
+  readonly refusal: MediaRunError
+  readonly ack: MediaRunAck
+  readonly status: MediaRunStatus
+  readonly result: StableMediaRunResult
+  readonly stop: MediaRunStopAck
 }
 
-export type MediaRunEvent =
-  | { readonly type: 'dispatch-requested' | 'dispatch-blocked' | 'download-claimed' }
-  | { readonly type: 'create-rejected'; readonly rejection: MediaRunError }
-  | { readonly type: 'task-ack'; readonly ack: MediaRunAck }
-  | { readonly type: 'status'; readonly status: MediaRunStatus }
-  | { readonly type: 'result'; readonly result: StableMediaRunResult }
-  | { readonly type: 'stop-requested'; readonly clientCancelId: string }
-  | { readonly type: 'stop-ack'; readonly ack: MediaRunStopAck }
-  | { readonly type: 'recovery-authorized'; readonly recoveryId: string; readonly source: 'user' }
-  | { readonly type: 'recovery-ended'; readonly recoveryId: string }
+export type MediaTransportState = RunTransport<MediaReplies> & { readonly downloadClaims: number }
+export type MediaRunEvent = RunEvent<MediaReplies>

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { CREATION } from '#main/assistant/records/runs/testing.ts'
@@ -10,11 +10,13 @@ import type { CanvasScope } from '#shared/kit/runtime-scopes.ts'
 import { allEntries } from '#pages/app/library/entries.ts'
 import { startHeadless } from '../support/headless/application.ts'
 import {
+  addProject,
+  assistantScopeOf,
   createPersonalCanvas,
   openCanvas,
-  personalScopeOf,
   showConversations,
   signIn,
+  untilShown,
 } from '../support/headless/user.ts'
 import { until } from '../support/until.ts'
 
@@ -44,7 +46,7 @@ it('takes the conversations of earlier versions along, and releases their old co
   succeeded(await app.page.bridge.savePersonalCanvas({ canvasId, payloadPieces }))
   await app.kill()
   const central = join(app.userData, 'assistant-runtime-v1')
-  await writeCentralThread(central, personalScopeOf(created))
+  await writeCentralThread(central, assistantScopeOf(app, created))
 
   await app.launch()
   const { ask, state, titles } = await showConversations(app, await openCanvas(app, title))
@@ -89,4 +91,29 @@ it('moves with the personal canvases, and goes with its own', async () => {
   const entry = allEntries(app.page.library.getSnapshot()).find((each) => each.title === title)!
   await app.page.canvases.remove(entry)
   expect(existsSync(moved.identity.rootPath)).toBe(false)
+})
+
+it('is copied to another canvas of its project, and found again under the folder’s new name', async () => {
+  const app = await startHeadless()
+  await signIn(app)
+  const source = await addProject(app)
+  const { rootPath } = source.identity
+  app.page.canvases.createInProject(app.page.library.getSnapshot().projects[0]!)
+  const target = await untilShown(app, '画布 2')
+  const targetScope = assistantScopeOf(app, target)
+  await (await showConversations(app, target)).titles(0)
+
+  const { ask, state } = await showConversations(app, await openCanvas(app, source.title()))
+  await ask('写两个片名')
+  expect(await app.page.assistant.tasks.copyTo(state().threadId, targetScope)).toBe(true)
+  await app.kill()
+  renameSync(rootPath, `${rootPath}-新`)
+
+  await app.launch()
+  for (const title of [source.title(), target.title()]) {
+    const found = await showConversations(app, await openCanvas(app, title))
+    await until(`the thread of ${title}`, () => found.state().thread?.messages.length === 2)
+    await found.ask('再写一个')
+    expect(found.state().thread?.messages[0]?.body).toBe('写两个片名')
+  }
 })

@@ -45,14 +45,16 @@ export async function openCanvas(app: HeadlessApplication, title: string): Promi
   return untilShown(app, title)
 }
 
-/** The scope of a personal canvas, whose identity holds all of it. */
-export const personalScopeOf = ({ identity, scopeKey }: ShownCanvas) => scopeOfCanvas(identity, scopeKey, '')!
+export function assistantScopeOf({ page }: HeadlessApplication, { identity, scopeKey }: ShownCanvas) {
+  const project = page.library.getSnapshot().projects.find(({ folderPath }) => folderPath === identity.rootPath)
+  return scopeOfCanvas(identity, scopeKey, project?.identityKey ?? '')!
+}
 
-/** Opens the conversations of a personal canvas, as its panel does. */
-export async function showConversations({ page }: HeadlessApplication, canvas: ShownCanvas) {
+/** Opens the conversations of a canvas, as its panel does. */
+export async function showConversations(app: HeadlessApplication, canvas: ShownCanvas) {
   const { scopeKey, storedDraft } = canvas
-  const scope = personalScopeOf(canvas)
-  const { conversation, sending } = page.assistant
+  const scope = assistantScopeOf(app, canvas)
+  const { conversation, sending } = app.page.assistant
   conversation.show({
     scope,
     scopeKey,

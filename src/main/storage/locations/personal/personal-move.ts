@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Result } from '#shared/bridge/channel.ts'
 import type { Release } from '#shared/kit/disposal.ts'
+import { behindStoreCalls } from '#main/platform/files/file-gate.ts'
 import type { ManagedCanvasLifecycle } from '../../personal/lifecycle/lifecycle.ts'
 import type { AssistantDataPort } from '../../personal/relocation/assistant-business.ts'
 import { findRelocationObstacle, type RelocationObstacle } from '../../personal/relocation/obstacles.ts'
@@ -65,7 +66,7 @@ export function createPersonalStorageMigration(needs: PersonalMoveNeeds): MovePe
   return async (page, targetRoot, keepLease = (release) => release()) => {
     const sourceRoot = needs.readSourceRoot()
     if (!exists(sourceRoot)) throw new Error('原画布位置不可用，请恢复原位置后再迁移。')
-    const lease = needs.lifecycle.acquireMany([sourceRoot])
+    const lease = await behindStoreCalls([sourceRoot], () => needs.lifecycle.acquireMany([sourceRoot]))
     if (!lease) return { ok: false, status: 'busy', error: '“我的画布”正在保存或处理文件，请稍后重试。' }
     const progress = needs.startProgress(page, 'personal', randomUUID())
     let hasMoved = false

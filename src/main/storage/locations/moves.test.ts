@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import { beforeEach, describe, expect, it } from 'vitest'
 import type { ManagedCanvasRecord } from '#shared/bridge/personal-canvases.ts'
 import { STORAGE_LOCATION_CHANNELS as CHANNELS } from '#shared/bridge/storage-locations.ts'
+import { tryAcquireCanonicalObjects } from '#main/platform/files/file-gate.ts'
 import { leftUnflushed, temporaryFolder } from '#main/platform/files/testing.ts'
 import { draftWith, namesIn, noteOf, primaryOf, stopAfter, succeeded, withoutFlushes } from '../personal/testing.ts'
 import { documentShowing, jsonOf, putFile, textOf } from '../projects/testing.ts'
@@ -174,11 +175,13 @@ describe('a move of personal storage', () => {
     expect(namesIn(dirname(run.target))).toEqual([])
   })
 
-  it('waits for no save, and lets none in', async () => {
+  it('waits for the assistant’s short reads and for no save, and lets none in', async () => {
     const { run } = await runWithCanvas()
     const save = run.lifecycle.acquireMany([onlyCanvas(run).rootPath])!
     expect((await run.move('personal')).status).toBe('busy')
     save.release()
+    const read = tryAcquireCanonicalObjects([onlyCanvas(run).rootPath], 'assistant.threadStore.getThread')!
+    setTimeout(read.release, 100)
     const leases: unknown[] = []
     run.world.afterPersist = () =>
       leases.length === 0 && leases.push(run.lifecycle.acquireMany([onlyCanvas(run).rootPath]))

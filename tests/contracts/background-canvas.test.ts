@@ -185,6 +185,17 @@ it('opens no hidden page for a canvas that is on its way to the shown one', asyn
   expect([savedNode().text, areClosed()]).toEqual(['A sea. Blue.', []])
 })
 
+it('lets the user leave a canvas that is too large to be read back', async () => {
+  const nodes = Array.from({ length: 9 }, (_, at) => testNode('text', `n${at}`, { data: { text: 'a'.repeat(1e6) } }))
+  const canvas = await connectCanvas(testDraft({ nodes }))
+  const { turnTo } = goElsewhere(canvas)
+  canvas.service.script([{ answer: 'Done.', pauseMs: 300 }])
+  const { completion } = await canvas.start('Go on')
+  await until('the turn', () => canvas.service.turns().length > 0)
+  expect(await turnTo('b')).toBe(true)
+  expect(await completion).toMatchObject({ status: 'succeeded' })
+})
+
 it('goes on from what somebody else has written to the file meanwhile', async () => {
   const sea = testNode('text', 'sea', { data: { title: 'Sea', text: 'A sea.' } })
   const canvas = await connectCanvas(testDraft({ nodes: [sea] }))
@@ -211,7 +222,7 @@ it('goes on from what somebody else has written to the file meanwhile', async ()
 
 it('takes a picture that was started by hand, and a new name, while a hidden page saves the canvas', async () => {
   const sea = testNode('text', 'sea', { data: { title: 'Sea', text: 'A sea.' } })
-  const waiting = { runStatus: 'running', runExecutionKey: ATTEMPT, runInputSignature: 'input' }
+  const waiting = { runStatus: 'running', runExecutionKey: ATTEMPT, runInputSignature: 'input' } as const
   const canvas = await connectCanvas(testDraft({ nodes: [sea, testNode('image', 'node', { data: waiting })] }))
   const { project, service, start, storage, tab } = canvas
   const { root, guard, registrar } = project

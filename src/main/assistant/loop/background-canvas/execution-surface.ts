@@ -17,7 +17,10 @@ import type { CanvasExecutionSurface, CanvasSurfacePreparation } from './types.t
 
 export interface SurfaceStorage
   extends ReadbackStorage, Pick<CanvasStorageRuntime, 'prepareProjectActivation' | 'preparePersonalActivation'> {
-  readonly authority: Pick<CanvasStorageRuntime['authority'], 'currentContextForSender' | 'revokeSender'>
+  readonly authority: Pick<
+    CanvasStorageRuntime['authority'],
+    'currentContextForSender' | 'isBeingWritten' | 'revokeSender'
+  >
 }
 
 export interface SurfaceNeeds {
@@ -83,6 +86,7 @@ export function createHarnessCanvasExecutionSurfaceOwner({
       environment: readback.environment,
       async prepare(destination): Promise<CanvasSurfacePreparation> {
         assertActive()
+        await readback.settled()
         if (!(await isActive())) fail('INACTIVE')
         assertActive()
         readback.environment()

@@ -87,7 +87,7 @@ export function createCanvasNavigationOwner({ canvasApp, storage, backgrounds }:
     const save = canvasApp.requestNavigationSave(event, span.source)
     span.cleanup.add(save.settle)
     if (!(await save.saved)) fail('SAVE_UNCONFIRMED')
-    save.readOriginal()
+    await save.readOriginal()
   }
 
   /** Holds both canvases until the page has taken over the new one's storage. */

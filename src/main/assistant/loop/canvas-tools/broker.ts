@@ -158,7 +158,10 @@ export interface CanvasLeaseTable {
 
 /** Reads one canvas file at the root that it was captured from, whatever its page shows by now. */
 export interface CanvasReadback {
-  readonly rootPath: string
+  /** Resolves once no save of the root is half done. A read has to follow it at once. */
+  readonly settled: () => Promise<void>
+  /** False for a file that is too large to be read back. */
+  readonly isReadable: () => boolean
   readonly hasRoom: () => boolean
   readonly environment: () => CanvasEnvironment
   readonly read: () => WorkflowPayload

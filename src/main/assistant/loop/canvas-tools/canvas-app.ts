@@ -60,7 +60,6 @@ export function registerHarnessCanvasApp(needs: CanvasAppNeeds): MainCanvasApp {
         owner.release()
       }
     },
-    isBeingWritten: (rootPath) => storage.authority.isBeingWritten(rootPath),
     toolSourceOf(scope) {
       const run = runs.get(scopeDigest(scope))
       if (!run) throw codedError('HARNESS_CANVAS_BROKER_UNAVAILABLE')
@@ -109,9 +108,17 @@ export function registerHarnessCanvasApp(needs: CanvasAppNeeds): MainCanvasApp {
     handoffOf: broker.handoffOf,
     withHandoff: broker.withHandoff,
     requestNavigationSave(page, canvas) {
-      const save = saves.request(page, canvas)
-      const { read } = captureReadback(page, canvas)
-      return Object.freeze({ ...save, readOriginal: read })
+      const readback = captureReadback(page, canvas)
+      const { requestId, saved, settle } = saves.request(page, canvas)
+      return Object.freeze({
+        requestId,
+        saved,
+        settle,
+        async readOriginal() {
+          await readback.settled()
+          return readback.isReadable() ? readback.read() : null
+        },
+      })
     },
     dispose() {
       saves.dispose()

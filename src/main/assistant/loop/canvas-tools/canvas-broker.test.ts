@@ -34,8 +34,7 @@ function createBroker() {
     registrar,
     holdsCanvas: () => true,
     hasSenderBinding: ({ id }: { id: number }) => bound.has(id),
-    captureReadback: () => ({ rootPath: '/', environment: () => ({}) as never, read: () => ({ draft: {} }) as never }),
-    isBeingWritten: () => false,
+    captureReadback: () => ({ settled: async () => {}, read: () => ({ draft: {} }) }),
     toolSourceOf: () => toolSource,
   } as never)
   function open(kind?: 'background'): TestPage {

@@ -2,7 +2,7 @@ import { isWritingKind } from '#shared/assistant/formats/canvas-operations.ts'
 import type { ToolSource } from '#shared/assistant/formats/tool-source.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { type CanvasScope, type RunScope, scopeDigest } from '#shared/kit/runtime-scopes.ts'
-import { defer, pause, untilAborted } from '#shared/kit/waiting.ts'
+import { defer, untilAborted } from '#shared/kit/waiting.ts'
 import type { Registrar } from '#main/platform/requests/trusted-ipc.ts'
 import type { RecoveredResult } from '../../records/presentation/recovered-focus.ts'
 import type { OwnedRuntimeRouter } from '../../store/router-types.ts'
@@ -24,8 +24,6 @@ import { createCanvasLeaseTable } from './command-leases.ts'
 import type { CaptureReadback } from './saved-canvas.ts'
 
 const HANDOFF_MS = 25_000
-const SAVE_MS = 10_000
-const SAVE_CHECK_MS = 20
 
 const ANY: readonly CommandMode[] = ['prepare', 'execute', 'recover']
 const STARTED: readonly CommandMode[] = ['execute', 'recover']
@@ -56,7 +54,6 @@ export interface CanvasBrokerNeeds {
   readonly hasSenderBinding: OwnedRuntimeRouter['hasSenderBinding']
   readonly holdsCanvas: ActorNeeds['holdsCanvas']
   readonly captureReadback: CaptureReadback
-  readonly isBeingWritten: (rootPath: string) => boolean
   /** Of a run whose tools are in use. */
   readonly toolSourceOf: (scope: RunScope) => HarnessToolSource
   readonly allowsRecoveredFocus?: (source: ToolSource, payload: unknown, recovery: RecoveredResult) => Promise<boolean>
@@ -73,7 +70,7 @@ export interface RegisteredCanvasBroker extends CanvasBroker {
 }
 
 export function registerHarnessCanvasBroker(needs: CanvasBrokerNeeds): RegisteredCanvasBroker {
-  const { registrar, captureReadback, isBeingWritten, toolSourceOf, allowsRecoveredFocus } = needs
+  const { registrar, captureReadback, toolSourceOf, allowsRecoveredFocus } = needs
   const leases = createCanvasLeaseTable()
   const exchange = createCommandExchange(registrar)
   const actors = createCanvasActors({ ...needs, drain: exchange.drain })
@@ -167,9 +164,7 @@ export function registerHarnessCanvasBroker(needs: CanvasBrokerNeeds): Registere
     const key = scopeDigest(source.scope)
     const readback = readbacks.get(key) ?? captureReadback(await actors.available(source), source.scope)
     readbacks.set(key, readback)
-    for (let waited = 0; isBeingWritten(readback.rootPath) && waited < SAVE_MS; waited += SAVE_CHECK_MS) {
-      await pause(SAVE_CHECK_MS)
-    }
+    await readback.settled()
   }
 
   function readbackOf(scope: RunScope): CanvasReadback {

@@ -1,5 +1,6 @@
 import { deepFreeze } from '#shared/kit/canonical-json.ts'
 import type { CanvasScope, RunScope } from '#shared/kit/runtime-scopes.ts'
+import { pause } from '#shared/kit/waiting.ts'
 import type { MessageEvent } from '#desktop/host.ts'
 import type { WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
 import { sameIdentity } from '#main/platform/files/owned-paths.ts'
@@ -16,10 +17,15 @@ const MAX_READBACK_BYTES = 8_388_608
 /** More than one change ever adds. */
 const ROOM_BYTES = 524_288
 
-export type ReadbackStorage = Pick<
+const SAVE_MS = 10_000
+const SAVE_CHECK_MS = 20
+
+export interface ReadbackStorage extends Pick<
   CanvasStorageRuntime,
   'resolveCurrentAssistantOwnedContext' | 'resolveStorageIdentity' | 'storageSnapshot'
->
+> {
+  readonly authority: Pick<CanvasStorageRuntime['authority'], 'isBeingWritten'>
+}
 
 /** Ties a run to the file of the canvas that a page shows now. It only reads, and never leaves the main process. */
 export type CaptureReadback = (
@@ -69,7 +75,13 @@ export function createHarnessCanvasFileOwner(storage: ReadbackStorage): CaptureR
     }
 
     return Object.freeze<CanvasReadback>({
-      rootPath: origin.rootPath,
+      async settled() {
+        for (let waited = 0; storage.authority.isBeingWritten(origin.rootPath) && waited < SAVE_MS;) {
+          await pause(SAVE_CHECK_MS)
+          waited += SAVE_CHECK_MS
+        }
+      },
+      isReadable: () => Number(check().primaryIdentity.size) <= MAX_READBACK_BYTES,
       hasRoom: () => Number(check().primaryIdentity.size) <= MAX_READBACK_BYTES - ROOM_BYTES,
       environment(): CanvasEnvironment {
         const { rootPath } = check()

@@ -142,5 +142,6 @@ export interface NavigationSave {
   /** Whether the page confirmed that everything on the screen is saved. */
   readonly saved: Promise<boolean>
   readonly settle: () => void
-  readonly readOriginal: () => WorkflowPayload
+  /** Null for a canvas that is too large to be read back: there the page's word has to do. */
+  readonly readOriginal: () => Promise<WorkflowPayload | null>
 }

@@ -11,7 +11,7 @@ import { MAIN_HARNESS_PROTOCOL } from '#shared/assistant/runtime/run-terms.ts'
 import type { AssistantRun } from '../records/runs/types.ts'
 import { messageDigestOf } from '../records/threads/clean-message.ts'
 import type { AssistantSubmission, AssistantThread } from '../records/threads/types.ts'
-import { readAllAssistantRuntimeEventsV1 } from '../store/page-cursors.ts'
+import { readAllAssistantRuntimeEventsV1, readAllPages } from '../store/page-cursors.ts'
 import { readAssistantRuntimeSubmissionsV1 } from '../store/submission-reader.ts'
 import { threadScopeOf } from '../store/thread-of-run.ts'
 import type { Page, RuntimeStore, SubmissionTransition } from '../store/types.ts'
@@ -23,8 +23,6 @@ import type { ChoiceOwnership } from './choice-ownership.ts'
 // on or ended here; no model is asked and nothing is executed again.
 
 const MAX_ATTEMPTS = 3
-const PAGE_LIMIT = 2_000
-const MAX_PAGES = 32
 const WAITING = ['waiting-clarification', 'waiting-confirmation'] as const
 /** The page carries these out, and finds them again after a restart. */
 const PAGE_RUNS = ['deterministic-action', 'run-control'] as const
@@ -69,22 +67,10 @@ function checkNeeds({
   throw codedError('ASSISTANT_RUNTIME_STARTUP_RECONCILIATION_INVALID')
 }
 
-async function readAll<Item>(read: (page: { limit: number; before?: string }) => Promise<Page<Item>>) {
-  const items: Item[] = []
-  const cursors = new Set<string>()
-  let before: string | undefined
-  for (let pages = 0; pages < MAX_PAGES; pages += 1) {
-    const page = await read({ limit: PAGE_LIMIT, ...(before && { before }) })
-    const { nextCursor } = page ?? {}
-    const isFresh = nextCursor === undefined || (typeof nextCursor === 'string' && !cursors.has(nextCursor))
-    if (!Array.isArray(page?.items) || !isFresh) throw codedError('ASSISTANT_RUNTIME_STARTUP_PAGE_INVALID')
-    items.push(...page.items)
-    if (nextCursor === undefined) return items
-    cursors.add(nextCursor)
-    before = nextCursor
-  }
-  throw codedError('ASSISTANT_RUNTIME_STARTUP_PAGE_LIMIT')
-}
+const readAll = <Item>(read: (page: { limit: number; before?: string }) => Promise<Page<Item>>) =>
+  readAllPages(read, (fault) => {
+    throw codedError(`ASSISTANT_RUNTIME_STARTUP_PAGE_${fault === 'limit' ? 'LIMIT' : 'INVALID'}`)
+  })
 
 export function createAssistantRuntimeStartupReconcilerV1(needs: StartupReconcilerNeeds): StartupReconciler {
   checkNeeds(needs)

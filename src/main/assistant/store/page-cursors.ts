@@ -7,8 +7,8 @@ import type { CoreRunStore, Page } from './types.ts'
 // A cursor names a list, its owner and a position in it, sealed by a digest: it opens no other list.
 
 export const MAX_PAGE_LIMIT = 2_000
-export const EVENT_PAGE_LIMIT = 2_000
-export const MAX_EVENT_PAGES = 32
+const EVENT_PAGE_LIMIT = 2_000
+const MAX_EVENT_PAGES = 32
 
 const MAX_CURSOR_LENGTH = 1_024
 const CURSOR_KEYS = ['kind', 'ownerDigest', 'offset', 'digest'] as const
@@ -74,6 +74,46 @@ export function createPagination(prefix: 'RUN_STORE' | 'THREAD_STORE'): Paginati
   })
 }
 
+/** "limit": the list went on behind the last page that may be read. */
+export type PageFault = 'items' | 'cursor' | 'limit'
+
+type ReadPage<Item> = (page: { readonly limit: number; readonly before?: string }) => Promise<Page<Item>>
+
+/** The pages of a list, one after the other; whoever has found what they looked for stops asking. */
+export async function* readPages<Item>(
+  read: ReadPage<Item>,
+  refuse: (fault: PageFault) => never,
+): AsyncGenerator<readonly Item[], void> {
+  const cursors = new Set<string>()
+  let before: string | undefined
+  for (let pages = 0; pages < MAX_EVENT_PAGES; pages += 1) {
+    const page = await read({ limit: EVENT_PAGE_LIMIT, ...(before && { before }) })
+    if (!Array.isArray(page?.items)) refuse('items')
+    yield page.items
+    const { nextCursor } = page
+    if (nextCursor === undefined) return
+    if (typeof nextCursor !== 'string' || nextCursor === '' || cursors.has(nextCursor)) refuse('cursor')
+    cursors.add(nextCursor)
+    before = nextCursor
+  }
+  refuse('limit')
+}
+
+export async function readAllPages<Item>(
+  read: ReadPage<Item>,
+  refuse: (fault: PageFault) => never,
+): Promise<readonly Item[]> {
+  const items: Item[] = []
+  for await (const page of readPages(read, refuse)) items.push(...page)
+  return items
+}
+
+const EVENT_FAULTS: Readonly<Record<PageFault, readonly [reason: string, text: string]>> = {
+  items: ['PAGE_INVALID', 'run event page is invalid'],
+  cursor: ['CURSOR_INVALID', 'run event cursor is invalid or repeated'],
+  limit: ['PAGE_LIMIT_EXCEEDED', 'run event history exceeds the bounded page limit'],
+}
+
 const pagesInvalid = (reason: string, text: string) => codedError(`ASSISTANT_RUNTIME_EVENT_PAGES_${reason}`, text)
 
 /** The whole history of a run, as far as it can be read within bounds. */
@@ -84,23 +124,15 @@ export async function readAllAssistantRuntimeEventsV1(
   if (typeof runStore.readEvents !== 'function') throw pagesInvalid('INVALID', 'run event reader is unavailable')
   const owner = runScope(scope)
   const events = new Map<string, RuntimeEvent>()
-  const cursors = new Set<string>()
-  let before: string | undefined
-  for (let pages = 0; pages < MAX_EVENT_PAGES; pages += 1) {
-    const page = await runStore.readEvents({ scope: owner, limit: EVENT_PAGE_LIMIT, ...(before && { before }) })
-    if (!Array.isArray(page?.items)) throw pagesInvalid('PAGE_INVALID', 'run event page is invalid')
-    for (const event of page.items as readonly RuntimeEvent[]) {
+  const refuse = (fault: PageFault): never => {
+    throw pagesInvalid(...EVENT_FAULTS[fault])
+  }
+  for await (const page of readPages((place) => runStore.readEvents({ scope: owner, ...place }), refuse)) {
+    for (const event of page) {
       const isNew = typeof event.eventId === 'string' && event.eventId !== '' && !events.has(event.eventId)
       if (!isNew) throw pagesInvalid('ORDER_INVALID', 'run event identity is absent or repeated')
       events.set(event.eventId, event)
     }
-    const { nextCursor } = page
-    if (nextCursor === undefined) return Object.freeze([...events.values()])
-    if (typeof nextCursor !== 'string' || nextCursor === '' || cursors.has(nextCursor)) {
-      throw pagesInvalid('CURSOR_INVALID', 'run event cursor is invalid or repeated')
-    }
-    cursors.add(nextCursor)
-    before = nextCursor
   }
-  throw pagesInvalid('PAGE_LIMIT_EXCEEDED', 'run event history exceeds the bounded page limit')
+  return Object.freeze([...events.values()])
 }

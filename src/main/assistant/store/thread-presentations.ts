@@ -22,7 +22,7 @@ import {
   titleSuggestionActionKey,
 } from '../records/threads/thread-fold.ts'
 import type { DerivedThreadState } from '../records/threads/types.ts'
-import { EVENT_PAGE_LIMIT, MAX_EVENT_PAGES } from './page-cursors.ts'
+import { readAllPages } from './page-cursors.ts'
 import type { InputReader } from './store-inputs.ts'
 import type { ThreadStates } from './thread-states.ts'
 import type { PresentationOperations, PresentationResult, RunProofPort, TitleResult } from './types.ts'
@@ -54,20 +54,17 @@ export function createPresentationOperations(
     scope: AssistantRun['scope'],
     readEvents: RunProofPort['readEvents'],
   ): Promise<readonly RuntimeEvent[]> {
-    const events: RuntimeEvent[] = []
-    const cursors = new Set<string>()
-    let before: string | undefined
-    for (let pages = 0; pages < MAX_EVENT_PAGES; pages += 1) {
-      const { items, nextCursor } = await readEvents({ scope, limit: EVENT_PAGE_LIMIT, ...(before && { before }) })
-      events.push(...items.filter(({ modelPurpose, modelCallRef }) => modelPurpose === 'task' && modelCallRef))
-      if (nextCursor === undefined) return events
-      if (typeof nextCursor !== 'string' || cursors.has(nextCursor)) {
-        throw bindingInvalid('RunStore model-call proof pagination is invalid')
-      }
-      cursors.add(nextCursor)
-      before = nextCursor
-    }
-    throw bindingInvalid('RunStore model-call proof exceeded its bound')
+    const events = await readAllPages(
+      (page) => readEvents({ scope, ...page }),
+      (fault) => {
+        throw bindingInvalid(
+          fault === 'limit'
+            ? 'RunStore model-call proof exceeded its bound'
+            : 'RunStore model-call proof pagination is invalid',
+        )
+      },
+    )
+    return events.filter(({ modelPurpose, modelCallRef }) => modelPurpose === 'task' && modelCallRef)
   }
 
   async function verifyCurrentTaskModelCall(thread: ThreadScope, runId: string, modelCallRef: string) {

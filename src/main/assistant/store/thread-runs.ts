@@ -6,7 +6,7 @@ import type { AssistantRun } from '../records/runs/types.ts'
 import { resolveSubmission } from '../records/threads/clean-submission.ts'
 import { threadRulesFor } from '../records/threads/fields.ts'
 import type { AssistantSubmission, DerivedThreadState } from '../records/threads/types.ts'
-import { MAX_EVENT_PAGES } from './page-cursors.ts'
+import { type PageFault, readPages } from './page-cursors.ts'
 import type { InputReader } from './store-inputs.ts'
 import { takeTransition } from './submission-transitions.ts'
 import type { ThreadStates } from './thread-states.ts'
@@ -43,17 +43,16 @@ export function createThreadRunOperations(states: ThreadStates, needs: ThreadRun
 
   /** A steer took effect once the run was routed anew under the goal that it brought. */
   async function wasRoutedAnew({ scope, goal }: AssistantRun): Promise<boolean> {
-    const cursors = new Set<string>()
-    let before: string | undefined
-    for (let pages = 0; runStore.readEvents && pages < MAX_EVENT_PAGES; pages += 1) {
-      const { items, nextCursor } = await runStore.readEvents({ scope, limit: 2_000, ...(before && { before }) })
-      if (items.some(({ kind, goalRevision }) => kind === 'route-frozen' && goalRevision === goal.revision)) return true
-      if (nextCursor === undefined) return false
-      if (typeof nextCursor !== 'string' || cursors.has(nextCursor)) fail('run event proof pagination is invalid')
-      cursors.add(nextCursor)
-      before = nextCursor
+    const { readEvents } = runStore
+    if (!readEvents) return false
+    const refuse = (fault: PageFault) =>
+      fail(`run event proof pagination ${fault === 'limit' ? 'exceeded its bound' : 'is invalid'}`)
+    for await (const events of readPages((page) => readEvents({ scope, ...page }), refuse)) {
+      if (events.some(({ kind, goalRevision }) => kind === 'route-frozen' && goalRevision === goal.revision)) {
+        return true
+      }
     }
-    return runStore.readEvents ? fail('run event proof pagination exceeded its bound') : false
+    return false
   }
 
   async function findConsumed(state: DerivedThreadState, run: AssistantRun): Promise<ReadonlySet<string>> {

@@ -8,6 +8,7 @@ import { TERMINAL_EVENT_KINDS } from '../../records/runs/run-event.ts'
 import type { AssistantRun, ExecutionReference, RunItem, RuntimeEvent } from '../../records/runs/types.ts'
 import { messageDigestOf } from '../../records/threads/clean-message.ts'
 import type { AssistantThread, ThreadMessage } from '../../records/threads/types.ts'
+import { readAllPages } from '../../store/page-cursors.ts'
 import { canvasScopeOf, threadScopeOf } from '../../store/thread-of-run.ts'
 import type { Page, RuntimeStore } from '../../store/types.ts'
 import {
@@ -20,8 +21,6 @@ import {
 // doubt is left to the user.
 
 const CODE = 'ASSISTANT_RUNTIME_RECOVERY'
-const MAX_PAGES = 32
-const PAGE_LIMIT = 2_000
 const MAX_SOURCES = 10_000
 
 export interface ProviderRecoveryAnswer {
@@ -103,22 +102,10 @@ function checkOptions(options: RecoveryOptions): void {
   if (!isWhole) throw codedError(`${CODE}_INVALID`, 'recovery ports are incomplete')
 }
 
-async function readAll<Item>(read: (page: { limit: number; before?: string }) => Promise<Page<Item>>) {
-  const items: Item[] = []
-  const cursors = new Set<string>()
-  let before: string | undefined
-  for (let pages = 0; pages < MAX_PAGES; pages += 1) {
-    const page: unknown = await read({ limit: PAGE_LIMIT, ...(before && { before }) })
-    const { items: found, nextCursor } = asRecord(page)
-    const isFresh = nextCursor === undefined || (typeof nextCursor === 'string' && !cursors.has(nextCursor))
-    if (!Array.isArray(found) || !isFresh) throw codedError(`${CODE}_PAGE_INVALID`)
-    items.push(...(found as Item[]))
-    if (nextCursor === undefined) return items
-    cursors.add(nextCursor)
-    before = nextCursor
-  }
-  throw codedError(`${CODE}_PAGE_LIMIT`)
-}
+const readAll = <Item>(read: (page: { limit: number; before?: string }) => Promise<Page<Item>>) =>
+  readAllPages(read, (fault) => {
+    throw codedError(`${CODE}_PAGE_${fault === 'limit' ? 'LIMIT' : 'INVALID'}`)
+  })
 
 const isAt = (verified: JournalCursor | undefined, own: JournalCursor | undefined): boolean =>
   Number.isSafeInteger(verified?.sequence) &&

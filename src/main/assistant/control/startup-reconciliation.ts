@@ -1,4 +1,4 @@
-import { codedError, errorCode } from '#shared/kit/errors.ts'
+import { codedError } from '#shared/kit/errors.ts'
 import {
   type CanvasScope,
   canvasScope,
@@ -11,6 +11,7 @@ import { MAIN_HARNESS_PROTOCOL } from '#shared/assistant/runtime/run-terms.ts'
 import type { AssistantRun } from '../records/runs/types.ts'
 import { messageDigestOf } from '../records/threads/clean-message.ts'
 import type { AssistantSubmission, AssistantThread } from '../records/threads/types.ts'
+import { atCurrentCursor } from '../store/current-cursor.ts'
 import { readAllAssistantRuntimeEventsV1, readAllPages } from '../store/page-cursors.ts'
 import { readAssistantRuntimeSubmissionsV1 } from '../store/submission-reader.ts'
 import { threadScopeOf } from '../store/thread-of-run.ts'
@@ -79,22 +80,15 @@ export function createAssistantRuntimeStartupReconcilerV1(needs: StartupReconcil
   const answers = createAssistantRuntimeFinalAnswerCoordinatorV1({ clock, runtimeStore })
   const passes = new Map<string, Promise<void>>()
 
-  async function transition(submission: AssistantSubmission, wanted: Transition): Promise<void> {
-    const { scope, submissionId, targetRunId } = submission
-    for (let attempt = 1; ; attempt += 1) {
+  const transition = ({ scope, submissionId, targetRunId }: AssistantSubmission, wanted: Transition): Promise<void> =>
+    atCurrentCursor(MAX_ATTEMPTS, async () => {
       const thread = await threadStore.getThread({ scope })
       if (!thread) return
       // Once its run is gone, nothing is left to choose again for.
       const isLate = wanted === 'retry-choice' && thread.activeRunId !== targetRunId
       const step = { transition: isLate ? 'abort-choice' : wanted, now: clock() } as const
-      try {
-        await threadStore.updateSubmission({ expected: thread.cursor, scope, submissionId, ...step })
-        return
-      } catch (error) {
-        if (attempt === MAX_ATTEMPTS || !errorCode(error)?.includes('CURSOR_CONFLICT')) throw error
-      }
-    }
-  }
+      await threadStore.updateSubmission({ expected: thread.cursor, scope, submissionId, ...step })
+    })
 
   async function wasSteered(run: AssistantRun | null, submissionId: string): Promise<boolean> {
     if (run?.goal.sourceMessageId !== submissionId) return false

@@ -8,6 +8,7 @@ import { pause } from '#shared/kit/waiting.ts'
 import { createHarnessTaskRuntime } from '#main/assistant/loop/runtime/task-runtime.ts'
 import { DEFAULT_LIMITS } from '#shared/settings/task-spending.ts'
 import { connectRuntime, THREAD } from './assistant-tasks.ts'
+import { EARLIER } from './generating-tasks.ts'
 
 const SLOWLY = { timeout: 10_000 }
 const callLook = { calls: [{ name: 'look', arguments: {} }] }
@@ -71,6 +72,18 @@ describe('a message with a picture', () => {
         { type: 'media', assetId: referenceAssets[0]!.id },
       ],
     })
+  })
+
+  test('is shown to the model in a task of a version that keeps no record of the preparation', async () => {
+    const terms = { ...NORMAL_MAIN_ENTRY, ...EARLIER, registryRevision: 'main-canvas-tools-v40' }
+    const { startProcess, service, store } = await connectRuntime(terms)
+    const __mainOwnedBytes = await writePicture({ prompt: 'sea', seed: '1', width: 16, height: 16 }, 'png')
+    service.script([{ answer: 'The sea.' }])
+    const picture = { sourceNodeId: nodeId, type: 'image', __mainOwnedBytes }
+    const { runId, completion } = await startProcess().start('What is it?', { attachmentRefs: [reference] }, [picture])
+    expect(await completion).toMatchObject({ status: 'succeeded' })
+    const { state } = await store.runStore.readHarnessModelTurns({ scope: { ...THREAD, runId } })
+    expect(state.turns[0]!.request.input.referenceAssets).toHaveLength(1)
   })
 
   test('is shown again with the next message, in tasks of the older kind', async () => {

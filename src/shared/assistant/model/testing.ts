@@ -1,4 +1,11 @@
-import type { MediaReference, ModelTurnCapability, TaskProtocol, ToolDeclaration, TurnInput } from './wire-records.ts'
+import type {
+  MediaReference,
+  ModelTurnCapability,
+  ProcessMediaCapability,
+  TaskProtocol,
+  ToolDeclaration,
+  TurnInput,
+} from './wire-records.ts'
 
 // Valid records of the model wire for tests, small enough to be changed field by field.
 
@@ -110,4 +117,22 @@ export function changed(record: object, path: string, value: unknown): object {
   if (next === undefined) delete copy[key]
   else copy[key] = next
   return copy
+}
+
+const { admissionSeconds, taskLifetimeSeconds, resultSeconds } = CAPABILITIES['model-task-v4'].retention
+const MODE = { mimeTypes: ['image/png'], maxSourceBytes: 100, maxCount: 2 }
+
+/** What a model of the newest kind says of the media that it takes. */
+export const MEDIA_INPUT: ProcessMediaCapability = {
+  protocol: 'runtime-media-input-v1',
+  modes: [{ ...MODE, type: 'image', mode: 'native-image' }],
+  limits: {
+    maxUniqueAssetsPerRun: 2,
+    maxPinnedBytesPerRun: 100,
+    maxSourceBytesPerInput: 100,
+    maxReferencesPerInput: 4,
+  },
+  lifetimes: { admissionSeconds, maxRunSeconds: taskLifetimeSeconds, terminalReplaySeconds: resultSeconds },
+  toolResultMedia: true,
+  readEvidence: 'none',
 }

@@ -10,7 +10,8 @@ import {
   type PreparationStore,
   settleMessageMediaPreparationFailure,
 } from './preparation-failure.ts'
-import type { MessageMediaPreparationWork } from './preparation-work.ts'
+import { failMedia } from './message-plan.ts'
+import type { CaptureWork, MessageMediaPreparationWork } from './preparation-work.ts'
 
 // Brings the media of a message into its run before the first turn, or ends the run with the reason.
 
@@ -43,6 +44,18 @@ function reasonOf(failure: unknown): MediaPreparationFailure {
   return code.includes('SOURCE_CHANGED') ? 'source-changed' : 'source-unavailable'
 }
 
+/** Another record of the run may come in between. */
+const writerOf =
+  ({ runtimeStore, scope, clock }: OnRun): CaptureWork['write'] =>
+  (medium) =>
+    withRunCursor(() => runtimeStore.runStore.captureHarnessMessageMediaSource({ scope, ...medium, now: clock() }))
+
+/** For tasks of a version that keeps no record of the preparation. What is not at hand is refused. */
+export async function captureMessageMedia(work: MessageMediaPreparationWork, run: OnRun): Promise<void> {
+  if (work.remoteAttachmentRefDigests.length > 0) failMedia('SOURCE_NOT_CONNECTED')
+  await work.capture({ signal: new AbortController().signal, write: writerOf(run) })
+}
+
 export function startMessageMediaPreparation({
   runtimeStore,
   scope,
@@ -62,13 +75,7 @@ export function startMessageMediaPreparation({
 
   async function prepare(): Promise<PreparationOutcome> {
     try {
-      await work.capture({
-        signal,
-        onProgress: notify,
-        // Another record of the run may come in between.
-        write: (medium) =>
-          withRunCursor(() => runStore.captureHarnessMessageMediaSource({ scope, ...medium, now: clock() })),
-      })
+      await work.capture({ signal, onProgress: notify, write: writerOf({ runtimeStore, scope, clock }) })
       if (signal.aborted) return STOPPED
       await withRunCursor(() =>
         runStore.finishHarnessMessageMediaPreparation({ scope, status: 'ready', reason: null, now: clock() }),

@@ -1,5 +1,7 @@
 import { expect, it, test } from 'vitest'
 import { encodeAssistantAttachmentRef } from '#shared/assistant/formats/attachment-ref.ts'
+import { MEDIA_INPUT } from '#shared/assistant/model/testing.ts'
+import type { ProcessMediaCapability } from '#shared/assistant/model/wire-records.ts'
 import { digest } from '#shared/kit/canonical-json.ts'
 import { assertFailureSettlement, assertReady } from '../../records/media/message-preparation.ts'
 import type { RunTerminal } from '../../records/runs/types.ts'
@@ -86,9 +88,10 @@ it.each<[string, readonly [string, number][], Partial<ThreadMessage>, readonly s
 })
 
 /** A run with an approved budget, before its first turn. */
-async function aTask(attachmentRefs: readonly string[]) {
+async function aTask(attachmentRefs: readonly string[], processInput?: ProcessMediaCapability) {
   const port = createPortRun()
-  await port.budgetOwner().offer()
+  const selection = { ...port.selection, ...(processInput && { processInput }) }
+  await port.budgetOwner({ selection }).offer()
   const proof = aThread([message('message-1', { attachmentRefs })])
   const methods = createMessageMediaPreparationMethods({ ...port.run.ports, threadStore: proof as never })
   const begin = (remote: readonly string[] = []) =>
@@ -105,8 +108,14 @@ test('a message without media is ready as soon as that is written', async () => 
   expect(run.state.mainMessageMediaPreparation!.version).toBe(1)
 })
 
+test('media that the model does not take are refused before anything is written', async () => {
+  const { run, begin } = await aTask([image])
+  await expect(begin()).rejects.toThrow('HARNESS_MESSAGE_MEDIA_NOT_QUALIFIED')
+  expect(run.state.mainMessageMediaPreparation).toBeUndefined()
+})
+
 test('media that are not there hold the first turn back, and end the task while nothing was sent', async () => {
-  const { run, begin, methods } = await aTask([image])
+  const { run, begin, methods } = await aTask([image], MEDIA_INPUT)
   await expect(begin(['a'.repeat(64)])).rejects.toThrow('PREPARATION_INTENT')
   expect((await begin([attachmentRefDigestOf(image)])).state).toMatchObject({
     phase: 'preparing',
@@ -114,7 +123,7 @@ test('media that are not there hold the first turn back, and end the task while 
   })
   const finish = (status: 'ready' | 'failed', reason: 'source-timeout' | null) =>
     methods.finishHarnessMessageMediaPreparation({ scope: SCOPE, status, reason, now: 2 })
-  await expect(finish('ready', null)).rejects.toThrow('PREPARATION_CAPABILITY')
+  await expect(finish('ready', null)).rejects.toThrow('PREPARATION_INCOMPLETE')
   expect((await finish('failed', 'source-timeout')).state).toMatchObject({ phase: 'failed', failure: 'source-timeout' })
   expect(() => assertReady(run.state)).toThrow('NOT_READY')
 

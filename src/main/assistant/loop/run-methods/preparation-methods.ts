@@ -12,6 +12,7 @@ import { classifyUserReferences, isMedia } from '../../records/media/user-refere
 import type { DerivedRunState } from '../../records/runs/types.ts'
 import { threadScopeOf } from '../../store/thread-of-run.ts'
 import type { RunStorePorts } from '../../store/types.ts'
+import { planMessageMediaSources } from '../media/message-plan.ts'
 import { attachmentRefDigestOf } from '../media/message-proof.ts'
 
 // The run store's operations on the media with which a task begins.
@@ -36,12 +37,18 @@ export function createMessageMediaPreparationMethods({
 
   async function intentOf({ record, modelSession }: DerivedRunState, remote: readonly string[]) {
     const { scope, goal, runDigest } = record
-    const { registryRevision, confirmationId } = modelSession!.budgetOffer!
+    const offer = modelSession!.budgetOffer!
+    const { registryRevision, confirmationId } = offer
     const question = { scope: threadScopeOf(scope), messageId: goal.sourceMessageId }
-    const { messageId, messageDigest, attachmentRefs } =
-      await threadStore.readHarnessMessageAttachmentLocators(question)
-    const { locators } = classifyUserReferences(attachmentRefs, { groupReferences: true })
-    const sources = locators.filter(isMedia).map(({ id, kind }) => {
+    const { messageId, messageDigest, ...named } = await threadStore.readHarnessMessageAttachmentLocators(question)
+    const { locators, mediaRefs } = classifyUserReferences(named.attachmentRefs, { groupReferences: true })
+    const media = locators.filter(isMedia)
+    if (media.length > 0) {
+      // Whether the model takes them is known before anything is written.
+      const referenceAssets = media.map(({ nodeId, kind }) => ({ sourceNodeId: nodeId, type: kind }))
+      planMessageMediaSources({ attachmentRefs: mediaRefs, referenceAssets, selection: offer })
+    }
+    const sources = media.map(({ id, kind }) => {
       const attachmentRefDigest = attachmentRefDigestOf(id)
       const origin = { kind: 'message', messageId, messageDigest, attachmentRefDigest } as const
       const type = kind as MessageMediaIntent['sources'][number]['type']

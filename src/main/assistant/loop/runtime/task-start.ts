@@ -11,7 +11,7 @@ import { prepareAssistantTaskRunV1 } from '../../tasks/start/task-run-lifecycle.
 import { cleanAssistantModelTaskInputV1 } from '../../tasks/task-input.ts'
 import type { HarnessSettlementResult } from '../driver/run-driver.ts'
 import { settleMessageMediaPreparationFailure } from '../media/preparation-failure.ts'
-import { startMessageMediaPreparation } from '../media/preparation-run.ts'
+import { captureMessageMedia, startMessageMediaPreparation } from '../media/preparation-run.ts'
 import { createMessageMediaPreparationWork } from '../media/preparation-work.ts'
 import type { CloudModelSelection } from '../model/model-selection.ts'
 import type { TaskEntries } from './entries.ts'
@@ -73,12 +73,11 @@ export function createTaskStart(needs: TaskStartNeeds): NonNullable<ModelTaskRun
   async function prepareMedia(entry: HarnessTaskEntry, input: ModelTaskInput, context: EphemeralContext) {
     const { owner, scope, selection } = entry
     const { mediaRefs } = classifyUserReferences(input.attachmentRefs, { groupReferences: true })
-    if (!harnessUsesMessageMediaPreparation(revision)) {
-      if (mediaRefs.length > 0) failTask('MEDIA_NOT_CONNECTED')
-      return
-    }
     const media = { attachmentRefs: mediaRefs, referenceAssets: context.referenceAssets, selection }
     const work = createMessageMediaPreparationWork(media, terms.readRemoteMedia)
+    if (!harnessUsesMessageMediaPreparation(revision)) {
+      return owner.run(() => captureMessageMedia(work, { runtimeStore, scope, clock }))
+    }
     const { remoteAttachmentRefDigests } = work
     await owner.run(() =>
       runStore.beginHarnessMessageMediaPreparation({ scope, remoteAttachmentRefDigests, now: clock() }),

@@ -1,24 +1,9 @@
 import { expect, it, test } from 'vitest'
-import { CAPABILITIES, PICTURE, sampleInput } from '#shared/assistant/model/testing.ts'
-import type { MediaReference, ProcessMediaCapability, TurnMessage } from '#shared/assistant/model/wire-records.ts'
+import { CAPABILITIES, MEDIA_INPUT as CAPABILITY, PICTURE, sampleInput } from '#shared/assistant/model/testing.ts'
+import type { MediaReference, TurnMessage } from '#shared/assistant/model/wire-records.ts'
 import { buildTurnMediaManifest, createMediaTurnInputAdapter, nativeToolMediaTypes } from './turn-media.ts'
 
 const MODEL = CAPABILITIES['model-task-v4']
-const { admissionSeconds, taskLifetimeSeconds, resultSeconds } = MODEL.retention
-const MODE = { mimeTypes: ['image/png'], maxSourceBytes: 100, maxCount: 2 }
-const CAPABILITY: ProcessMediaCapability = {
-  protocol: 'runtime-media-input-v1',
-  modes: [{ ...MODE, type: 'image', mode: 'native-image' }],
-  limits: {
-    maxUniqueAssetsPerRun: 2,
-    maxPinnedBytesPerRun: 100,
-    maxSourceBytesPerInput: 100,
-    maxReferencesPerInput: 4,
-  },
-  lifetimes: { admissionSeconds, maxRunSeconds: taskLifetimeSeconds, terminalReplaySeconds: resultSeconds },
-  toolResultMedia: true,
-  readEvidence: 'none',
-}
 const reference = (id: string, sha256 = PICTURE.sha256): MediaReference => ({ ...PICTURE, id, sha256 })
 const showing = (...assetIds: string[]): TurnMessage => ({
   role: 'user',

@@ -80,7 +80,14 @@ function registerGroups(): void {
     personalCanvases: personal.managedCanvasLifecycle,
     onRemoteResult: webAccess.admitResult,
   })
-  const assistant = registerAssistant({ ...common, cloud, storage, generation, priceCatalog })
+  const assistant = registerAssistant({
+    ...common,
+    cloud,
+    storage,
+    generation,
+    priceCatalog,
+    onTaskStep: (canvas) => background.noteStep(canvas),
+  })
   const background = bindBackgroundCanvasApp({
     ...common,
     canvasApp: assistant.canvasApp,

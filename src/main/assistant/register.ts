@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { DesktopHost } from '#desktop/host.ts'
 import { ASSISTANT_CHANNELS } from '#shared/bridge/assistant.ts'
+import type { CanvasScope } from '#shared/kit/runtime-scopes.ts'
 import type { Cloud } from '#main/account/cloud/register.ts'
 import type { SettingsStore } from '#main/account/settings/store-interface.ts'
 import type { CloudRuntime } from '#main/generation/runs/task/register.ts'
@@ -23,6 +24,7 @@ import { createHarnessTaskRuntime, modelTaskRuntimeOf } from './loop/runtime/tas
 import { HARNESS_STORE_PARTS } from './loop/store-parts.ts'
 import { NORMAL_MAIN_ENTRY } from './records/registry/revisions.ts'
 import { createAssistantOwnedRuntimeRouterV1 } from './store/router/router.ts'
+import { canvasScopeOf } from './store/thread-of-run.ts'
 
 export interface AssistantNeeds extends Pick<GenerationAppNeeds, 'priceCatalog'>, Pick<CanvasAppNeeds, 'guard'> {
   readonly host: Pick<DesktopHost, 'application'>
@@ -34,6 +36,7 @@ export interface AssistantNeeds extends Pick<GenerationAppNeeds, 'priceCatalog'>
     Pick<CanvasAppNeeds, 'videoFrames'> & {
       readonly runtime: Pick<CloudRuntime, 'runCloudRuntime' | 'runCloudRuntimeStream'>
     }
+  readonly onTaskStep?: (canvas: CanvasScope) => void
   readonly storage: CanvasAppNeeds['storage'] &
     GenerationAppNeeds['storage'] &
     Pick<CanvasStorageRuntime, 'resolveAssistantOwnedContext' | 'withGrantedExecutionRoot'>
@@ -84,16 +87,17 @@ export function registerAssistant(needs: AssistantNeeds) {
     }),
     onBound: (event, { requestedCanvasScope, bindingRevision }) =>
       canvasApp.attachVisible(event, requestedCanvasScope, bindingRevision),
-    createModelTaskRuntime: (runtimeStore) =>
-      modelTaskRuntimeOf(
-        createHarnessTaskRuntime({
-          ...NORMAL_MAIN_ENTRY,
-          runtimeStore,
-          canvasApp,
-          modelSelection,
-          readTaskSpending: () => settings.readSettingsFromDisk().taskSpending,
-        }),
-      ),
+    createModelTaskRuntime(runtimeStore) {
+      const tasks = createHarnessTaskRuntime({
+        ...NORMAL_MAIN_ENTRY,
+        runtimeStore,
+        canvasApp,
+        modelSelection,
+        readTaskSpending: () => settings.readSettingsFromDisk().taskSpending,
+      })
+      tasks.subscribeProgress(({ scope }) => needs.onTaskStep?.(canvasScopeOf(scope)))
+      return modelTaskRuntimeOf(tasks)
+    },
   })
   registrar.handle(ASSISTANT_CHANNELS.readExecutionModes, runtime.readExecutionModes)
   const { runtime: runs } = generation

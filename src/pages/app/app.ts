@@ -77,6 +77,7 @@ export function createApp(bridge: DesktopBridge, storage: Storage, initialSettin
       .catch(() => false)
       .then((saved) => bridge.answerCanvasNavigationSave({ requestId, saved }))
   })
+  bridge.onHiddenTaskSpending(() => void account.refresh())
   bridge.onCanvasGrantLost(() => void stage.getSnapshot().shown?.keepGrant().then(assistant.conversation.reconnect))
   reconnectWhenBehind(account, modelCatalog)
   account.subscribe(followAccount)

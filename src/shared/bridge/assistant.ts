@@ -55,6 +55,8 @@ export const ASSISTANT_CHANNELS = Object.freeze({
   canContinueInBackground: request<[run: RunScope], { readonly allowed: boolean }>(
     'desktop:assistant-background-continuation-v1',
   ),
+  /** A task that goes on behind the shown view has spent points. */
+  onHiddenTaskSpending: pushedEvent<void>('desktop:assistant-hidden-task-spending'),
   onAssistantMainCanvasRequest: pushedEvent('desktop:assistant-main-canvas-request-v1', cleanMainCanvasRequest),
   answerAssistantMainCanvasRequest: request<[response: MainCanvasResponse], Acknowledgement>(
     'desktop:assistant-main-canvas-response-v1',

@@ -1,4 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
+import type { Result } from '#shared/bridge/channel.ts'
+import { succeeded } from '../state/succeeded.ts'
 import type { CanvasFileNeeds } from './canvas-file.ts'
 import { createShownCanvas, type HandedCanvas } from './shown-canvas.ts'
 import { createStage, type StageNeeds } from './stage.ts'
@@ -43,9 +45,9 @@ async function stageWithUnsavedCanvas(refused = '') {
       completeManagedCanvasSwitch: step('complete'),
       rollbackCanvasStorageContext: step('rollback'),
       keepCanvasOriginal: step('keep original'),
-      leaveCanvas: step('leave'),
+      leaveCanvas: async () => succeeded((await step('leave')()) as Result),
     } as unknown as StageNeeds['bridge'],
-    toasts: { show: () => steps.push('tell') },
+    toasts: { show: () => steps.push('tell'), during: (_text, work) => work },
     createCanvas: (canvas) =>
       createShownCanvas(canvas, {
         bridge: { saveProjectCanvas, holdsCanvasGrant: async () => true } as unknown as CanvasFileNeeds['bridge'],
@@ -88,6 +90,12 @@ it('saves what arrives while the next canvas is fetched, and never writes the le
   expect(await first.autosave.save()).toBe(false)
   await vi.runAllTimersAsync()
   expect(steps).toEqual(['save a', 'save a', 'activate', 'commit'])
+})
+
+it('stays on a canvas whose task does not let go of it', async () => {
+  const { stage, steps } = await stageWithUnsavedCanvas('leave')
+  expect(await stage.leave()).toBe(false)
+  expect([steps, stage.getSnapshot().shown?.identity.canvasId]).toEqual([['save a', 'leave', 'tell'], 'a'])
 })
 
 it('keeps a canvas on the screen until work on it can go on without it, and opens the next one only then', async () => {

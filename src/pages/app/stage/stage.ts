@@ -26,11 +26,15 @@ export interface Stage extends ReadableStore<StageState> {
 
 export interface StageNeeds {
   readonly bridge: GrantBridge & Pick<DesktopBridge, 'completeManagedCanvasSwitch' | 'leaveCanvas'>
-  readonly toasts: Pick<Toasts, 'show'>
+  readonly toasts: Pick<Toasts, 'show' | 'during'>
   readonly createCanvas: (handed: HandedCanvas) => ShownCanvas | Promise<ShownCanvas>
   readonly onEntered: (canvas: ShownCanvas) => void
   /** Called while the saved canvas is still shown. */
   readonly beforeLeaving?: () => Promise<void>
+}
+
+function failToLeave(): never {
+  throw new Error('助手还没有完成这张画布上的一步，已留在原画布。请稍后重试，或先停止任务。')
 }
 
 /** A canvas whose pictures load slowly, or whose renderer fails, is shown all the same. */
@@ -88,7 +92,7 @@ export function createStage({ bridge, toasts, createCanvas, onEntered, beforeLea
     await saveShown()
     await beforeLeaving?.()
     // The canvas stays until the page has answered the last command about it: nobody else could.
-    await bridge.leaveCanvas().catch(saveShown)
+    await toasts.during('助手正在完成这张画布上的一步，随后回到首页…', bridge.leaveCanvas()).catch(failToLeave)
     abandon()
     return true
   }

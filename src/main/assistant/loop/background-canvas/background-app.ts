@@ -3,7 +3,7 @@ import { ASSISTANT_CHANNELS } from '#shared/bridge/assistant.ts'
 import { type CanvasScope, runScope, scopeDigest } from '#shared/kit/runtime-scopes.ts'
 import type { DesktopHost, HostWindow, MessageEvent } from '#desktop/host.ts'
 import { builtPageUrl, type Installation, standalonePath } from '#main/platform/installation.ts'
-import type { Registrar } from '#main/platform/requests/trusted-ipc.ts'
+import { pushEvent, type Registrar } from '#main/platform/requests/trusted-ipc.ts'
 import type { CanvasStorageRuntime } from '#main/storage/grants/runtime.ts'
 import type { CanvasStorageLocator } from '#main/storage/grants/types.ts'
 import { scopeOfPlace } from '#main/storage/grants/work/assistant-scope.ts'
@@ -15,6 +15,7 @@ import { createBackgroundCanvasManager } from './canvas-manager.ts'
 import { createBackgroundCanvasSurfaces } from './canvas-windows.ts'
 import { isLiveMainFrame } from './execution-surface.ts'
 import { createCanvasNavigationOwner } from './navigation-owner.ts'
+import { createSpendingNotice } from './spending-notice.ts'
 import type { LoadHandoff } from './types.ts'
 
 const IDLE_CHECK_MS = 15_000
@@ -38,6 +39,8 @@ export interface BackgroundCanvasApp {
   /** Called before a canvas is handed to the page that will show it. Undefined: nothing is going on there. */
   readonly beforeLoad: (event: MessageEvent, locator: CanvasStorageLocator) => Promise<LoadHandoff | undefined>
   readonly withoutHiddenPage: WithoutHiddenPage
+  /** Hears of each step of each task. */
+  readonly noteStep: (canvas: CanvasScope) => void
 }
 
 /** Tasks go on when the user turns to another canvas, and their canvas is handed over when he comes back. */
@@ -63,20 +66,32 @@ export function bindBackgroundCanvasApp(needs: BackgroundAppNeeds): BackgroundCa
   const navigation = createCanvasNavigationOwner({ canvasApp, storage, backgrounds })
   storage.bindCanvasNavigationOwner(navigation)
 
+  const shows = (event: MessageEvent, canvas: CanvasScope): boolean => {
+    const shown = storage.currentCanvasScope(event)
+    return isLiveMainFrame(event) && shown !== undefined && scopeDigest(shown) === scopeDigest(canvas)
+  }
+  const spending = createSpendingNotice(
+    (canvas) => {
+      const event = visibleEvent()
+      return event !== null && shows(event, canvas)
+    },
+    () => {
+      const event = visibleEvent()
+      if (event) pushEvent(event.sender, ASSISTANT_CHANNELS.onHiddenTaskSpending, undefined)
+    },
+  )
+
   const timer = setInterval(() => void backgrounds.releaseIdle().catch(() => {}), IDLE_CHECK_MS)
   timer.unref()
   // Not at the first word of quitting: the user may still call it off.
   host.application.onShutdown(async () => {
     isDisposed = true
     clearInterval(timer)
+    spending.dispose()
     navigation.dispose()
     await backgrounds.dispose()
   })
 
-  const shows = (event: MessageEvent, canvas: CanvasScope): boolean => {
-    const shown = storage.currentCanvasScope(event)
-    return isLiveMainFrame(event) && shown !== undefined && scopeDigest(shown) === scopeDigest(canvas)
-  }
   registrar.handle(ASSISTANT_CHANNELS.canContinueInBackground, async (event, value) => {
     try {
       const run = runScope(value)
@@ -101,6 +116,7 @@ export function bindBackgroundCanvasApp(needs: BackgroundAppNeeds): BackgroundCa
   })
 
   return Object.freeze<BackgroundCanvasApp>({
+    noteStep: spending.noteStep,
     withoutHiddenPage: (place, write, whenBusy) => backgrounds.withoutWindow(scopeOfPlace(place), write, whenBusy),
     async beforeLoad(event, locator) {
       if (!backgrounds.hasAny() && !(await canvasApp.hasBackgroundRuns())) return undefined

@@ -48,7 +48,9 @@ const ORDER = {
   ],
   'main/generation': ['records', 'delivery', 'runs', 'video-frames', 'manual'],
   'main/assistant': ['records', 'store', 'context', 'tasks', 'loop', 'cloud-agent', 'control'],
-  pages: [['ui', 'bridge'], 'canvas', 'assistant', 'app', 'canvas-executor', 'documents'],
+  'main/extensions': ['packages', 'jobs', 'formats', 'results', 'sessions'],
+  pages: [['ui', 'bridge'], ['image-editor', 'canvas'], 'assistant', 'app', 'canvas-executor', 'documents'],
+  'pages/image-editor': ['document', 'frame', 'drawing', 'history', 'editor', 'saving', 'layers', 'tools'],
   'pages/canvas': ['document', 'engine', 'core', 'features'],
   'pages/assistant': ['gateway', 'engine', 'facade'],
 }

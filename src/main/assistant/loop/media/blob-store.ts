@@ -32,6 +32,14 @@ function fail(): never {
 const isSize = (value: unknown, min = 1, max: number = MAX_BYTES): value is number =>
   Number.isSafeInteger(value) && (value as number) >= min && (value as number) <= max
 
+function readOpened(blob: BlobHandle): Uint8Array {
+  try {
+    return blob.readBytes()
+  } finally {
+    blob.close()
+  }
+}
+
 /**
  * The media of each run, kept beside its journal under their own digest. Nothing here is ever overwritten or removed,
  * and a file counts only after all of it was read and found right.
@@ -126,13 +134,20 @@ export function createHarnessMediaBlobStore({ ownedRoot }: { readonly ownedRoot:
       }
       create(join(folder, name), bytes)
       fsyncDirectory(folder)
-      const written = open({ scope, ...facts })
-      try {
-        written.readBytes()
-      } finally {
-        written.close()
-      }
+      readOpened(open({ scope, ...facts }))
       return Object.freeze(facts)
     },
   })
 }
+
+/** Its root need not exist before the first medium is kept. */
+export function openMediaBlobsLater(ownedRoot: string): () => MediaBlobStore {
+  let store: MediaBlobStore | undefined
+  return () => (store ??= createHarnessMediaBlobStore({ ownedRoot }))
+}
+
+export const readMediaBlob = (
+  store: MediaBlobStore,
+  scope: RunScope,
+  { sha256: hash, sizeBytes }: BlobFacts,
+): Uint8Array => readOpened(store.open({ scope, sha256: hash, sizeBytes }))

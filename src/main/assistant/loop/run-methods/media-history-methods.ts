@@ -19,7 +19,7 @@ import {
 import type { DerivedRunState } from '../../records/runs/types.ts'
 import { threadScopeOf } from '../../store/thread-of-run.ts'
 import type { RunStorePorts } from '../../store/types.ts'
-import { createHarnessMediaBlobStore, type MediaBlobStore } from '../media/blob-store.ts'
+import { openMediaBlobsLater, readMediaBlob } from '../media/blob-store.ts'
 
 // Brings the media of earlier messages into a run, from the run that took them first. That run is only read.
 
@@ -44,8 +44,7 @@ export function createHarnessMediaHistoryMethods(ports: RunStorePorts): MediaHis
   const owned = harnessRuns(load, () => {
     throw new Error('HARNESS_MEDIA_SOURCE_OWNER')
   })
-  let store: MediaBlobStore | undefined
-  const blobs = (): MediaBlobStore => (store ??= createHarnessMediaBlobStore({ ownedRoot }))
+  const blobs = openMediaBlobsLater(ownedRoot)
 
   type Parents = Map<string, Promise<DerivedRunState | null>>
 
@@ -110,14 +109,7 @@ export function createHarnessMediaHistoryMethods(ports: RunStorePorts): MediaHis
     return { source: fromOriginal(record, source, parent.record), heldBy: parent.record.scope, prove }
   }
 
-  function read({ source: { sha256, sizeBytes }, heldBy }: Target): Uint8Array {
-    const blob = blobs().open({ scope: heldBy, sha256, sizeBytes })
-    try {
-      return blob.readBytes()
-    } finally {
-      blob.close()
-    }
-  }
+  const read = ({ source, heldBy }: Target) => readMediaBlob(blobs(), heldBy, source)
 
   function write(scope: RunScope, bytes: Uint8Array, source: HarnessMediaSource): void {
     const written = blobs().write({ scope, bytes })

@@ -2,7 +2,6 @@ import { sha256 } from '#primitives'
 import { canonicalJson, snapshotExact } from '#shared/kit/canonical-json.ts'
 import type { MediaKind } from '#shared/canvas/types.ts'
 import { isPlainObject } from '#shared/kit/records.ts'
-import type { RunScope } from '#shared/kit/runtime-scopes.ts'
 import {
   detectAudioMimeType,
   detectImageMimeType,
@@ -24,7 +23,7 @@ import type { MediaPresentationSource } from '../../records/presentation/types.t
 import type { DerivedRunState } from '../../records/runs/types.ts'
 import { threadScopeOf } from '../../store/thread-of-run.ts'
 import type { RunStorePorts } from '../../store/types.ts'
-import { createHarnessMediaBlobStore, type MediaBlobStore } from '../media/blob-store.ts'
+import { openMediaBlobsLater, readMediaBlob } from '../media/blob-store.ts'
 
 // The run store's operations on the media of a run. The bytes are in place before their record is written.
 
@@ -103,8 +102,7 @@ export function createHarnessMediaSourceMethods({
   threadStore,
 }: RunStorePorts): MediaSourceMethods {
   const owned = harnessRuns(load, () => fail('OWNER'))
-  let store: MediaBlobStore | undefined
-  const blobs = (): MediaBlobStore => (store ??= createHarnessMediaBlobStore({ ownedRoot }))
+  const blobs = openMediaBlobsLater(ownedRoot)
 
   const proofOf = (state: DerivedRunState, attachment: Attachment): Promise<MessageMediaOrigin> =>
     threadStore.readHarnessMessageMediaProof(questionOf(state, attachment))
@@ -116,21 +114,12 @@ export function createHarnessMediaSourceMethods({
     return bytes instanceof Uint8Array ? { ...fields, bytes: Buffer.from(bytes) } : fail('BYTES')
   }
 
-  function readBack(scope: RunScope, source: HarnessMediaSource): void {
-    const blob = blobs().open({ scope, sha256: source.sha256, sizeBytes: source.sizeBytes })
-    try {
-      blob.readBytes()
-    } finally {
-      blob.close()
-    }
-  }
-
   /** Null for a source that the run does not have yet. */
   async function repeated(state: DerivedRunState, source: HarnessMediaSource): Promise<CapturedSource | null> {
     const known = sourcesOf(state).sources[source.sourceId]
     if (!known) return null
     if (!same(known, source)) fail('CHANGED')
-    readBack(state.record.scope, source)
+    readMediaBlob(blobs(), state.record.scope, source)
     return Object.freeze({ sourceJson: canonicalJson(known), duplicate: true })
   }
 

@@ -1,6 +1,5 @@
 import { canonicalJson, snapshotExact } from '#shared/kit/canonical-json.ts'
 import { HEX64_PATTERN, isPlainObject, matches } from '#shared/kit/records.ts'
-import type { RunScope } from '#shared/kit/runtime-scopes.ts'
 import type { SubmissionMediaMethods } from '../../records/harness/media-methods.ts'
 import { harnessRuns } from '../../records/harness/owned-run.ts'
 import type { GoalInputMessage } from '../../records/goals/types.ts'
@@ -19,25 +18,12 @@ import type { DerivedRunState } from '../../records/runs/types.ts'
 import type { SubmissionMedia, ThreadMessage } from '../../records/threads/types.ts'
 import { threadScopeOf } from '../../store/thread-of-run.ts'
 import type { RunStorePorts } from '../../store/types.ts'
-import { createHarnessMediaBlobStore, type MediaBlobStore } from '../media/blob-store.ts'
+import { openMediaBlobsLater, readMediaBlob } from '../media/blob-store.ts'
 import { detectMimeType } from './media-source-methods.ts'
 
 // The run store's operations on the media of messages that reach a working task.
 
 type Ports = Pick<RunStorePorts, 'load' | 'threadStore' | 'ownedRoot'>
-
-function readBlob(
-  blobs: MediaBlobStore,
-  scope: RunScope,
-  { sha256, sizeBytes }: { sha256: string; sizeBytes: number },
-) {
-  const blob = blobs.open({ scope, sha256, sizeBytes })
-  try {
-    return blob.readBytes()
-  } finally {
-    blob.close()
-  }
-}
 
 /** The offer of a run that takes media with later messages. */
 function offerOf({ record, modelSession }: DerivedRunState, mustBeActive: boolean) {
@@ -51,8 +37,7 @@ export function createSubmissionMediaMethods({ load, threadStore, ownedRoot }: P
   const owned = harnessRuns(load, () => {
     throw new Error('HARNESS_MEDIA_SOURCE_OWNER')
   })
-  let store: MediaBlobStore | undefined
-  const blobs = (): MediaBlobStore => (store ??= createHarnessMediaBlobStore({ ownedRoot }))
+  const blobs = openMediaBlobsLater(ownedRoot)
 
   function verify(
     state: DerivedRunState,
@@ -100,7 +85,7 @@ export function createSubmissionMediaMethods({ load, threadStore, ownedRoot }: P
       ]) as unknown as typeof input
       const { sources } = verify(await owned(scope), capsule, message, true)
       for (const source of sources) {
-        if (detectMimeType(source.type, readBlob(blobs(), scope, source)) !== source.mimeType) fail()
+        if (detectMimeType(source.type, readMediaBlob(blobs(), scope, source)) !== source.mimeType) fail()
       }
       return true
     },
@@ -125,7 +110,7 @@ export function createSubmissionMediaMethods({ load, threadStore, ownedRoot }: P
 
 /** The media of a message that steers the run, proved against what the thread kept of it. */
 export function createGoalMediaReader({ threadStore, ownedRoot }: Omit<Ports, 'load'>) {
-  let store: MediaBlobStore | undefined
+  const blobs = openMediaBlobsLater(ownedRoot)
   return async function readSources(
     state: DerivedRunState,
     { sourceMessageId, attachmentRefs }: GoalInputMessage,
@@ -143,8 +128,7 @@ export function createGoalMediaReader({ threadStore, ownedRoot }: Omit<Ports, 'l
       held.capsule.goalRevision <= goal.revision
     if (!isOwn) return fail()
     const capsule = clean(held.capsule, held.message, scope.runId)
-    store ??= createHarnessMediaBlobStore({ ownedRoot })
-    for (const source of capsule.sources) readBlob(store, scope, source)
+    for (const source of capsule.sources) readMediaBlob(blobs(), scope, source)
     return sourcesOfCapsule(capsule, held.message, messageDigest, goal.revision)
   }
 }

@@ -51,8 +51,8 @@ export function mediaActivityLayout(
   const rows = sources.slice(0, arriveLater ? 64 : 4).flatMap((source): readonly MediaPlace[] => {
     const { afterLocalTurnId } = source
     const before = turns.find(({ id }) => id === afterLocalTurnId)
-    const turn =
-      afterLocalTurnId === undefined ? turns[0] : turns.find(({ index }) => index === (before?.index ?? -1) + 1)
+    const next = before && turns.find(({ index }) => index === before.index + 1)
+    const turn = afterLocalTurnId === undefined ? turns[0] : next
     if (!turn) return []
     const index = taken.get(turn.id) ?? 0
     taken.set(turn.id, index + 1)

@@ -1,9 +1,9 @@
-import { mkdirSync, readFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import { isAbsolute, join, resolve } from 'node:path'
 import { sha256 } from '#primitives'
 import { canonicalJson, deepFreeze, digest } from '#shared/kit/canonical-json.ts'
 import { codedError, errorCode } from '#shared/kit/errors.ts'
-import { HEX64_PATTERN, matches } from '#shared/kit/records.ts'
+import { HEX64_PATTERN, matches, orNull } from '#shared/kit/records.ts'
 import { type CanvasScope, canvasScope } from '#shared/kit/runtime-scopes.ts'
 import { asText, isOneOf, isRecord, trimmedText, type UnknownRecord } from '#shared/kit/values.ts'
 import { WORKFLOW_FILE_SUFFIX } from '#shared/bridge/workflow-payload.ts'
@@ -150,15 +150,29 @@ export function createAssistantOwnedRuntimeDescriptorStore(options: {
     return join(ownersRoot, `${sha256(JSON.stringify([storageKind, canvasId, workflowFileName]))}.json`)
   }
 
+  function readFile(path: string): OwnedCanvasDescriptor {
+    ensure(isSingleLinkFile(linkStatus(path)), 'FILE_INVALID')
+    return exactDescriptor(JSON.parse(readFileSync(path, 'utf8')))
+  }
+
   function read(identity: CanvasOwnerIdentity): OwnedCanvasDescriptor | null {
     const path = pathFor(identity)
     try {
-      ensure(isSingleLinkFile(linkStatus(path)), 'FILE_INVALID')
-      return exactDescriptor(JSON.parse(readFileSync(path, 'utf8')))
+      return readFile(path)
     } catch (error) {
       if (errorCode(error) === 'ENOENT') return null
       throw error
     }
+  }
+
+  /** Those of the canvas under every name that its file has had, the newest first. */
+  function readAllOf({ storageKind, canvasId }: CanvasOwnerIdentity): readonly OwnedCanvasDescriptor[] {
+    const names = linkStatusIfPresent(ownersRoot) ? readdirSync(ownersRoot).filter(isDescriptorFileName) : []
+    return names
+      .map((name) => orNull(() => readFile(join(ownersRoot, name))))
+      .filter((found) => found !== null)
+      .filter((found) => found.storageKind === storageKind && found.canvasId === canvasId)
+      .sort((a, b) => b.createdAt - a.createdAt)
   }
 
   function create(input: DescriptorCreation): OwnedCanvasDescriptor {
@@ -175,7 +189,7 @@ export function createAssistantOwnedRuntimeDescriptorStore(options: {
     return read(input)!
   }
 
-  return Object.freeze({ create, read, ownersRoot, runtimeRoot })
+  return Object.freeze({ create, read, readAllOf, ownersRoot, runtimeRoot })
 }
 
 export type OwnedDescriptorStore = ReturnType<typeof createAssistantOwnedRuntimeDescriptorStore>

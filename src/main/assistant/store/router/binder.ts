@@ -1,13 +1,18 @@
 import { isAbsolute, join, resolve } from 'node:path'
 import { type CanvasScope, canvasScope, scopeDigest } from '#shared/kit/runtime-scopes.ts'
 import { acquireCanonicalObjects, DEFAULT_GATE_WAIT_MS } from '#main/platform/files/file-gate.ts'
-import { samePath } from '#main/platform/files/paths.ts'
+import { linkStatusIfPresent, samePath } from '#main/platform/files/paths.ts'
 import type { SenderEvent } from '#main/storage/grants/types.ts'
 import type { AssistantOwnedContext } from '#main/storage/grants/work/assistant-scope.ts'
 import { ASSISTANT_RUNTIME_FOLDER } from '#main/storage/personal/relocation/assistant-business.ts'
 import { METADATA_FOLDER } from '#main/storage/projects/layout.ts'
 import { readAssistantCentralMembershipFingerprintV1 } from '../folder/central-store.ts'
-import { createAssistantOwnedRuntimeDescriptorStore, type OwnedCanvasDescriptor } from '../folder/owner-descriptors.ts'
+import {
+  type CanvasOwnerIdentity,
+  createAssistantOwnedRuntimeDescriptorStore,
+  type OwnedCanvasDescriptor,
+  type OwnedDescriptorStore,
+} from '../folder/owner-descriptors.ts'
 import { type BusinessState, inspectExactAssistantRuntimeData } from '../folder/runtime-inventory.ts'
 import type { BindResult, PageOrRequest } from '../router-types.ts'
 import type { VerifiedBinding } from './bindings.ts'
@@ -43,6 +48,25 @@ interface Central {
 
 const runtimeRootOf = ({ rootPath }: AssistantOwnedContext): string =>
   join(resolve(rootPath), METADATA_FOLDER, ASSISTANT_RUNTIME_FOLDER)
+
+/** A canvas whose file got another name keeps its conversations, also when its folder was renamed before that. */
+function adoptRenamed(
+  descriptors: OwnedDescriptorStore,
+  identity: CanvasOwnerIdentity,
+  { rootPath }: AssistantOwnedContext,
+): OwnedCanvasDescriptor | null {
+  const earlier = descriptors
+    .readAllOf(identity)
+    .find(({ workflowFileName }) => !linkStatusIfPresent(join(rootPath, workflowFileName)))
+  if (!earlier) return null
+  const { storedCanvasScope, source, migrationTransactionId } = earlier
+  return descriptors.create({
+    ...identity,
+    storedCanvasScope,
+    source,
+    ...(migrationTransactionId && { migrationTransactionId }),
+  })
+}
 
 export function createBinder(needs: BinderNeeds) {
   const { legacyRoot, fail, turns, pages, resolveContext, centralBusinessStateFor, reopenMigration } = needs
@@ -119,13 +143,15 @@ export function createBinder(needs: BinderNeeds) {
     const runtimeRoot = runtimeRootOf(context)
     const descriptors = createAssistantOwnedRuntimeDescriptorStore({ runtimeRoot })
     const identity = { storageKind, canvasId, workflowFileName }
-    const found = descriptors.read(identity)
+    const known = pages.find(scope)
+    const isStillCentral = known?.mode === 'legacy-central'
+    const found = descriptors.read(identity) ?? (isStillCentral ? null : adoptRenamed(descriptors, identity, context))
     const central = found ? null : await verifyCentral(scope, context)
     const isOwned = !central?.isCentral
     const descriptor = found ?? (isOwned ? descriptors.create({ ...identity, storedCanvasScope: scope }) : null)
     const storedCanvasScope = descriptor?.storedCanvasScope ?? scope
     const reopened = descriptor?.migrationTransactionId
-      ? await reopen(descriptor, runtimeRoot, pages.find(scope), context)
+      ? await reopen(descriptor, runtimeRoot, known, context)
       : undefined
     return {
       mode: isOwned ? 'owned' : 'legacy-central',

@@ -43,7 +43,7 @@ function openRouter({ legacyRoot = join(temporaryFolder(), 'central'), epoch = 1
 }
 
 describe('the router', () => {
-  it('keeps a canvas’s threads when its project folder got another name', async () => {
+  it('keeps a canvas’s threads when its project folder got another name, and then its file', async () => {
     const { router, places, projectRoot } = openRouter()
     expect(await router.bind(pageOf(1), CANVAS)).toMatchObject({ mode: 'owned', bindingRevision: 1 })
     await router.threadStore.createThread({ scope: THREAD, now: 1 })
@@ -59,6 +59,9 @@ describe('the router', () => {
     const run = { ...CREATION, scope: { ...RUN, ...moved } }
     expect((await router.createAndBindRun({ run })).run.scope).toEqual(run.scope)
     expect(existsSync(join(renamed, RUNTIME, 'runs', scopeDigest(RUN)))).toBe(true)
+
+    places[CANVAS.canvasId] = { rootPath: renamed, workflowFileName: '海报.kelpflow.json' }
+    expect(await router.bind(pageOf(1), moved)).toMatchObject({ storedCanvasScope: CANVAS })
   })
 
   it('sends a call to one folder only, and only for canvases that a page has opened', async () => {

@@ -5,7 +5,7 @@ import { CREATION } from '#main/assistant/records/runs/testing.ts'
 import { messageOf } from '#main/assistant/records/threads/testing.ts'
 import { createAssistantRuntimeStoreV1 } from '#main/assistant/store/runtime-store.ts'
 import { succeeded } from '#main/storage/grants/testing.ts'
-import { workflowJsonPieces, type WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
+import { WORKFLOW_FILE_SUFFIX, workflowJsonPieces, type WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
 import type { CanvasScope } from '#shared/kit/runtime-scopes.ts'
 import { allEntries } from '#pages/app/library/entries.ts'
 import { startHeadless } from '../support/headless/application.ts'
@@ -93,11 +93,11 @@ it('moves with the personal canvases, and goes with its own', async () => {
   expect(existsSync(moved.identity.rootPath)).toBe(false)
 })
 
-it('is copied to another canvas of its project, and found again under the folder’s new name', async () => {
+it('is copied to another canvas of its project, and found again under new names of folder and file', async () => {
   const app = await startHeadless()
   await signIn(app)
   const source = await addProject(app)
-  const { rootPath } = source.identity
+  const { rootPath, workflowFileName } = source.identity
   app.page.canvases.createInProject(app.page.library.getSnapshot().projects[0]!)
   const target = await untilShown(app, '画布 2')
   const targetScope = assistantScopeOf(app, target)
@@ -107,6 +107,7 @@ it('is copied to another canvas of its project, and found again under the folder
   await ask('写两个片名')
   expect(await app.page.assistant.tasks.copyTo(state().threadId, targetScope)).toBe(true)
   await app.kill()
+  renameSync(join(rootPath, workflowFileName), join(rootPath, `海报${WORKFLOW_FILE_SUFFIX}`))
   renameSync(rootPath, `${rootPath}-新`)
 
   await app.launch()

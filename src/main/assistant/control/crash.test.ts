@@ -16,7 +16,7 @@ interface Remains {
   readonly accepted: readonly string[]
 }
 
-/** Two messages, the first answered and the second queued behind it. */
+/** Three messages: the first is answered, the second queued behind it, and the third comes with the last words. */
 async function converse(rootPath: string, accepted: string[]): Promise<void> {
   const { answer, ask, say } = startMainRuntime(rootPath)
   async function send(messageId: string, body: string): Promise<void> {
@@ -27,6 +27,7 @@ async function converse(rootPath: string, accepted: string[]): Promise<void> {
   await send('m1', '画海')
   await send('m2', '再亮一点')
   await ask({ type: 'choose-submission', submissionId: 'm2', choice: 'queued-task', ...context })
+  await send('m3', '谢谢，画得很好')
   await answer('海画好了。')
   await ask({ type: 'start-next', ...context })
 }

@@ -6,6 +6,7 @@ import { putFile } from '#main/storage/projects/testing.ts'
 import { writePicture } from '#service/media/picture.ts'
 import { testDraft, testNode } from '#shared/canvas/testing.ts'
 import { FRAME_KINDS_OF_MODE } from '#shared/media/decoding/jobs.ts'
+import type { TableNodeData } from '#shared/canvas/types.ts'
 import { connectCanvas } from './shown-canvas.ts'
 
 const VIDEO = '.tessary/artifacts/videos/clip.mp4'
@@ -20,6 +21,40 @@ const captureVideoFrames: CaptureVideoFrames = (_bytes, mode) => {
   })
   return cleanFrames(answered, mode, images)
 }
+
+it('adds nothing to a canvas that could soon not be read back, and still removes from it', async () => {
+  const clip = testNode('material', 'clip', { data: { kind: 'video', filePath: VIDEO, fileName: 'clip.mp4' } })
+  const texts = Array.from({ length: 8 }, (_, at) => testNode('text', `t${at}`, { data: { text: 'a'.repeat(1e6) } }))
+  const canvas = await connectCanvas(testDraft({ nodes: [clip, testNode('table', 'table'), ...texts] }), [], {
+    captureVideoFrames,
+  })
+  putFile(join(canvas.project.root, VIDEO), '\0\0\0\x18ftypisom')
+  const rowsOf = () => (canvas.saves.at(-1)!.nodes[1]!.data as TableNodeData).rows.length
+  const rowCount = rowsOf()
+  const found = (path: string) => ({ $result: 'canvas_find_nodes', path: `nodes.0.${path}` })
+  canvas.service.script([
+    { calls: [{ name: 'canvas_find_nodes', arguments: { kind: 'material' } }] },
+    { calls: [{ name: 'canvas_extract_frames', arguments: { nodeRef: found('nodeRef'), mode: 'first' } }] },
+    { calls: [{ name: 'canvas_find_nodes', arguments: { kind: 'table' } }] },
+    {
+      calls: [
+        {
+          name: 'canvas_edit_table',
+          arguments: {
+            nodeRef: found('nodeRef'),
+            operation: 'remove-rows',
+            rowRefs: [found('detail.content.rows.0.rowRef')],
+          },
+        },
+      ],
+    },
+    { answer: 'Done.' },
+  ])
+  await (
+    await canvas.start('Take the frames')
+  ).completion
+  expect([canvas.saves.at(-1)!.nodes.length, rowsOf()]).toEqual([10, rowCount - 1])
+})
 
 it('takes pictures out of a video once, and later calls can name them', async () => {
   const clip = testNode('material', 'clip', { data: { kind: 'video', filePath: VIDEO, fileName: 'clip.mp4' } })

@@ -67,7 +67,7 @@ export interface HarnessFrameDomain {
   ) => Promise<void>
 }
 
-type Reason = 'VIDEO_REQUIRED' | 'ROOT_CHANGED' | 'BINDING_CHANGED'
+type Reason = 'VIDEO_REQUIRED' | 'ROOT_CHANGED' | 'BINDING_CHANGED' | 'CANVAS_FULL'
 
 function fail(reason: Reason): never {
   throw codedError(`HARNESS_FRAME_${reason}`)
@@ -155,6 +155,8 @@ export function createHarnessFrameDomain(options: FrameDomainOptions): HarnessFr
       if (!isVideo) return fail('VIDEO_REQUIRED')
       const type = descriptor!.kind === 'video' ? NODE_TYPES.video : NODE_TYPES.material
       const selection = selectOriginalVideo({ type, data: node!.content })
+      await broker.ensureOriginalFile(source, 'prepare')
+      if (!broker.hasRoom(scope)) fail('CANVAS_FULL')
       const { target } = await broker.withActor(source, 'prepare', (work) => ownerOf(source, work), { signal })
       const { userInteractionRevision } = capture
       return create({ source, nodeId, selection, target, title: descriptor!.title, userInteractionRevision })

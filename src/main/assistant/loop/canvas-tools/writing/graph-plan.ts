@@ -92,11 +92,10 @@ function previewOf(targets: readonly GraphTarget[], changes: readonly MutationCh
 
 /** What was to be connected or grouped is so. */
 function isInPlace(reason: string, operation: GraphOperation, { edges }: CanvasDraft): boolean {
-  if (operation.type === 'group') return reason === 'no-change'
-  if (operation.type !== 'connect' || operation.replaceEdgeId !== undefined) return false
+  if (reason === 'no-change') return isOneOf(operation.type, ['connect', 'group'])
+  if (reason !== 'duplicate' || operation.type !== 'connect' || operation.replaceEdgeId !== undefined) return false
   const { sourceNodeId, targetNodeId } = operation
-  const isLinked = edges.some(({ source, target }) => source === sourceNodeId && target === targetNodeId)
-  return isLinked && isOneOf(reason, ['no-change', 'duplicate'])
+  return edges.some(({ source, target }) => source === sourceNodeId && target === targetNodeId)
 }
 
 /** Plans a change of the canvas's structure, or notes that it is so already. */

@@ -49,7 +49,10 @@ export interface MutationDomainOptions {
   ) => Promise<MjActionOperation>
 }
 
-const REMOVING_TOOLS = ['canvas_delete', LAYOUT_TOOL]
+const REMOVING_OPERATIONS = ['disconnect', 'remove-rows', 'remove-columns']
+
+const addsNothing = ({ toolName, arguments: { operation } }: ToolSource): boolean =>
+  isOneOf(toolName, ['canvas_delete', LAYOUT_TOOL]) || isOneOf(operation, REMOVING_OPERATIONS)
 
 function fail(reason: string): never {
   throw codedError(reason)
@@ -99,7 +102,7 @@ export function createHarnessMutationDomain(options: MutationDomainOptions): Mut
   async function planningInput(source: ToolSource, capture: HarnessQueryCapture): Promise<PlanningInput> {
     await broker.ensureOriginalFile(source, 'prepare')
     const draft = savedDraft()
-    if (!REMOVING_TOOLS.includes(source.toolName) && !broker.hasRoom(scope)) fail('MAIN_MUTATION_CANVAS_FULL')
+    if (!addsNothing(source) && !broker.hasRoom(scope)) fail('MAIN_MUTATION_CANVAS_FULL')
     const { workflowScopeKey } = broker.environment(scope)
     return { source, capture, draft, workflowScopeKey }
   }

@@ -202,5 +202,3 @@ export function createAssistantRuntimeMigrationV1(options: LegacyImportOptions) 
     observations: () => NO_CALLS,
   })
 }
-
-export type LegacyConversationImport = ReturnType<typeof createAssistantRuntimeMigrationV1>

@@ -117,5 +117,3 @@ export function createAssistantOwnedRuntimeMigrationV1(options: MigrationRuntime
     releaseLegacyEntries: (input: LegacyRelease) => releaseLegacyEntries(context, input),
   })
 }
-
-export type OwnedRuntimeMigration = ReturnType<typeof createAssistantOwnedRuntimeMigrationV1>

@@ -165,6 +165,7 @@ export function createBinder(needs: BinderNeeds) {
       ...identity,
       authorityEpoch: context.authorityEpoch,
       identityRevision: context.identityRevision,
+      rootIdentityKey: context.rootIdentityKey,
       centralFingerprint: central?.fingerprint ?? null,
       migrationReopenStatus: reopened?.migrationReopenStatus,
       migrationTransactionId: reopened?.migrationTransactionId,

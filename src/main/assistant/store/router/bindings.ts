@@ -20,6 +20,8 @@ export interface VerifiedBinding extends BoundRoot {
   readonly workflowFileName: string
   readonly authorityEpoch: number
   readonly identityRevision: number
+  /** Of the canvas's own folder, as the page's grant names it. */
+  readonly rootIdentityKey: string
   /** Of the central folder, when it was looked at. */
   readonly centralFingerprint: string | null
   readonly migrationReopenStatus?: BindResult['migrationReopenStatus']

@@ -181,6 +181,7 @@ const FROZEN = [
   'storedDigest',
   'authorityEpoch',
   'identityRevision',
+  'rootIdentityKey',
 ] as const
 
 export function createAssistantOwnedRuntimeProviderV2(needs: ProviderFacadeNeeds) {

@@ -8,6 +8,8 @@ import { KNOWN_NODE_DESCRIPTIONS } from './writing/graph-tools.ts'
 
 const TASK_TABLE =
   '编辑本任务中的表格并保存。新建的表格是空白表格，没有可连接的行输出。需要按行连接图片或视频时：先用canvas_read_node读取表格，再用replace-table换成shot-list模板（最多20行），然后重新读取表格取得行引用。行列引用只取自最近一次读取的结果。'
+const TABLE_DRAFTS =
+  '创建并填写文字、表格或媒体草稿。未指定设置时采用当前默认值；草稿创建不等于付费生成。新建的表格没有可连接的行输出：需要按行连接时，先用canvas_read_node读取表格，再用canvas_edit_table换成shot-list模板（最多20行），然后重新读取。'
 const TABLE_OPERATIONS =
   '编辑已读取过的表格并保存。一次调用完成一项改动；行列引用只取自最近一次读取的结果，改动后需要重新读取。'
 
@@ -37,6 +39,7 @@ function descriptionOf(name: string, policy: RegistryPolicy): string | undefined
     (policy.literalTextReplacement && name === 'canvas_replace_text')
   if (name === 'canvas_edit_table' && policy.tableDrafts) return TASK_TABLE
   if (name === 'canvas_edit_table' && policy.atomicTableGuidance) return TABLE_OPERATIONS
+  if (name === 'canvas_create_draft' && policy.tableDrafts) return TABLE_DRAFTS
   if (keepsOwn) return undefined
   if (policy.knownGraphNodeReferences && isGraphTool(name)) return KNOWN_NODE_DESCRIPTIONS[name]
   if (policy.graphOverview && name === 'canvas_read_graph') return undefined

@@ -27,8 +27,8 @@ export function diffMutationObjects(before: CanvasDraft, after: CanvasDraft): Mu
  * The planned draft with what the canvas adds to it: a group is framed anew when a member changes its size. Undo records
  * are made from this one, since they must know everything that touches a changed object.
  */
-export function draftAsCommitted(before: CanvasDraft, planned: CanvasDraft): CanvasDraft {
+export function draftAsCommitted(before: CanvasDraft, planned: CanvasDraft, keepActiveMember = false): CanvasDraft {
   const scene = sceneFromDraft(planned)
-  const refitted = refitMovedNodeGroups(sceneFromDraft(before), scene)
+  const refitted = refitMovedNodeGroups(sceneFromDraft(before), scene, keepActiveMember)
   return refitted && refitted !== scene ? projectDraft(createEnvelope(planned), refitted) : planned
 }

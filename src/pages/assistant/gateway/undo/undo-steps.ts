@@ -1,6 +1,7 @@
 import { DIGEST_PORTS, keyOf } from '#shared/assistant/plans/plan-checks.ts'
 import { canvasV3AssistantCreatedNodeDigestV1 } from '#shared/assistant/plans/created-node-digest.ts'
 import { createAssistantCanvasMutationUndoV1 } from '#shared/assistant/plans/mutation-undo.ts'
+import { draftAsCommitted } from '#shared/assistant/plans/object-changes.ts'
 import type { MutationKind, MutationUndoReference } from '#shared/assistant/plans/types.ts'
 import { movedNodesOf } from '#shared/assistant/undo/net-changes.ts'
 import { cleanAssistantRuntimeUndoRecoveryProofV1 } from '#shared/assistant/undo/recovery-proofs.ts'
@@ -46,7 +47,8 @@ export function revertStep(draft: CanvasDraft, step: TaskUndoStep): RevertedStep
 
   const reverted =
     recovery.schema === 'assistant-mutation-undo-recovery-v1'
-      ? orNull(() => mutationUndo.reverse(draft, { ...step, recovery }))
+      ? // A group that only followed the size of a member stands in no record. It follows the member back.
+        orNull(() => draftAsCommitted(draft, mutationUndo.reverse(draft, { ...step, recovery }), true))
       : verifyReceiptCurrent(draft, receipt).current
         ? revertNodes(draft, recovery)
         : null
@@ -129,6 +131,13 @@ export interface FinalFact {
   readonly digest: string | null
 }
 
+/** The frame of a group follows from its members: an older step may have resized one without naming the group. */
+function withoutFrame(kind: MutationKind, object: object | null): object | null {
+  if (kind !== 'group' || !object) return object
+  const { bounds: _frame, ...facts } = asRecord(object)
+  return facts
+}
+
 /** What the steps touched, as it stands now. Throws unless that is how it stood before the oldest of them. */
 export function collectUndoFinalFacts(draft: CanvasDraft, steps: readonly TaskUndoStep[]): readonly FinalFact[] {
   const expected = new Map<string, ExpectedFact>()
@@ -152,9 +161,10 @@ export function collectUndoFinalFacts(draft: CanvasDraft, steps: readonly TaskUn
   }
   return [...expected.values()]
     .map(({ kind, id, object }) => {
-      const fact = { kind, id, digest: mutationUndo.hash(kind, mutationUndo.fact(draft, kind, id)) }
-      if (fact.digest !== mutationUndo.hash(kind, object)) throw new Error('undo final fact changed')
-      return fact
+      const now = mutationUndo.fact(draft, kind, id)
+      const [current, before] = [now, object].map((each) => mutationUndo.hash(kind, withoutFrame(kind, each)))
+      if (current !== before) throw new Error('undo final fact changed')
+      return { kind, id, digest: mutationUndo.hash(kind, now) }
     })
     .sort((a, b) => compareTexts(keyOf(a), keyOf(b)))
 }

@@ -25,6 +25,28 @@ it.each<[string, [string, string | null][], string[]]>([
     ['first', 'answer 1', 'second', 'answer 2', 'third', 'answer 3'],
   ],
   [
+    'tasks that were queued together, and one that was withdrawn',
+    [
+      ['first', 'r1'],
+      ['second', 'r2'],
+      ['withdrawn', null],
+      ['third', 'r3'],
+      ['answer 1', 'r1'],
+      ['answer 2', 'r2'],
+      ['answer 3', 'r3'],
+    ],
+    ['first', 'answer 1', 'second', 'withdrawn', 'answer 2', 'third', 'answer 3'],
+  ],
+  [
+    'a message whose start failed where it was sent',
+    [
+      ['failed', null],
+      ['first', 'r1'],
+      ['answer 1', 'r1'],
+    ],
+    ['failed', 'first', 'answer 1'],
+  ],
+  [
     'what still waits below the answer, and what steered above it',
     [
       ['first', 'r1'],

@@ -17,22 +17,27 @@ export type TranscriptEntry =
 
 const isAnswer = ({ source, runId }: ProjectedMessage) => source === 'run-final-answer' && runId !== null
 
-/** What was said while a task worked, and not to it, stands below its answer: there its own task will stand too. */
+/** What was said while a task worked, and not to it, stands below its answer; a later task follows those before it. */
 function inTurn({ messages, runIds }: OpenThread): readonly ProjectedMessage[] {
-  const answers = new Map(messages.flatMap((message, index) => (isAnswer(message) ? [[message.runId, index]] : [])))
-  const queued = new Set<string | null>()
-  let working: string | null = null
+  const answers = messages.flatMap((message, index) => (isAnswer(message) ? [{ runId: message.runId, index }] : []))
+  const ends = new Map(answers.map(({ runId, index }) => [runId, index]))
+  const floors = new Map<string, number>()
+  let floor = -1
+  for (const runId of runIds) {
+    floors.set(runId, floor)
+    floor = Math.max(floor, ends.get(runId) ?? -1)
+  }
+  const begun = new Set<string | null>()
+  let given = 0
   const placed = messages.map((message, index) => {
     const { role, runId } = message
-    if (isAnswer(message)) {
-      const next = runIds[runIds.indexOf(runId!) + 1] ?? null
-      working = queued.has(next) ? next : null
-    }
-    if (role !== 'user' || runId === working) return { message, place: index }
-    const end = working === null ? -1 : (answers.get(working) ?? -1)
-    if (end > index) queued.add(runId)
-    else working = runId
-    return { message, place: Math.max(index, end + 0.5) }
+    if (isAnswer(message)) given += 1
+    if (role !== 'user') return { message, place: index }
+    const next = answers[given]
+    const floorOfNone = next && begun.has(next.runId) ? next.index : -1
+    begun.add(runId)
+    const lowest = runId === null ? floorOfNone : (floors.get(runId) ?? -1)
+    return { message, place: Math.max(index, lowest + 0.5) }
   })
   return placed.sort((a, b) => a.place - b.place).map(({ message }) => message)
 }

@@ -7,7 +7,7 @@ import type { BackgroundRun, MainCanvasApp, RunToolsInput } from '../canvas-tool
 import type { CaptureSurface } from './execution-surface.ts'
 import type { CanvasExecutionSurface } from './types.ts'
 
-interface KnownRun extends Pick<RunToolsInput, 'scope' | 'registryRevision' | 'isActive'> {
+interface KnownRun extends Pick<RunToolsInput, 'scope' | 'registryRevision' | 'isActive' | 'page'> {
   surface?: CanvasExecutionSurface
 }
 
@@ -28,7 +28,8 @@ export function createBackgroundRuns(captureSurface: CaptureSurface): Background
   const canvasKeyOf = (scope: RunScope) => scopeDigest(canvasScopeOf(scope))
 
   /** Without a surface a run simply waits for its canvas to be shown. */
-  async function capture(run: KnownRun, page: MessageEvent | undefined): Promise<void> {
+  async function capture(run: KnownRun): Promise<void> {
+    const page = shownPages.get(canvasKeyOf(run.scope)) ?? run.page
     if (run.surface || !page || !harnessUsesBackgroundCanvas(run.registryRevision)) return
     const surface = await captureSurface(page, run.scope, run).catch(() => undefined)
     if (surface && !run.surface && runs.get(scopeDigest(run.scope)) === run) run.surface = surface
@@ -37,7 +38,10 @@ export function createBackgroundRuns(captureSurface: CaptureSurface): Background
 
   async function live(candidates: readonly KnownRun[]): Promise<readonly BackgroundRun[]> {
     const found: BackgroundRun[] = []
-    for (const { isActive, scope, surface } of candidates) {
+    for (const run of candidates) {
+      // It may have begun in the middle of a save.
+      await capture(run)
+      const { isActive, scope, surface } = run
       if (surface && (await isActive().catch(() => false))) found.push({ scope, canvasKey: surface.canvasKey })
     }
     return found
@@ -45,9 +49,9 @@ export function createBackgroundRuns(captureSurface: CaptureSurface): Background
 
   return Object.freeze<BackgroundRuns>({
     async add({ scope, registryRevision, isActive, page }) {
-      const run: KnownRun = { scope, registryRevision, isActive }
+      const run: KnownRun = { scope, registryRevision, isActive, page }
       runs.set(scopeDigest(scope), run)
-      await capture(run, page ?? shownPages.get(canvasKeyOf(scope)))
+      await capture(run)
     },
     remove(scope) {
       runs.get(scopeDigest(scope))?.surface?.release()
@@ -56,7 +60,7 @@ export function createBackgroundRuns(captureSurface: CaptureSurface): Background
     shown(page, canvas) {
       const key = scopeDigest(canvas)
       shownPages.set(key, page)
-      for (const run of runs.values()) if (canvasKeyOf(run.scope) === key) void capture(run, page)
+      for (const run of runs.values()) if (canvasKeyOf(run.scope) === key) void capture(run)
     },
     readBackgroundRuns: (canvas) =>
       live([...runs.values()].filter(({ scope }) => canvasKeyOf(scope) === scopeDigest(canvas))),

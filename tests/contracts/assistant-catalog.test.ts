@@ -1,10 +1,14 @@
 import { describe, expect, it } from 'vitest'
+import { buildAssistantCanvasContext } from '#pages/assistant/gateway/capture/canvas-binding.ts'
+import { buildSafeCanvasSummary } from '#pages/assistant/gateway/capture/safe-summary.ts'
+import { testCanvasHost } from '#pages/assistant/gateway/testing.ts'
 import { readAssistantNodeCapabilityViewV2 } from '#shared/assistant/capabilities/capability-read.ts'
 import { readAssistantNodeCapabilityDescriptorV2 } from '#shared/assistant/capabilities/descriptor.ts'
 import { checkNodeCapabilityDescriptor } from '#shared/assistant/capabilities/frozen-descriptor.ts'
 import { buildNodeCapabilityDescriptor } from '#shared/assistant/capabilities/renderer-descriptor.ts'
 import { testCapabilitySummary } from '#shared/assistant/capabilities/testing.ts'
 import { cleanAssistantNodeCapabilityTransportV2 } from '#shared/assistant/capabilities/transport.ts'
+import { cleanAssistantSafeCanvasSummaryV1 } from '#shared/assistant/capabilities/safe-summary.ts'
 import { buildMediaConfigurationBundle } from '#shared/assistant/catalogue/bundle.ts'
 import {
   canvasV3AssistantNodeConfigurationDigestFromNodeV1,
@@ -13,8 +17,10 @@ import {
 import type { MediaCatalogFacts } from '#shared/assistant/catalogue/types.ts'
 import { publicData } from '#shared/assistant/formats/public-data.ts'
 import { NODE_TYPES } from '#shared/canvas/constants.ts'
+import { testEdge, testNode } from '#shared/canvas/testing.ts'
 import { listPageCatalogModels, type PageCatalogModel } from '#shared/generation/catalog/page-catalog.ts'
 import { generationNode, modelConfigOf } from '#shared/generation/requests/testing.ts'
+import { overWire } from './canvas-capture.ts'
 import { connectSignedIn } from './connection.ts'
 
 const EVERY_PROTOCOL = {
@@ -75,5 +81,27 @@ describe("the service's whole catalogue, as the assistant gets it", () => {
     const fewer = { ...facts, audioModelOptions: facts.audioModelOptions.slice(1) }
     const changed = buildNodeCapabilityDescriptor({ nodes: [], edges: [] }, fewer)
     expect(() => checkNodeCapabilityDescriptor(changed, frozen)).toThrow('CANVAS_REVISION_CONFLICT')
+  })
+
+  it('fits into a message beside a project canvas of 2,000 nodes, with nothing private in it', async () => {
+    const facts = await readFacts()
+    const nodes = Array.from({ length: 2000 }, (_, index) =>
+      testNode((['image', 'text', 'material'] as const)[index % 3]!, `n${index}`, {
+        x: (index % 50) * 900,
+        y: Math.floor(index / 50) * 900,
+      }),
+    )
+    const edges = nodes.slice(1).map(({ id }, index) => testEdge(`n${index}`, id))
+    const page = testCanvasHost({ nodes, edges })
+    const captured = page.capture({ ...page.host, ...facts }, page.scope.workflowScopeKey)!
+    const summary = buildSafeCanvasSummary(buildAssistantCanvasContext(captured))
+    const admitted = cleanAssistantSafeCanvasSummaryV1(overWire(summary))
+    expect(readAssistantNodeCapabilityDescriptorV2(admitted).mediaConfiguration.available).toBe(true)
+    expect(admitted.canvasOverview).toMatchObject({ nodeCount: 2000, edgeCount: 1999 })
+    const text = JSON.stringify(summary)
+    for (const { id } of Object.values<readonly PageCatalogModel[]>({ ...facts }).flat()) {
+      expect(text).not.toContain(`"${id}"`)
+    }
+    expect(text).not.toMatch(/projects|\/media\/|token|price|points/i)
   })
 })

@@ -3,21 +3,14 @@ import { describe, expect, it } from 'vitest'
 import { testDraft } from '#shared/canvas/testing.ts'
 import { asRecord } from '#shared/kit/values.ts'
 import { until } from '../support/until.ts'
-import { connectGenerating, EARLIER, resultOf } from './generating-tasks.ts'
+import { connectGenerating, draftAndGenerate, EARLIER, resultOf } from './generating-tasks.ts'
 
 const CREATE = { method: 'POST', path: '/runtime/v2/image-runs' }
 const POLL = { method: 'GET', path: '/runtime/v2/image-runs/tasks/*' }
 
 async function askForPicture() {
   const canvas = await connectGenerating(testDraft(), EARLIER)
-  const configurationRef = resultOf('canvas_prepare_configuration', 'configurationRef')
-  const nodeRef = resultOf('canvas_create_draft', 'nodeRef')
-  canvas.service.script([
-    { calls: [{ name: 'canvas_prepare_configuration', arguments: { kind: 'image', model: '绘境 · 速写' } }] },
-    { calls: [{ name: 'canvas_create_draft', arguments: { kind: 'image', content: '雪山下的湖', configurationRef } }] },
-    { calls: [{ name: 'canvas_generate', arguments: { nodeRef } }] },
-    { answer: 'Done.' },
-  ])
+  canvas.service.script(draftAndGenerate('image', '绘境 · 速写', '雪山下的湖'))
   const task = await canvas.begin('Paint it')
   expect(await task.settled()).toBe('waiting-confirmation')
   const { confirmationId, summary } = await task.offered()

@@ -1,19 +1,12 @@
 import { expect, it } from 'vitest'
 import { testDraft } from '#shared/canvas/testing.ts'
 import { RUN_ROOT } from '#shared/models/protocols/run-v2/replies.ts'
-import { connectGenerating, EARLIER, resultOf } from './generating-tasks.ts'
+import { connectGenerating, draftAndGenerate, EARLIER } from './generating-tasks.ts'
 
 it('a task without limits for each kind generates within its budget, by the second protocol', async () => {
   const terms = { ...EARLIER, registryRevision: 'main-canvas-tools-v40' }
   const { service, begin, saves } = await connectGenerating(testDraft(), terms)
-  const configurationRef = resultOf('canvas_prepare_configuration', 'configurationRef')
-  const nodeRef = resultOf('canvas_create_draft', 'nodeRef')
-  service.script([
-    { calls: [{ name: 'canvas_prepare_configuration', arguments: { kind: 'image', model: '云绘 · 通用' } }] },
-    { calls: [{ name: 'canvas_create_draft', arguments: { kind: 'image', content: '雪山下的湖', configurationRef } }] },
-    { calls: [{ name: 'canvas_generate', arguments: { nodeRef } }] },
-    { answer: 'Done.' },
-  ])
+  service.script(draftAndGenerate('image', '云绘 · 通用', '雪山下的湖'))
   const { settled, offered, decide } = await begin('Paint it')
   expect(await settled()).toBe('waiting-confirmation')
   await decide((await offered()).confirmationId, 'approve')
@@ -43,14 +36,7 @@ it('a task of the first offers, which name no version, makes a draft once its bu
 it('a picture of a task whose model pays for nothing but itself is paid from the wallet', async () => {
   const terms = { ...EARLIER, modelTurnProtocol: 'model-turn-v1' } as const
   const { service, begin, saves } = await connectGenerating(testDraft(), terms)
-  const configurationRef = resultOf('canvas_prepare_configuration', 'configurationRef')
-  const nodeRef = resultOf('canvas_create_draft', 'nodeRef')
-  service.script([
-    { calls: [{ name: 'canvas_prepare_configuration', arguments: { kind: 'image', model: '绘境 · 速写' } }] },
-    { calls: [{ name: 'canvas_create_draft', arguments: { kind: 'image', content: '雪山下的湖', configurationRef } }] },
-    { calls: [{ name: 'canvas_generate', arguments: { nodeRef } }] },
-    { answer: 'Done.' },
-  ])
+  service.script(draftAndGenerate('image', '绘境 · 速写', '雪山下的湖'))
   const { settled, offered, decide } = await begin('Paint it')
   expect(await settled()).toBe('waiting-confirmation')
   await decide((await offered()).confirmationId, 'approve')

@@ -79,5 +79,18 @@ export const EARLIER: Parameters<typeof connectGenerating>[1] = {
   taskBudget: { currency: 'points', maxChargePoints: '10', maxTurns: 16 },
   generationBudget: { currency: 'points', maxRequests: 8, maxChargePoints: '20' },
 }
+
 /** An argument that is taken from the last answer of a tool. */
 export const resultOf = (tool: string, path: string) => ({ $result: tool, path }) as unknown as JsonObject
+
+/** What a model answers that makes a draft with one of the user's models and generates it. */
+export function draftAndGenerate(kind: 'image' | 'video', model: string, content: string) {
+  const configurationRef = resultOf('canvas_prepare_configuration', 'configurationRef')
+  const nodeRef = resultOf('canvas_create_draft', 'nodeRef')
+  return [
+    { calls: [{ name: 'canvas_prepare_configuration', arguments: { kind, model } }] },
+    { calls: [{ name: 'canvas_create_draft', arguments: { kind, content, configurationRef } }] },
+    { calls: [{ name: 'canvas_generate', arguments: { nodeRef } }] },
+    { answer: 'Done.' },
+  ]
+}

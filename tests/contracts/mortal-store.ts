@@ -1,3 +1,5 @@
+import { asRecord } from '#shared/kit/values.ts'
+
 type Method = (...args: readonly unknown[]) => unknown
 
 /** A store as its process sees it that is killed right after it has written the step that `isLast` names. */
@@ -30,4 +32,11 @@ export function mortal<Store extends object>(
     ) as Part
   }
   return wrap(store)
+}
+
+/** The stage that a write to the generation's journal begins, or the step of its transport. */
+export function stepOf(method: string, input: unknown): unknown {
+  if (method !== 'appendHarnessGeneration') return undefined
+  const { type, stage, event } = asRecord(JSON.parse(String(asRecord(input).eventJson)))
+  return asRecord(stage).phase ?? asRecord(event).type ?? type
 }

@@ -7,9 +7,9 @@ export async function until<Found>(
   probe: () => Found | Promise<Found>,
   limitMs = 60_000,
 ): Promise<Exclude<NonNullable<Found>, false>> {
-  const deadline = Date.now() + limitMs
+  const deadline = performance.now() + limitMs
   let cause: unknown
-  while (Date.now() < deadline) {
+  while (performance.now() < deadline) {
     try {
       const found = await probe()
       if (found) {

@@ -230,8 +230,11 @@ export function createMainGenerationV2Execution(needs: RunV2ExecutionNeeds) {
         opened = await open(plan)
         return await runOpened(opened, request, hooks, options)
       } catch {
-        const row = await journal.read(plan.source).catch(() => null)
-        return answerOf(plan).unconfirmed(row?.submission.ack?.taskId)
+        const { submission } = (await journal.read(plan.source).catch(() => null)) ?? {}
+        const { notSubmitted, unconfirmed } = answerOf(plan)
+        // Nothing is sent before the dispatch is written, as when the price lapsed on the way.
+        const isUnsent = opened && !options.recoverOnly && submission?.dispatched === false
+        return isUnsent ? notSubmitted() : unconfirmed(submission?.ack?.taskId)
       } finally {
         if (opened && options.signal?.aborted) followStop(opened)
       }

@@ -301,6 +301,7 @@ export function createOlderExecution(protocol: OlderProtocol, needs: OlderExecut
 
   const refuse = ({ executionIdentity }: MainGenerationPlan, fields: object) =>
     withoutAbsent({ ok: false, executionIdentity, ...fields }) as unknown as NodeExecutionResult
+  const notSubmitted = (plan: MainGenerationPlan) => refuse(plan, { upstreamCalled: false })
   const unconfirmed = (plan: MainGenerationPlan, taskId?: string) =>
     refuse(plan, {
       errorCode: protocol.unconfirmedCode,
@@ -316,13 +317,12 @@ export function createOlderExecution(protocol: OlderProtocol, needs: OlderExecut
     const { plan, operation } = opened
     const { recoverOnly = false, acceptTask, signal } = options
     const held = await operation.read()
-    const notSubmitted = () => refuse(plan, { upstreamCalled: false })
-    if (isClosed(held)) return notSubmitted()
+    if (isClosed(held)) return notSubmitted(plan)
     const isNew = !recoverOnly && !held.dispatched
     if (!isNew || held.ack) hooks.releaseCanvasBeforeNetwork?.()
-    if (isNew && signal?.aborted) return notSubmitted()
+    if (isNew && signal?.aborted) return notSubmitted(plan)
     const found = held.ack ?? (await (isNew ? create(opened, hooks, signal) : findSubmitted(opened, signal)))
-    if (found === 'closed') return notSubmitted()
+    if (found === 'closed') return notSubmitted(plan)
     if (!found?.ok) return unconfirmed(plan)
 
     const handle = await remember(opened, found, acceptTask)
@@ -362,7 +362,9 @@ export function createOlderExecution(protocol: OlderProtocol, needs: OlderExecut
         return await runOpened(opened, request, hooks, options)
       } catch {
         const state = await opened?.operation.read().catch(() => null)
-        return unconfirmed(plan, state?.ack?.taskId)
+        // Nothing is sent before the dispatch is written, as when the price lapsed on the way.
+        const isUnsent = !options.recoverOnly && state?.dispatched === false && !state.ack
+        return isUnsent ? notSubmitted(plan) : unconfirmed(plan, state?.ack?.taskId)
       } finally {
         if (opened && options.signal?.aborted) followStop(opened)
       }

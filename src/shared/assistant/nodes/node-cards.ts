@@ -5,7 +5,7 @@ import { summarizeGenerationPreset } from '#shared/canvas/nodes/generation-prese
 import { isGenerationNode } from '#shared/canvas/nodes/node-types.ts'
 import { tableAsText, tableDisplayTitle, tableTemplateLabel } from '#shared/canvas/table/table-text.ts'
 import type { CanvasDraft, CanvasDraftNode, TableNodeData, VisualSummary } from '#shared/canvas/types.ts'
-import { asList, asRecord, isFiniteNumber, trimmedText } from '#shared/kit/values.ts'
+import { asList, asRecord, firstText, isFiniteNumber, trimmedText } from '#shared/kit/values.ts'
 import {
   canvasNodeAliases,
   KIND_LABELS,
@@ -97,7 +97,9 @@ function displayNameOf(node: CanvasDraftNode): string {
 
 function promptLineOf(node: CanvasDraftNode, labels: GroupLabels): string {
   if (node.type === NODE_TYPES.text) return `文本：${cut(node.data.text, 220) || '空'}`
-  if (node.type === NODE_TYPES.document) return `资料预览：${cut(node.data.preview || node.data.text, 260) || '空'}`
+  if (node.type === NODE_TYPES.document) {
+    return `资料预览：${cut(firstText(node.data.preview, node.data.text), 260) || '空'}`
+  }
   if (node.type === NODE_TYPES.table) return `表格预览：${tableAsText(withGroupLabels(node.data, labels)) || '空'}`
   return isGenerationNode(node) ? `提示词：${cut(node.data.prompt, 240) || '空'}` : ''
 }
@@ -215,8 +217,8 @@ function visualLineOf(node: CanvasDraftNode, kind: SummaryKind): string {
 
 function contentSignalOf(node: CanvasDraftNode, presetLine: string, labels: GroupLabels): string {
   const { data } = node
-  if (node.type === NODE_TYPES.text) return cut(node.data.text || '空文本', 90)
-  if (node.type === NODE_TYPES.document) return cut(node.data.preview || node.data.text || '空资料', 100)
+  if (node.type === NODE_TYPES.text) return cut(firstText(node.data.text, '空文本'), 90)
+  if (node.type === NODE_TYPES.document) return cut(firstText(node.data.preview, node.data.text, '空资料'), 100)
   if (node.type === NODE_TYPES.table) {
     const preview = tableAsText(withGroupLabels(node.data, labels), 2, 4) || '空表'
     return cut(

@@ -35,8 +35,11 @@ function assertChoices(value: unknown): void {
 function cleanFilter(value: unknown): QueryFilter {
   const filter = ownQueryRecord(value, FILTER_KEYS) as QueryFilter
   const { groupRef, kinds, relation, statuses, titleOrContentSignal: signal } = filter
-  for (const choices of [kinds, statuses]) if (choices !== undefined) assertChoices(choices)
-  if (kinds && !kinds.every((kind) => isOneOf(kind, NODE_KINDS))) queryFailure('CANVAS_NODE_UNSUPPORTED')
+  if (kinds !== undefined) {
+    assertChoices(kinds)
+    if (!kinds.every((kind) => isOneOf(kind, NODE_KINDS))) queryFailure('CANVAS_NODE_UNSUPPORTED')
+  }
+  if (statuses !== undefined) assertChoices(statuses)
   if (signal !== undefined && (typeof signal !== 'string' || codePointLength(signal) > MAX_CONTENT_SIGNAL)) {
     queryFailure('CANVAS_QUERY_LIMIT')
   }
@@ -69,11 +72,11 @@ export function assertCanvasV3AssistantCurrentQueryBinding(
   const { binding, expiresAt, readAt, snapshotDigest } = source
   assertBinding(binding)
   const current = freezeQueryJson(given)
+  if (!BINDING_KEYS.every((key) => current[key] !== undefined)) limitFailure()
   const isSame = (a: unknown, b: unknown) => canonicalJson(a) === canonicalJson(b)
   if (!isSame(request.scope, binding.scope) || !isSame(current.scope, binding.scope)) {
     queryFailure('CANVAS_SCOPE_MISMATCH')
   }
-  if (!BINDING_KEYS.every((key) => current[key] !== undefined)) limitFailure()
   const { checkedAt } = current
   const isCurrent =
     BINDING_KEYS.every((key) => key === 'checkedAt' || isSame(current[key], binding[key])) &&

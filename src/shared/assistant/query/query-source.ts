@@ -99,7 +99,8 @@ function assertEntries(source: QuerySource, names: NamesObject): ReadonlySet<str
       const descriptor = ownQueryRecord(entry.descriptor, DESCRIPTOR_KEYS[kind])
       const { privateId } = entry
       const ref = asText(descriptor[`${kind}Ref`])
-      if (typeof privateId !== 'string' || privateId === '') return limitFailure()
+      const isWhole = DESCRIPTOR_KEYS[kind].every((key) => Object.hasOwn(descriptor, key))
+      if (typeof privateId !== 'string' || privateId === '' || !isWhole) return limitFailure()
       if (!names(ref, kind, privateId) || refs.has(ref)) limitFailure()
       refs.add(ref)
     }

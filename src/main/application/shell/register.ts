@@ -107,8 +107,8 @@ export function registerShell(needs: ShellNeeds): Shell {
       registerPrimaryAppLifecycle({
         ...needs,
         application,
-        windows: host.windows,
         appTray,
+        getMainWindow,
         createMainWindow,
         focusMainWindow,
         askToReopen: () => askToReopen(dialogs, '窗口意外关闭'),

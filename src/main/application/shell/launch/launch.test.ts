@@ -38,6 +38,7 @@ it.each([
     ...host,
     launch: readLaunch([]),
     appTray: { createAppTray() {}, markAppQuitRequested() {}, shouldCloseToTrayOnWindowClose: () => false },
+    getMainWindow: () => null,
     createMainWindow,
     focusMainWindow() {},
     askToReopen: () => Promise.resolve(false),
@@ -45,4 +46,22 @@ it.each([
   })
   expect(written.mock.calls).toEqual([[`${line}\n`]])
   expect([host.machine.exitStatus, createMainWindow.mock.calls]).toEqual([1, []])
+})
+
+it('opens the window again when the user returns to the application, also while hidden ones work', async () => {
+  const host = createFakeHost()
+  const createMainWindow = vi.fn()
+  await registerPrimaryAppLifecycle({
+    ...host,
+    launch: readLaunch([]),
+    appTray: { createAppTray() {}, markAppQuitRequested() {}, shouldCloseToTrayOnWindowClose: () => true },
+    getMainWindow: () => null,
+    createMainWindow,
+    focusMainWindow() {},
+    askToReopen: () => Promise.resolve(false),
+    registerIpc() {},
+  })
+  host.windows.openHidden({ url: 'tessary-bundle://app/executor.html' })
+  host.emit('activate')
+  expect(createMainWindow).toHaveBeenCalledTimes(2)
 })

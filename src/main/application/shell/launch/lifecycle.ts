@@ -1,13 +1,13 @@
-import { HOST_UNAVAILABLE, type HostApplication, type HostWindows } from '#desktop/host.ts'
+import { HOST_UNAVAILABLE, type HostApplication, type HostWindow } from '#desktop/host.ts'
 import { errorCode, errorMessage } from '#shared/kit/errors.ts'
 import type { AppTray } from '../window/tray.ts'
 import type { Launch } from './launch.ts'
 
 export interface LifecycleNeeds {
   readonly application: Pick<HostApplication, 'on' | 'whenReady' | 'quit' | 'exit'>
-  readonly windows: Pick<HostWindows, 'all'>
   readonly launch: Launch
   readonly appTray: Pick<AppTray, 'createAppTray' | 'markAppQuitRequested' | 'shouldCloseToTrayOnWindowClose'>
+  readonly getMainWindow: () => HostWindow | null
   readonly createMainWindow: () => unknown
   readonly focusMainWindow: () => void
   /** Tells the user that the windows are gone, and answers whether to open one again. */
@@ -53,7 +53,8 @@ async function startUp(needs: LifecycleNeeds): Promise<void> {
   // Only now: an earlier second launch would open a window before the handlers exist, and then a second one.
   application.on('second-launch', () => needs.focusMainWindow())
   application.on('activate', () => {
-    if (needs.windows.all().length === 0) needs.createMainWindow()
+    // Hidden windows may work on.
+    if (!needs.getMainWindow()) needs.createMainWindow()
   })
 }
 

@@ -77,6 +77,11 @@ it.each<[StateName, string, object]>([
   expect(last()).toMatchObject(command)
 })
 
+it('a refused undo offers no message to send again', async () => {
+  await openPanel('undo-refused')
+  expect(document.querySelector('.chat-outcome')).toBeNull()
+})
+
 it('what a task has paid for can still be fetched when later ones have ended', async () => {
   const { assistant, last, runtime } = await openPanel('recovery')
   const { runIds, scope } = Object.values(runtime.getState().threads)[0]!

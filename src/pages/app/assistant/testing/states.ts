@@ -408,6 +408,8 @@ export const STATES = {
       undo: 'available',
     }),
   failed: () => ended({ status: 'failed', failure: failure('连接中断，本轮没有继续执行画布操作。可以直接重试。') }),
+  'undo-refused': () =>
+    ended({ kind: 'run-control', status: 'failed', failure: failure('本轮未能完成。可以直接重试。') }),
   'too-large': () =>
     ended({
       status: 'failed',

@@ -19,9 +19,14 @@ export function runOutcome(run: RunProjection, isHarness: boolean): RunOutcome |
   const canUndo: readonly RunRemedy[] = run.undo === 'available' ? ['undo'] : []
   if (run.interrupted) return { tone: 'warning', text: INTERRUPTED, remedies: ['resume', 'stop'] }
   if (!hasEnded(run) || run.status === 'succeeded') return null
+  const isUndo = run.kind === 'run-control'
+  // An undo that was refused says why in its own answer.
+  if (isUndo && run.status === 'failed') return null
   const { failure } = run
   if (run.status === 'canceled') {
-    return { tone: 'info', text: '任务已停止，已完成的内容仍然保留。', remedies: ['send-again', ...canUndo] }
+    // No message belongs to an undo.
+    const remedies: readonly RunRemedy[] = isUndo ? [] : ['send-again', ...canUndo]
+    return { tone: 'info', text: '任务已停止，已完成的内容仍然保留。', remedies }
   }
   if (run.status === 'recovery-required') {
     const recovery = run.executionRecovery ?? run.generationRecovery

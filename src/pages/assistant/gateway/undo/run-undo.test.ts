@@ -28,15 +28,16 @@ function openChanged() {
     recovery: createAssistantCanvasMutationUndoV1(PORTS).reference(executionReceipts[0]!),
   }
   const save = vi.fn(async () => true)
+  const settleBeforeWrite = vi.fn(async () => {})
   const undo = createUndoRunner({
     gateway: page.gateway,
-    settleBeforeWrite: async () => {},
+    settleBeforeWrite,
     assertCurrent: () => {},
     readDraft: page.session.readDraft,
     save,
   })
   const text = () => (page.session.readDraft().nodes[0]!.data as TextNodeData).text
-  return { ...page, action, save, text, undo: () => undo(action) }
+  return { ...page, action, save, settleBeforeWrite, text, undo: () => undo(action) }
 }
 
 it('is reported as done once it is saved, also when it is asked for again', async () => {
@@ -58,4 +59,16 @@ it('leaves alone what the user has changed since', async () => {
   session.patchNodeContents(new Map([['a', { text: 'mine' }]]))
   expect(await undo()).toMatchObject({ status: 'failed', mutationCount: 0 })
   expect([text(), save.mock.calls.length]).toEqual(['mine', 0])
+})
+
+it('waits for the end of a gesture, however long it takes', async () => {
+  const { session, settleBeforeWrite, text, undo } = openChanged()
+  const { sceneStore } = session
+  sceneStore.beginGesture({ gestureId: 'drag', changedIds: [] })
+  settleBeforeWrite
+    .mockResolvedValueOnce()
+    .mockResolvedValueOnce()
+    .mockImplementationOnce(async () => void sceneStore.cancelGesture('drag'))
+  expect(await undo()).toMatchObject({ status: 'verified' })
+  expect(text()).toBe('old')
 })

@@ -27,17 +27,24 @@ const fail = refuseBare('CANVAS_UNDO_INVALID')
 
 const failed = (summary: string): UndoOutcome => ({ status: 'failed', mutationCount: 0, summary })
 const CHANGED = '助手改过的内容后来又有变化，没有撤销任何修改。'
-const BUSY = '画布正在操作中，没有撤销任何修改，请稍后再试。'
+const BUSY = '画布一直在操作中，没有撤销任何修改。'
 const UNSAVED = '画布上的修改已经撤销，但画布没有保存成功，请检查画布。'
+
+/** A task can be taken back once, so a long gesture must not use that up. */
+const MAX_ATTEMPTS = 8
 
 /** Takes back on the shown canvas what the assistant has done there, as the main process asks for it. */
 export function createUndoRunner(needs: UndoRunnerNeeds): (action: UndoAction) => Promise<UndoOutcome> {
   const { gateway, settleBeforeWrite } = needs
   return async ({ canvasTransactionId, executionKey, recovery, undoTransactionId }) => {
-    await settleBeforeWrite()
     const { workflowScopeKey } = gateway
-    const ids = { canvasTransactionId, executionKey, undoTransactionId }
-    const result = gateway.undoAuthorizedTransition({ ...ids, workflowScopeKey, recovery })
+    const request = { canvasTransactionId, executionKey, undoTransactionId, workflowScopeKey, recovery }
+    await settleBeforeWrite()
+    let result = gateway.undoAuthorizedTransition(request)
+    for (let attempts = 1; result.status === 'busy' && attempts < MAX_ATTEMPTS; attempts += 1) {
+      await settleBeforeWrite()
+      result = gateway.undoAuthorizedTransition(request)
+    }
     const steps = recovery.schema === 'assistant-task-canvas-recovery-v1' ? recovery.steps : [{ recovery }]
     const mutationCount = undoTargetIds(steps.map((step) => step.recovery)).length
     if (result.status === 'busy') return failed(BUSY)

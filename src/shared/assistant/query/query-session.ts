@@ -18,7 +18,7 @@ import {
   MAX_PAGE_NODES,
   QUERY_SCHEMA,
 } from './query-request.ts'
-import { namedBy, validateQuerySource } from './query-source.ts'
+import { assertSourceForm, namedBy, validateQuerySource } from './query-source.ts'
 import type {
   CanvasQuerySession,
   QueryCursorFacts,
@@ -193,6 +193,7 @@ export function restoreCanvasV3AssistantNodeQuerySession(
   owner: QueryReferenceOwner,
 ): CanvasQuerySession {
   const state = ownQueryRecord(value, ['schema', 'source', 'cursors', 'stateDigest']) as unknown as QuerySessionState
+  assertSourceForm(state.source)
   const isWhole =
     state.schema === SESSION_SCHEMA && Array.isArray(state.cursors) && state.stateDigest === stateDigestOf(state)
   if (!isWhole) queryFailure('CANVAS_SNAPSHOT_STALE')

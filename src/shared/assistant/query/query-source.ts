@@ -129,9 +129,12 @@ function assertLinks({ edges }: QuerySource, refs: ReadonlySet<string>, names: N
   }
 }
 
+/** Comes first wherever a source is received: a malformed one is told from a stale one. */
+export const assertSourceForm = (value: unknown): void => assertBinding(ownQueryRecord(value, SOURCE_KEYS).binding)
+
 /** An immutable copy of a source whose references all name the right object. */
 export function validateQuerySource(value: unknown, names: NamesObject): QuerySource {
-  assertBinding(ownQueryRecord(value, SOURCE_KEYS).binding)
+  assertSourceForm(value)
   const source = freezeQueryJson(value) as QuerySource
   const { binding, expiresAt, readAt, snapshotDigest } = source
   const hasLists = [source.nodes, source.groups, source.edges].every(Array.isArray)

@@ -63,11 +63,10 @@ export function TableEditorSurface({ editor }: { readonly editor: TableEditor })
     requestGridFocus()
   }
 
-  /** The buttons lie under the table's corner: the view follows it, so that they stay under the pointer. */
+  /** The buttons lie under the table's first column: the view follows its growth, so that they stay under the pointer. */
   function onFooterCommand(command: TableEditorCommand): void {
     onCommand(command)
-    const { width, height } = tableFrameSize(editor.getSnapshot().data)
-    camera.panBy({ x: width - frame.width, y: height - frame.height })
+    camera.panBy({ x: 0, y: tableFrameSize(editor.getSnapshot().data).height - frame.height })
   }
 
   function toggleFullscreen(): void {

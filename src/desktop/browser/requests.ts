@@ -25,12 +25,15 @@ export interface InterceptionNeeds {
   readonly schemeHandler: (scheme: string) => SchemeHandler | undefined
 }
 
+/** What the name of a machine can begin with in an address. */
+const NAME_STARTS = [..."abcdefghijklmnopqrstuvwxyz0123456789_-%[.~!$&'()+,;={}", '\\*']
+
 // Pictures and videos from local files are never held up: that would make them several times slower. A file on another
 // machine has that machine's name where a local one has nothing, and a pattern cannot say "anything but a slash".
 const PATTERNS = [
   { urlPattern: '*', resourceType: 'Document' },
   ...['http://*', 'https://*'].map((urlPattern) => ({ urlPattern })),
-  ...[...'abcdefghijklmnopqrstuvwxyz0123456789_-%['].map((first) => ({ urlPattern: `file://${first}*` })),
+  ...NAME_STARTS.map((first) => ({ urlPattern: `file://${first}*` })),
 ]
 const FROM_NETWORK = /^(?:https?:|file:\/\/[^/])/i
 const SYNC_HEADERS = {

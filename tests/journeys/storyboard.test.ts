@@ -10,7 +10,8 @@ import { addProject, signIn } from '../support/user.ts'
 const SHOTS = Array.from({ length: 12 }, (_, index) => `第${'一二三四五六七八九十甲乙'[index]!}个镜头的画面`)
 
 it('draws the eleventh of twelve shots from its row, and sends no other', async () => {
-  const app = await startApplication()
+  // As a newcomer has it: the assistant takes half of the canvas's room.
+  const app = await startApplication({ assistant: true })
   const { page } = app
   const { keyboard, mouse } = page
   await signIn(app)

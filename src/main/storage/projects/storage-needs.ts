@@ -64,6 +64,9 @@ export type WithoutHiddenPage = <Result>(
   whenBusy: () => Result,
 ) => Promise<Result>
 
+/** Where no hidden page can hold a canvas. */
+export const writeAtOnce: WithoutHiddenPage = async (_canvas, write) => write()
+
 export interface CanvasStorageNeeds extends SnapshotLender {
   /** Throws for a root whose personal canvas marker is invalid. */
   readonly storageKindForRoot: (

@@ -4,7 +4,7 @@ import { readCanvasV3GenerationInputSignatureFromSaved } from '#shared/generatio
 import { isOneOf } from '#shared/kit/values.ts'
 import type { CanvasStorageRuntime } from '#main/storage/grants/runtime.ts'
 import { ignoringFailure } from '#main/platform/files/failures.ts'
-import type { WithoutHiddenPage } from '#main/storage/projects/storage-needs.ts'
+import { type WithoutHiddenPage, writeAtOnce } from '#main/storage/projects/storage-needs.ts'
 import { runExclusiveProjectFileOperation } from '#main/platform/files/file-gate.ts'
 import { type DeliveryDiagnostics, recordGenerationEvent } from '../diagnostics.ts'
 import type { RecoveryNeeds } from '../recovery/result-recovery.ts'
@@ -26,7 +26,7 @@ export interface BrokerHookNeeds extends Pick<RecoveryNeeds, 'saveProjectCanvas'
 
 /** Connects the broker to storage, journal and canvas files. */
 export function createBrokerHooks(needs: BrokerHookNeeds): BrokerHooks {
-  const { storage, files, diagnostics } = needs
+  const { storage, files, diagnostics, withoutHiddenPage = writeAtOnce } = needs
 
   function noteTargetChange(lease: Lease): void {
     const { targetChange } = diagnostics
@@ -43,9 +43,9 @@ export function createBrokerHooks(needs: BrokerHookNeeds): BrokerHooks {
     isLeaseCurrent: files.inspect,
     runExclusiveProjectFileOperation: (lease, operation, options) =>
       runExclusiveProjectFileOperation(lease.rootPath, operation, options),
-    async withoutHiddenPage({ kind, rootPath, workflowIdentity }, write, whenBusy) {
+    withoutHiddenPage({ kind, rootPath, workflowIdentity }, write, whenBusy) {
       const place = { storageKind: kind, canvasId: workflowIdentity.workflowId, rootPath }
-      return needs.withoutHiddenPage ? needs.withoutHiddenPage(place, write, whenBusy) : write()
+      return withoutHiddenPage(place, write, whenBusy)
     },
     strictReadProject: files.read,
     strictReadPersonal: files.read,

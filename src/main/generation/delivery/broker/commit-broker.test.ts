@@ -45,6 +45,7 @@ function startBroker(changes: Partial<BrokerNeeds> = {}) {
     resolveLeaseContext: ({ executionIdentity }) => ({ ...context, ...(executionIdentity as object) }),
     isLeaseCurrent: () => ({ ...context, current: true, state: 'active' }),
     runExclusiveProjectFileOperation: unused,
+    withoutHiddenPage: unused,
     strictReadProject: unused,
     strictReadPersonal: unused,
     durableSaveProject: unused,

@@ -17,6 +17,7 @@ const REQUIRED_HOOKS = [
   'resolveLeaseContext',
   'isLeaseCurrent',
   'runExclusiveProjectFileOperation',
+  'withoutHiddenPage',
   'strictReadProject',
   'strictReadPersonal',
   'durableSaveProject',

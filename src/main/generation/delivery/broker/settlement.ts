@@ -116,7 +116,7 @@ export function createSettlement(needs: BrokerNeeds, ledger: LeaseLedger) {
     if (lease.state === 'revoked' || !authorityMatches(lease, authority)) return receiptOf(lease, 'stale')
     if (authority.state === 'active') return watchLiveOwner(lease, outcome, state?.latest)
     if (authority.state !== 'detached') return receiptOf(lease, 'identity-conflict')
-    if (!needs.withoutHiddenPage || requiresCanvasResultOwner(lease)) return commitDetached(lease, outcome)
+    if (requiresCanvasResultOwner(lease)) return commitDetached(lease, outcome)
     // While the hidden page is closed, the user may come back.
     const commit = async () =>
       (await needs.isLeaseCurrent(lease)).state === 'active'

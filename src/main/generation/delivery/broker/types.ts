@@ -82,7 +82,7 @@ export interface BrokerHooks {
     options?: GateOptions,
   ) => Promise<GateOutcome<Value>>
   /** Runs a write once no hidden page holds the canvas. It waits, and takes no gate. */
-  readonly withoutHiddenPage?: <Value>(
+  readonly withoutHiddenPage: <Value>(
     lease: Lease,
     write: () => Promise<Value>,
     whenBusy: () => Value,

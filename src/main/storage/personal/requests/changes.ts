@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { errorMessage } from '#shared/kit/errors.ts'
 import { asList, asRecord, asText } from '#shared/kit/values.ts'
 import type { CanvasStorageRuntime } from '../../grants/runtime.ts'
-import type { WithoutHiddenPage } from '../../projects/storage-needs.ts'
+import { type WithoutHiddenPage, writeAtOnce } from '../../projects/storage-needs.ts'
 import { behindStoreCalls } from '#main/platform/files/file-gate.ts'
 import type { PageEvent } from '#main/platform/requests/trusted-ipc.ts'
 import { busy, demand } from '../answers.ts'
@@ -50,7 +50,7 @@ export async function savePersonalCanvas({ lifecycle, storage }: ChangeNeeds, ev
 
 /** A rename rewrites the canvas file, so the grant of a page that shows it moves along. */
 export function renamePersonalCanvas(
-  { lifecycle, storage, withoutHiddenPage }: ChangeNeeds,
+  { lifecycle, storage, withoutHiddenPage = writeAtOnce }: ChangeNeeds,
   event: PageEvent,
   canvasId: string,
   title: unknown,
@@ -60,13 +60,11 @@ export function renamePersonalCanvas(
     behindStoreCalls([rootPath], () =>
       lifecycle.renameCanvas(canvasId, title, (canvas) => storage.onManagedCanvasSaved(event, canvas)),
     )
-  return withoutHiddenPage
-    ? withoutHiddenPage<Awaited<ReturnType<typeof rename>>>(
-        { storageKind: 'personal', canvasId, rootPath },
-        rename,
-        busy,
-      )
-    : rename()
+  return withoutHiddenPage<Awaited<ReturnType<typeof rename>>>(
+    { storageKind: 'personal', canvasId, rootPath },
+    rename,
+    busy,
+  )
 }
 
 export function reportRunEvidence(

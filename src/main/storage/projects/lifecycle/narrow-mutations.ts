@@ -8,7 +8,7 @@ import { saveProjectWorkflowPayload } from '../canvases/canvas-save.ts'
 import { runLockedProjectFileOperation } from '#main/platform/files/file-gate.ts'
 import { assertLifecycleManagedLayout, pathEntryExists } from '../managed-paths.ts'
 import type { SafePathGuard } from '../roots/safe-path-guard.ts'
-import type { CanvasStorageNeeds, WithoutHiddenPage } from '../storage-needs.ts'
+import { type CanvasStorageNeeds, type WithoutHiddenPage, writeAtOnce } from '../storage-needs.ts'
 import type { PayloadMutation } from './payload-mutations.ts'
 
 export interface NarrowMutationNeeds {
@@ -38,7 +38,8 @@ export async function commitNarrowMutation(
   mutate: PayloadMutation,
   sent: unknown,
 ): Promise<CanvasMutation> {
-  if (needs.isPerformanceMode) return refused('unavailable')
+  const { isPerformanceMode, withoutHiddenPage = writeAtOnce } = needs
+  if (isPerformanceMode) return refused('unavailable')
   const request = asRecord(sent)
   const fileName = asText(request.workflowFileName)
   const root = orNull(() => {
@@ -60,5 +61,5 @@ export async function commitNarrowMutation(
   const whenBusy = () => refused('busy')
   const write = () => needs.storage.duringOwnWrite(root, () => runLockedProjectFileOperation(root, commit, whenBusy))
   const place = { storageKind: 'project', canvasId: trimmedText(request.workflowId), rootPath: root } as const
-  return needs.withoutHiddenPage ? needs.withoutHiddenPage(place, write, whenBusy) : write()
+  return withoutHiddenPage(place, write, whenBusy)
 }

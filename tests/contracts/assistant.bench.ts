@@ -5,24 +5,17 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { setTimeout as pause } from 'node:timers/promises'
-import { createSecrets } from '#desktop/secrets.ts'
-import { readDeployment } from '#main/account/cloud/deployment.ts'
-import { registerCloud } from '#main/account/cloud/register.ts'
-import { createDesktopSettingsStore } from '#main/account/settings/settings-store.ts'
-import { createTestBridge } from '#main/application/shell/testing/test-bridge.ts'
 import { registerAssistant } from '#main/assistant/register.ts'
 import { createGenerationPriceCatalog } from '#main/generation/manual/prices/price-catalog.ts'
 import { GENESIS_CURSOR, type JournalRecord } from '#main/platform/files/journal-records.ts'
 import { createJournal, type RuntimeJournal } from '#main/platform/files/journal.ts'
 import type { LoggedRequest } from '#service/control/request-log.ts'
-import { remoteControl } from '#service/control/remote-control.ts'
-import { ACCOUNT_CHANNELS } from '#shared/bridge/account.ts'
 import { ASSISTANT_CHANNELS, ASSISTANT_OWN_CHANNELS } from '#shared/bridge/assistant.ts'
 import type { RuntimeAnswer, RuntimeCommand, RuntimeCommandType } from '#shared/bridge/assistant-runtime.ts'
 import { type Benchmark, type Figure, median, medianTime } from '#shared/kit/benchmark.ts'
 import { type CanvasScope, scopeDigest, type ThreadScope } from '#shared/kit/runtime-scopes.ts'
 import type { DesktopSettings } from '#shared/settings/desktop-settings.ts'
-import { startServiceProcess } from '../../tools/setup/local-service.js'
+import { signInBeside } from './service-beside.ts'
 
 const THREADS = 200
 const MESSAGES = 500
@@ -38,23 +31,7 @@ const canvasOf = (canvasId: string): CanvasScope => ({
 
 /** The application's assistant in this process, and the service in another. */
 async function start(base: string) {
-  const service = await startServiceProcess(join(base, 'service'))
-  const settings = createDesktopSettingsStore({
-    userDataPath: join(base, 'user-data'),
-    secrets: createSecrets(() => new Uint8Array(32)),
-    defaultCloudBaseUrl: service.baseUrl,
-  })
-  const { registrar, page } = createTestBridge()
-  const cloud = registerCloud({
-    registrar,
-    settings,
-    deployment: readDeployment(service.env),
-    application: { name: 'Tessary Hub', version: '1.2.3' },
-    mainPage: () => page.event().sender,
-    restoreSignedOutWindow() {},
-  })
-  const { account, password } = service
-  await page.request(ACCOUNT_CHANNELS.signIn, { account, password })
+  const { service, control, settings, registrar, page, cloud } = await signInBeside(base)
   function readSettingsFromDisk(): DesktopSettings {
     const current = settings.readSettingsFromDisk()
     const { appId } = current.cloud
@@ -88,7 +65,7 @@ async function start(base: string) {
   const ask = async <Type extends RuntimeCommandType>(command: RuntimeCommand<Type>) =>
     (await page.request(ASSISTANT_OWN_CHANNELS.runtimeCommand, command)) as RuntimeAnswer<Type>
   const runtimeRootOf = (canvasId: string) => join(rootOf(canvasId), '.tessary/assistant-runtime-v1')
-  return { router, page, ask, service, settings, control: remoteControl(service), runtimeRootOf }
+  return { router, page, ask, service, settings, control, runtimeRootOf }
 }
 
 type Application = Awaited<ReturnType<typeof start>>

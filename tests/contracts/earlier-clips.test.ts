@@ -5,6 +5,7 @@ import type { NodeControllerNeeds } from '#pages/canvas/features/generation/cont
 import { testDraft } from '#shared/canvas/testing.ts'
 import { asRecord } from '#shared/kit/values.ts'
 import { ROOT } from '#shared/models/protocols/run-v1/request.ts'
+import { until } from '../support/until.ts'
 import { connectGenerating, EARLIER, resultOf } from './generating-tasks.ts'
 import type { ConnectedCanvas } from './shown-canvas.ts'
 
@@ -75,6 +76,18 @@ describe('a clip of a task that began with an earlier version', () => {
     service.addFault({ kind: 'status', status: 500, times: 'always', ...POLL })
     await approve()
     expect(await settled()).toBe('recovery-required')
+    service.clearFaults()
+    await tasks.recoverRun!({ scope, trigger: 'user-resume' } as never)
+    expect(node().runStatus).toBe('done')
+    expect(creates()).toBe(1)
+  })
+
+  it('is stopped while it is made, and still fetched by whoever wants it later', async () => {
+    const { service, approve, tasks, scope, node, creates } = await askForClip()
+    service.addFault({ kind: 'hold-task', times: 'always', ...CREATE })
+    await approve()
+    await until('the clip being made', () => service.requests(POLL).length > 0)
+    expect(await tasks.cancelRun({ scope } as never)).toMatchObject({ status: 'recovery-required' })
     service.clearFaults()
     await tasks.recoverRun!({ scope, trigger: 'user-resume' } as never)
     expect(node().runStatus).toBe('done')

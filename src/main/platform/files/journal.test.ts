@@ -97,6 +97,21 @@ describe('appending', () => {
   })
 })
 
+it('goes on with a journal too large to be retained, and still notices an edit of its beginning', async () => {
+  const { journal, edit } = newJournal()
+  let expected = GENESIS_CURSOR
+  for (const text of ['a', 'b', 'c', 'd']) {
+    expected = (await journal.append({ expected, ...note(text.repeat(2_500_000)) })).cursor
+  }
+  const last = { expected, ...note('last') }
+  const { cursor } = await journal.append(last)
+  expect(await journal.append(last)).toMatchObject({ duplicate: true, cursor })
+  expect(await journal.open()).toEqual({ cursor })
+  edit((text) => text.replace('"a', '"z'))
+  await expect(journal.open()).rejects.toThrow('journal record digest is invalid')
+  await expect(journal.append({ expected: cursor, ...note('more') })).rejects.toThrow('record digest is invalid')
+})
+
 describe('after a crash', () => {
   it('moves the manifest forward over flushed lines, but only in recovery and past its validator', async () => {
     const { journal, reopen, cursor: expected } = await withThreeRecords()

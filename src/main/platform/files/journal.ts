@@ -80,9 +80,12 @@ export interface RuntimeJournal {
   readonly appendManyCurrentVerified: (input: { readonly entries: readonly JournalEntry[] }) => Promise<GuardedAppend>
 }
 
-interface VerifiedState extends AtCursor {
-  readonly records: Records
+interface JournalEnd extends AtCursor {
   readonly byteLength: number
+}
+
+interface VerifiedState extends JournalEnd {
+  readonly records: Records
 }
 
 /** Shared by all journal objects, so that two made for the same files take turns. */
@@ -128,6 +131,11 @@ export function createJournal(options: JournalOptions): RuntimeJournal {
   const verifier: JournalVerifier = (bytes, prefix) => verifyJournalBytes(bytes, options, prefix)
   const locked = <Result>(operation: () => Promise<Result>) =>
     appendLocks(files.lockKey, async () => Object.freeze(await operation()))
+
+  /** Of a long journal this costs far less than its records. */
+  function verifyEnd(bytes: Buffer): JournalEnd {
+    return { cursor: readVerifiedJournalCursor(bytes, contract, verifier), byteLength: bytes.length }
+  }
 
   function verify(bytes: Buffer): VerifiedState {
     const records = markVerifiedJournalRecords(readVerifiedJournalBytes(bytes, contract, verifier))
@@ -181,25 +189,25 @@ export function createJournal(options: JournalOptions): RuntimeJournal {
     return Object.freeze(records)
   }
 
-  async function commit(before: VerifiedState, records: Records, operation: 'append' | 'appendMany') {
+  async function commit(before: JournalEnd, records: Records, operation: 'append' | 'appendMany') {
     const cursor = cursorOf(records)
     const isSingle = operation === 'append' && records.length === 1
     await files.appendLines(records, before.byteLength)
     await options.faults?.beforeManifestPublish?.(isSingle ? { record: records[0]! } : { records })
     await files.publishManifest(cursor)
-    const after = await readStrictly(verify)
+    const after = await readStrictly(verifyEnd)
     if (!sameCursor(after.cursor, cursor)) throw tailInvalid(`${operation} readback did not match publication`)
-    return after
+    return { cursor }
   }
 
   async function append(input: unknown) {
-    const before = await readStrictly(verify)
+    const before = await readStrictly(verifyEnd)
     const record = buildRecord(input, options)
     if (sameCursor({ sequence: record.sequence - 1, lastDigest: record.previousDigest }, before.cursor)) {
       const { cursor } = await commit(before, [record], 'append')
       return { duplicate: false, record, cursor }
     }
-    const stored = before.records[record.sequence - 1]
+    const stored = (await readStrictly(verify)).records[record.sequence - 1]
     if (stored?.eventDigest !== record.eventDigest) {
       throw codedError(CURSOR_CONFLICT, 'expected cursor is stale or foreign')
     }
@@ -210,7 +218,7 @@ export function createJournal(options: JournalOptions): RuntimeJournal {
     const batch = readBatch(input, ['expected', 'entries'], 'appendMany')
     const expected = readCursor(batch.expected)
     const entries = boundedEntries(batch.entries, 'appendMany')
-    const before = await readStrictly(verify)
+    const before = await readStrictly(verifyEnd)
     if (!sameCursor(expected, before.cursor)) {
       throw codedError(CURSOR_CONFLICT, 'appendMany expected cursor is stale or foreign')
     }
@@ -222,7 +230,8 @@ export function createJournal(options: JournalOptions): RuntimeJournal {
   function appendAtEnd(finishEntries: () => readonly unknown[]): Promise<GuardedAppend> {
     return locked(async () => {
       const before = await recover()
-      const { cursor, records } = await commit(before, buildChain(finishEntries(), before.cursor), 'append')
+      const { cursor } = await commit(before, buildChain(finishEntries(), before.cursor), 'append')
+      const { records } = await readStrictly(verify)
       return { cursor, records: copyVerifiedJournalRecords(records), recoveryStatus: before.status }
     })
   }
@@ -241,11 +250,11 @@ export function createJournal(options: JournalOptions): RuntimeJournal {
     return appendAtEnd(() => entries)
   }
 
-  const readCursorOf = (bytes: Buffer) => ({ cursor: readVerifiedJournalCursor(bytes, contract, verifier) })
+  const cursorOnly = (bytes: Buffer): AtCursor => ({ cursor: verifyEnd(bytes).cursor })
 
   return Object.freeze<RuntimeJournal>({
-    open: () => locked(() => readStrictly(readCursorOf)),
-    openExisting: () => locked(() => readExisting(readCursorOf)),
+    open: () => locked(() => readStrictly(cursorOnly)),
+    openExisting: () => locked(() => readExisting(cursorOnly)),
     verifyTail: () => locked(async () => ({ cursor: (await readStrictly(verify)).cursor })),
     readAll: () => locked(async () => copyVerifiedJournalRecords((await readStrictly(verify)).records)),
     readAllRecovered: () => locked(async () => copyVerifiedJournalRecords((await recover()).records)),

@@ -1,4 +1,5 @@
 import { canonicalJson, digest } from '#shared/kit/canonical-json.ts'
+import { errorCode } from '#shared/kit/errors.ts'
 import { type RunScope, runScope } from '#shared/kit/runtime-scopes.ts'
 import { createQueue } from '#shared/kit/waiting.ts'
 import type { CompletedTurn } from '#shared/assistant/model/wire-records.ts'
@@ -86,6 +87,8 @@ export function createModelPortState<Store extends PortRunStore>(
   const { runStore } = runtimeStore
   const scope = runScope(options.scope)
   const inTurn = createQueue()
+  /** As the last write left it. */
+  let written: HarnessModelSession | undefined
 
   async function owned<Result>(operation: () => Promise<Result>): Promise<Result> {
     const owner = runtimeStore.captureRunStorageOwner(scope)
@@ -100,12 +103,25 @@ export function createModelPortState<Store extends PortRunStore>(
   const records = async () => (await owned(() => runStore.readHarnessModelTurns({ scope }))).state
   const run = () => owned(() => runStore.getRun({ scope }))
 
-  async function appendEvent(eventJson: string): Promise<WrittenSession> {
-    const held = await session()
+  async function appendAfter(held: HarnessModelSession, eventJson: string): Promise<WrittenSession> {
     if (held.events?.includes(eventJson)) return { session: held, duplicate: true }
     const event = { scope, expectedVersion: held.version, eventJson, now: clock() }
     const { state, duplicate } = await owned(() => runStore.appendHarnessModelSession(event))
+    written = state
     return { session: state, duplicate }
+  }
+
+  /** An answer comes in hundreds of writes: only one that another writer got ahead of reads the session first. */
+  async function appendEvent(eventJson: string): Promise<WrittenSession> {
+    const held = written
+    written = undefined
+    if (!held) return appendAfter(await session(), eventJson)
+    try {
+      return await appendAfter(held, eventJson)
+    } catch (error) {
+      if (errorCode(error) !== 'HARNESS_MODEL_SESSION_VERSION') throw error
+      return appendAfter(await session(), eventJson)
+    }
   }
 
   const turnIn = ({ turns }: ModelTurnRecords, localTurnId: string) =>

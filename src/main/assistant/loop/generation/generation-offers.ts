@@ -31,11 +31,13 @@ import { type PolicyStore, readExecutionPolicy } from './run-policy.ts'
 const LIFETIME_MS = 300_000
 const WITHOUT_REVIEW = [SCHEMA, IMAGE_SCHEMA]
 const PUBLIC_CODE = /^(?:HARNESS_|MAIN_|ASSISTANT_|GENERATION_|VOICE_|CLIENT_)[A-Z0-9_]+$/
+const DECLINED = '用户没有同意本次生成，没有提交生成任务。不要再次请求。'
 const REFUSALS: Readonly<Record<string, string>> = {
   HARNESS_GENERATION_NODE_CHANGED: '节点已变化或已锁定，未提交生成。请重新读取节点。',
   HARNESS_GENERATION_NODE_BUSY: '该节点已有生成任务，未重复提交。',
   HARNESS_GENERATION_TASK_ALLOWANCE_EXHAUSTED: '本任务的生成额度已用完，未提交生成。',
   HARNESS_GENERATION_EDIT_NOT_APPLIED: '尚未按用户修改后的内容准备生成。请先更新该节点的提示词和设置。',
+  GENERATION_RUN_V2_VOICE_CONSENT_REJECTED: DECLINED,
   MAIN_GENERATION_CANVAS_BUSY: '画布正在处理其他操作，未提交生成。请稍后重试。',
 }
 
@@ -45,7 +47,7 @@ const rejected = (content: string, reasonCode?: string): HarnessToolPreparation 
   content,
   ...(reasonCode && { reasonCode }),
 })
-const NOT_APPROVED = rejected('用户没有同意本次生成，没有提交生成任务。不要再次请求。')
+const NOT_APPROVED = rejected(DECLINED)
 
 function explain(failure: unknown): HarnessToolPreparation {
   const code = errorCode(failure) ?? errorMessage(failure)

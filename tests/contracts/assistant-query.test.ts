@@ -3,6 +3,7 @@ import { createAssistantCanvasDetailReferencesFromQuery } from '#main/assistant/
 import { restoreAssistantCanvasQueryReferencesV2 } from '#main/assistant/context/query-references.ts'
 import { cleanAssistantCanvasQuerySourceV2 } from '#main/assistant/context/query-source.ts'
 import { testCanvasHost } from '#pages/assistant/gateway/testing.ts'
+import { compileCanvasV3AssistantGenerationRequestV2 } from '#shared/assistant/facades/generation.ts'
 import { createNodeDetailSession, type NodeDetailRequest } from '#shared/assistant/query/node-detail.ts'
 import {
   createCanvasV3AssistantNodeQuerySession,
@@ -12,6 +13,7 @@ import type { QueryFilter, QueryPage, QueryRequest } from '#shared/assistant/que
 import { createTableData } from '#shared/canvas/table/templates.ts'
 import { testEdge, testGroup, testNode } from '#shared/canvas/testing.ts'
 import type { CanvasDraft } from '#shared/canvas/types.ts'
+import { catalogModel } from '#shared/generation/requests/testing.ts'
 import { captureCanvas, overWire, queryScope } from './canvas-capture.ts'
 
 const capture = (draft: Partial<CanvasDraft>) => {
@@ -174,4 +176,40 @@ describe('one node of a captured canvas', () => {
       detail: { rowOffset: 2 },
     })
   })
+})
+
+it('a cloud run generates into a captured node just what the node asks for, while the file still holds it', () => {
+  const models = [catalogModel([{ id: 'hd', label: '高清' }], { id: 'painter' })]
+  const mediaCatalogFacts = { imageModelOptions: models, videoModelOptions: [], audioModelOptions: [] }
+  const settings = { modelId: 'painter', specId: 'hd', resolution: 'hd', aspectRatio: '1:1', prompt: '雨夜' }
+  const page = testCanvasHost({ nodes: [testNode('image', 'picture', { data: settings })] }, models)
+  const { descriptor, references, source } = captureCanvas(page)
+  const { nodeDigest, nodeRef } = source.nodes[0]!.descriptor
+  const compile = (changes: object = {}) =>
+    compileCanvasV3AssistantGenerationRequestV2({
+      draft: overWire(page.session.readDraft()),
+      querySource: source,
+      descriptor: descriptor as never,
+      referenceOwner: references,
+      runtimeKey: 'runtime',
+      workflowScopeKey: 'k',
+      mediaCatalogFacts,
+      nodeRef,
+      nodeDigest,
+      ...changes,
+    })
+  const compiled = compile()
+  expect(compiled).toMatchObject({
+    kind: 'image',
+    nodeId: 'picture',
+    request: {
+      source: '雨夜',
+      generationCommitBinding: { nodeId: 'picture', nodeType: 'image', workflowScopeKey: 'k' },
+    },
+    confirmationSummary: { nodeTitle: '图片1', specLabel: '高清', inputSummary: '雨夜' },
+  })
+  expect(compiled.request).not.toHaveProperty('executionIdentity')
+  expect(() => compile({ nodeDigest: 'b'.repeat(64) })).toThrow('GENERATION_NODE_UNAVAILABLE')
+  page.session.patchNodeContent('picture', { prompt: '晴天' } as never)
+  expect(() => compile()).toThrow('GENERATION_NODE_UNAVAILABLE')
 })

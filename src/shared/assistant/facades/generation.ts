@@ -1,11 +1,15 @@
 import type { GenerationDraftNode } from '#shared/canvas/types.ts'
 import type { ResultPolicy } from '#shared/canvas/types.ts'
 import type { PageCatalogModel } from '#shared/generation/catalog/page-catalog.ts'
+import { sceneFromDraft } from '#shared/canvas/scene/adapter/from-draft.ts'
 import { compileSavedNode } from '#shared/generation/requests/from-saved.ts'
 import type { GenerationSettings, NodeExecutionRequest } from '#shared/generation/requests/types.ts'
+import { codedError } from '#shared/kit/errors.ts'
 import { asList, withoutAbsent } from '#shared/kit/values.ts'
 import { rebuildCanvasV3AssistantConfigurationBundleV2 } from '../catalogue/bundle.ts'
 import type { MediaCatalogFacts } from '../catalogue/types.ts'
+import { nodeFactsDigest, nodeFactsOf } from '../query/build-source.ts'
+import { bindingOfNode } from './captured-objects.ts'
 import type { GenerationFacade, UnquotedSummary } from './types.ts'
 
 const MAX_LABEL = 160
@@ -80,4 +84,17 @@ export const compileCanvasV3GenerationRequestFromOwnedNode: GenerationFacade['co
       },
       confirmationSummary: summaryOf(originalNode, request, title, modelsOf(kind)),
     }
+  }
+
+/** The same for the node that a cloud run means, as long as it is still what the run has read. */
+export const compileCanvasV3AssistantGenerationRequestV2: GenerationFacade['compileCanvasV3AssistantGenerationRequestV2'] =
+  (captured) => {
+    const { descriptor, draft, mediaCatalogFacts, nodeDigest, nodeRef, querySource, workflowScopeKey } = captured
+    const nodeId = bindingOfNode(captured)?.id
+    const node = nodeId === undefined ? undefined : sceneFromDraft(draft).nodesById.get(nodeId)
+    if (!node || nodeFactsDigest(nodeFactsOf(node)) !== nodeDigest) throw codedError('GENERATION_NODE_UNAVAILABLE')
+    const shown = querySource.nodes.find((entry) => entry.descriptor.nodeRef === nodeRef)
+    const title = shown?.descriptor.title || '素材'
+    const owned = { draft, descriptor, mediaCatalogFacts, workflowScopeKey, nodeId: node.id, title }
+    return { nodeId: node.id, ...compileCanvasV3GenerationRequestFromOwnedNode(owned) }
   }

@@ -1,18 +1,17 @@
 import { verifyReceiptCurrent } from '#shared/canvas/assistant/receipt-check.ts'
 import type { PrivateGraphOperation } from '#shared/canvas/connections/operations/operation.ts'
 import { sceneFromDraft } from '#shared/canvas/scene/adapter/from-draft.ts'
-import { asRecord, asText, isOneOf, unique } from '#shared/kit/values.ts'
+import { unique } from '#shared/kit/values.ts'
 import { rebuildCanvasV3AssistantConfigurationBundleV2 } from '../catalogue/bundle.ts'
 import {
   canvasV3AssistantNodeConfigurationDigestFromNodeV1,
   resolveCanvasV3AssistantNodeConfigurationV1,
 } from '../catalogue/node-configuration.ts'
-import { buildPrivateGraphPlan, type GraphBinding } from '../planners/graph-change-plan.ts'
+import { buildPrivateGraphPlan } from '../planners/graph-change-plan.ts'
 import { planPrivateNodeUpdate, RUNTIME_FRAMES, type PlannerSource } from '../planners/node-update-plan.ts'
 import { canvasV3AssistantCreatedNodeDigestV1 } from '../plans/created-node-digest.ts'
-import { objectsOf } from '../plans/mutation-undo.ts'
 import { diffMutationObjects } from '../plans/object-changes.ts'
-import { MUTATION_KINDS } from '../plans/plan-checks.ts'
+import { bindingOf, bindingOfNode } from './captured-objects.ts'
 import type { CapturedCanvas, MutationFacade, PlanRejection } from './types.ts'
 
 // The page plans every change anew before it carries it out, so the planners here are the page's own, over the saved
@@ -40,19 +39,6 @@ const bundleOf = ({ descriptor, mediaCatalogFacts }: CapturedCanvas) =>
       }
     : {}
 
-/** The object of a key such as "node:" and its id, as the capture named it and as the file holds it. */
-function bindingOf({ draft, querySource, referenceOwner }: CapturedCanvas, key: string): GraphBinding | null {
-  const kind = key.slice(0, key.indexOf(':'))
-  const id = key.slice(kind.length + 1)
-  if (!isOneOf(kind, MUTATION_KINDS)) return null
-  const entries: readonly { readonly privateId: string; readonly descriptor: object }[] = querySource[`${kind}s`]
-  const descriptor = asRecord(entries.find(({ privateId }) => privateId === id)?.descriptor)
-  const [queryRef, queryDigest] = [asText(descriptor[`${kind}Ref`]), asText(descriptor[`${kind}Digest`])]
-  const expected = objectsOf(draft, kind).find((object) => object.id === id)
-  if (!expected || !queryRef || referenceOwner.ref(kind, id) !== queryRef) return null
-  return { kind, id, expected, queryRef, queryDigest }
-}
-
 export const mutationFacade: MutationFacade = Object.freeze<MutationFacade>({
   rebuildCanvasV3AssistantConfigurationBundleV2,
   resolveCanvasV3AssistantNodeConfigurationV1,
@@ -61,9 +47,8 @@ export const mutationFacade: MutationFacade = Object.freeze<MutationFacade>({
   resolveAssistantExecutionReceiptEvidence: ({ draft, receipt }) => verifyReceiptCurrent(draft, receipt),
 
   planCanvasV3AssistantSavedNodeUpdateV2(input) {
-    const { nodeDigest, nodeRef, operation, querySource } = input
-    const entry = querySource.nodes.find(({ descriptor }) => descriptor.nodeRef === nodeRef)
-    const binding = entry?.descriptor.nodeDigest === nodeDigest ? bindingOf(input, `node:${entry.privateId}`) : null
+    const { operation } = input
+    const binding = bindingOfNode(input)
     if (!binding) return rejected('target-binding-invalid')
     const { expected, id, queryDigest, queryRef } = binding
     const plan = planPrivateNodeUpdate({

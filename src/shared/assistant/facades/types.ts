@@ -41,14 +41,6 @@ export interface CapturedCanvas {
   readonly mediaCatalogFacts?: MediaCatalogFacts
 }
 
-export interface AssistantCompilation {
-  readonly kind: MediaKind
-  readonly nodeId: string
-  readonly request: NodeExecutionRequest
-  readonly inputSignature: string
-  readonly confirmationSummary: string
-}
-
 /** What a card says of a generation before it has a price. */
 export interface UnquotedSummary {
   readonly nodeTitle: string
@@ -67,6 +59,10 @@ export interface OwnedNodeCompilation {
   /** Its caller gives it an identity. */
   readonly request: Omit<NodeExecutionRequest, 'executionIdentity'>
   readonly confirmationSummary: UnquotedSummary
+}
+
+export interface AssistantCompilation extends OwnedNodeCompilation {
+  readonly nodeId: string
 }
 
 export interface GenerationFacade {
@@ -237,13 +233,3 @@ export interface PortableFacade {
   readonly AGENT_V2_CANVAS_ACTION_CATALOG: readonly ActionCatalogEntry[]
   readonly normalizeAgentV2CanvasAction: (action: unknown) => UnknownRecord & { readonly type: string }
 }
-
-export interface PureMainFacades {
-  readonly generation: GenerationFacade
-  readonly outcome: OutcomeFacade
-  readonly mutation: MutationFacade
-  readonly detail: DetailFacade
-  readonly portable: PortableFacade
-}
-
-export type CreatePureMainFacade = <Name extends keyof PureMainFacades>(name: Name) => PureMainFacades[Name]

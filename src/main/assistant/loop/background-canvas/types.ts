@@ -48,9 +48,6 @@ export interface BackgroundCanvasSurfaces {
   readonly dispose: () => Promise<void>
 }
 
-/** What a page sends with its nonce. "failed" ends its window. */
-export type HandshakeAction = 'bootstrap' | 'ready' | 'failed'
-
 export interface BackgroundCanvasManager {
   /** The broker's acquirer: opens at most one window for a canvas that no page shows. */
   readonly ensure: (scope: RunScope) => Promise<null | { readonly kind: 'visible' } | SurfaceHandle>

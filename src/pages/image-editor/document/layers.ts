@@ -2,7 +2,7 @@
 
 import type { Pixels } from '#shared/extensions/editor/pixels/loop.ts'
 import { type Box, boxAround, cornersOf, moved, project, union } from './geometry.ts'
-import { emptyRaster, rasterFrom } from './raster.ts'
+import { emptyRaster, grownRaster, rasterFrom } from './raster.ts'
 import type { EditorDocument, Layer, LayerGroup, PixelLayer, Place, Raster, Size } from './types.ts'
 
 export const newId = (): string => crypto.randomUUID()
@@ -146,4 +146,20 @@ export function movedLayer(layer: Layer, x: number, y: number): Layer {
   if (layer.kind === 'pixels') return Object.freeze({ ...layer, left: layer.left + x, top: layer.top + y })
   const mask = layer.mask && { ...layer.mask, left: layer.mask.left + x, top: layer.mask.top + y }
   return Object.freeze({ ...layer, mask, layers: layer.layers.map((inner) => movedLayer(inner, x, y)) })
+}
+
+/** Makes room for painting beyond the layer's edges. `box` counts from the layer's corner; the picture stays in place. */
+export function layerWithRoom(layer: PixelLayer, box: Box): PixelLayer {
+  const { raster, left, top } = grownRaster(layer.raster, box)
+  if (raster === layer.raster) return layer
+  const shift = <Placed extends Place>(placed: Placed): Placed =>
+    Object.freeze({ ...placed, left: placed.left + left, top: placed.top + top })
+  return Object.freeze({
+    ...layer,
+    raster,
+    left: layer.left - left,
+    top: layer.top - top,
+    mask: layer.mask && shift(layer.mask),
+    adjustments: layer.adjustments.map((each) => (each.mask ? { ...each, mask: shift(each.mask) } : each)),
+  })
 }

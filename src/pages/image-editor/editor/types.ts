@@ -2,13 +2,15 @@
 
 import type { LucideIcon } from 'lucide-react'
 import type { ComponentType } from 'react'
-import type { EditorOperation, ImageEditorJob, Size } from '#shared/extensions/editor/jobs.ts'
-import type { Pixels } from '#shared/extensions/editor/pixels/loop.ts'
 import type { ReadableStore, Store } from '#shared/kit/store.ts'
-import type { Box, Point } from '../document/geometry.ts'
-import type { EditorDocument, Layer, Mask, Place, Raster } from '../document/types.ts'
+import type { Point } from '../document/geometry.ts'
+import type { EditorDocument, Layer, Mask } from '../document/types.ts'
 import type { EditorView } from '../drawing/view.ts'
 import type { EditorHost } from '../frame/host.ts'
+import type { EditorPort } from '../frame/port.ts'
+import type { Rendering } from '../drawing/exact.ts'
+
+import type { Stroke, StrokeStart } from '../painting/strokes.ts'
 
 /** All that an undo step brings back. */
 export interface Scene {
@@ -39,24 +41,6 @@ export interface RunningWork {
   readonly cancel: () => void
 }
 
-export type JobOf<Operation extends EditorOperation> = Extract<ImageEditorJob, { readonly operation: Operation }>
-
-export type Compute = <Operation extends EditorOperation>(
-  operation: Operation,
-  source: Size,
-  parameters: JobOf<Operation>['parameters'],
-  inputs: JobOf<Operation>['inputs'],
-  signal?: AbortSignal,
-) => Promise<Pixels>
-
-/** Exact pixels, as they are saved. */
-export interface Rendering {
-  /** A layer by itself: adjusted, masked and projected, without its opacity and blend mode. Null when it is empty. */
-  readonly layer: (layer: Layer, signal?: AbortSignal) => Promise<(Place & { readonly raster: Raster }) | null>
-  /** What is seen in a part of the document. */
-  readonly picture: (document: EditorDocument, box: Box, signal?: AbortSignal) => Promise<Pixels>
-}
-
 export interface Editor {
   readonly state: ReadableStore<EditorState>
   /** What is on the stage: the document, or what `preview` shows in its place. */
@@ -70,6 +54,8 @@ export interface Editor {
 
   /** One undo step. A change that gives back the same scene is none. */
   readonly change: (label: string, change: (scene: Scene) => Scene, options?: ChangeOptions) => void
+  /** Chooses another layer, mask or artboard, which is no undo step. */
+  readonly select: (place: Partial<Pick<Scene, 'layerId' | 'onMask' | 'artboardId'>>) => void
   /** The usual change: of one layer, if it is still there and not locked. */
   readonly changeLayer: (
     label: string,
@@ -77,6 +63,10 @@ export interface Editor {
     change: (layer: Layer) => Layer,
     options?: ChangeOptions,
   ) => void
+  /** Paints on a layer or its mask, within the selection. It is one undo step. */
+  readonly beginStroke: (start: StrokeStart) => Stroke
+  /** Red, green and blue of what is seen there on the stage; null where nothing is. */
+  readonly colorAt: (at: Point) => readonly [number, number, number] | null
   /**
    * Shows another document until the next change, or until it is called with null: a slider that moves, a layer that is
    * dragged. Panels do not hear of it, only the stage.
@@ -86,7 +76,7 @@ export interface Editor {
   readonly redo: () => void
 
   /** A pixel job of the application. One runs at a time, the others wait. Rejects with `EDITOR_JOB_…`. */
-  readonly compute: Compute
+  readonly compute: EditorPort['compute']
   readonly rendering: Rendering
   /**
    * Shows that something runs, with a button that cancels it, and tells the user when it fails. Check before applying the
@@ -99,8 +89,6 @@ export interface Editor {
 }
 
 export interface ToolPointer extends Point {
-  /** 0 to 1; a mouse has 0.5. */
-  readonly pressure: number
   readonly shift: boolean
   readonly alt: boolean
   readonly control: boolean

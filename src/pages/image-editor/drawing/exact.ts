@@ -1,0 +1,309 @@
+// The exact picture, as it is saved. Adjustments, projections and shadows are jobs of the application. Layers are merged
+// here, a strip at a time, with the loops that its jobs run: sending each of them there and back costs more than the work.
+
+import type { ShadowParameters } from '#shared/extensions/editor/parameters/types.ts'
+import { type Pixels, runLoop } from '#shared/extensions/editor/pixels/loop.ts'
+import { codedError } from '#shared/kit/errors.ts'
+import { type Slices, startSlices } from '#shared/kit/slices.ts'
+import { filledPart } from '../document/bounds.ts'
+import { type Box, combined, intersection, moved, translation, union } from '../document/geometry.ts'
+import { boundsOfPixels } from '../document/layers.ts'
+import { maskValues } from '../document/masks.ts'
+import { emptyRaster, readRaster, tileAt, TILE, writingRaster } from '../document/raster.ts'
+import type { EditorDocument, Layer, Mask, PixelLayer, Place, Raster } from '../document/types.ts'
+import { CANCELED, type EditorPort } from '../frame/port.ts'
+import { activeAdjustments, isPointwise } from './adjustments.ts'
+import { maskLoop, mergeLoop } from './loops.ts'
+import { blendOf, clippingRuns, isDissolved } from './painter.ts'
+
+export type PlacedRaster = Place & { readonly raster: Raster }
+
+export interface Rendering {
+  /** A layer by itself: adjusted, masked and projected, without its opacity and blend mode. Null when it is empty. */
+  readonly layer: (layer: Layer, signal?: AbortSignal) => Promise<PlacedRaster | null>
+  /** What is seen in a part of the document. */
+  readonly picture: (document: EditorDocument, box: Box, signal?: AbortSignal) => Promise<Pixels>
+  /** Several layers as one, as large as they are. Null when all are empty. */
+  readonly merged: (layers: readonly Layer[], signal?: AbortSignal) => Promise<PlacedRaster | null>
+  /** The document with the pixels of every shadow that it shows. */
+  readonly withShadows: (document: EditorDocument, signal?: AbortSignal) => Promise<EditorDocument>
+}
+
+/** A pixel layer after its jobs. Its mask is still to be applied unless the jobs needed it. */
+interface Resolved extends PlacedRaster {
+  readonly mask: Mask | null
+}
+
+const STRIP_PIXELS = 262_144
+const SHADOW_REACH = 3
+
+const bufferOf = (pixels: Uint8Array): ArrayBuffer => pixels.buffer as ArrayBuffer
+
+export function createRendering({ compute }: Pick<EditorPort, 'compute'>): Rendering {
+  /** The last results by layer, as long as nothing that they came from has changed. */
+  const known = new Map<string, { readonly from: readonly unknown[]; readonly result: Resolved }>()
+
+  async function adjusted(layer: PixelLayer, signal?: AbortSignal): Promise<Raster> {
+    let { raster } = layer
+    for (const { adjustment, mask } of activeAdjustments(layer)) {
+      const whole = { x: 0, y: 0, width: raster.width, height: raster.height }
+      const part = isPointwise(adjustment) ? filledPart(raster) : whole
+      if (!part) return raster
+      const limits = mask && bufferOf(maskValues(mask, part))
+      const inputs = { pixels: bufferOf(readRaster(raster, part).data), mask: limits }
+      const result = await compute('tone', part, adjustment, inputs, signal)
+      raster = await written(emptyRaster(raster), { left: part.x, top: part.y }, result, signal)
+    }
+    return raster
+  }
+
+  async function resolve(layer: PixelLayer, signal?: AbortSignal): Promise<Resolved> {
+    const { left, top, projection, mask } = layer
+    const active = activeAdjustments(layer)
+    if (active.length === 0 && !projection) return { raster: layer.raster, left, top, mask }
+    const from = [layer.raster, layer.adjustments, projection, projection && mask]
+    const old = known.get(layer.id)
+    if (old && old.from.every((each, index) => each === from[index])) {
+      return { ...old.result, left: old.result.left + left, top: old.result.top + top, mask: projection ? null : mask }
+    }
+    const raster = await adjusted(layer, signal)
+    const result = projection ? await projected({ ...layer, raster }, signal) : { raster, left: 0, top: 0 }
+    known.set(layer.id, { from, result: { ...result, mask: null } })
+    return { raster: result.raster, left: result.left + left, top: result.top + top, mask: projection ? null : mask }
+  }
+
+  /** Placed from the layer's own place. */
+  async function projected({ raster, mask, projection }: PixelLayer, signal?: AbortSignal): Promise<PlacedRaster> {
+    const part = filledPart(raster)
+    if (!part) return { raster, left: 0, top: 0 }
+    const pixels = readRaster(raster, part)
+    const values = mask?.enabled ? maskValues(mask, part) : null
+    const shown = values ? runLoop(maskLoop(pixels, { ...part, data: values }, { inverted: false })) : pixels
+    const shape = combined(projection!, translation(part.x, part.y))
+    const { x, y, width, height } = boundsOfPixels(part, { left: 0, top: 0, projection: shape })
+    const parameters = { width, height, projection: combined(translation(-x, -y), shape) }
+    const result = await compute('warp', part, parameters, { pixels: bufferOf(shown.data) }, signal)
+    return { raster: await written(emptyRaster(result), { left: 0, top: 0 }, result, signal), left: x, top: y }
+  }
+
+  async function resolveAll(layers: readonly Layer[], signal?: AbortSignal, into = new Map<string, Resolved>()) {
+    for (const layer of layers) {
+      if (!layer.visible) continue
+      if (layer.kind === 'group') await resolveAll(layer.layers, signal, into)
+      else into.set(layer.id, await resolve(layer, signal))
+    }
+    return into
+  }
+
+  async function shadowOf(layer: PixelLayer, parameters: ShadowParameters, signal?: AbortSignal) {
+    const source = await soleLayer(layer, signal)
+    const part = source && filledPart(source.raster)
+    if (!part) return null
+    const box = union(moved(part, 0, 0), shadowBox(part, parameters))!
+    const [left, top] = [part.x - box.x, part.y - box.y]
+    const size = { width: box.width, height: box.height, left, top, shadow: parameters }
+    const pixels = bufferOf(readRaster(source!.raster, part).data)
+    const result = await compute('shadow', part, size, { pixels }, signal)
+    const raster = await written(emptyRaster(result), { left: 0, top: 0 }, result, signal)
+    return { raster, left: source!.left + box.x - layer.left, top: source!.top + box.y - layer.top }
+  }
+
+  async function layersWithShadows(layers: readonly Layer[], signal?: AbortSignal): Promise<readonly Layer[]> {
+    const next: Layer[] = []
+    for (const layer of layers) {
+      if (layer.kind === 'group') {
+        const inside = await layersWithShadows(layer.layers, signal)
+        next.push(inside === layer.layers ? layer : { ...layer, layers: inside })
+      } else if (layer.shadow && !layer.shadow.drawn) {
+        const drawn = await shadowOf(layer, layer.shadow.parameters, signal)
+        next.push({ ...layer, shadow: drawn && { ...layer.shadow, drawn } })
+      } else next.push(layer)
+    }
+    return next.every((layer, index) => layer === layers[index]) ? layers : next
+  }
+
+  /** Strips from top to bottom, each merged from all the layers. */
+  async function eachStrip(
+    given: readonly Layer[],
+    box: Box,
+    take: (strip: Pixels, top: number, slices: Slices) => Promise<void> | void,
+    signal?: AbortSignal,
+  ): Promise<void> {
+    const layers = await layersWithShadows(given, signal)
+    const resolved = await resolveAll(layers, signal)
+    const rows = Math.max(1, Math.min(TILE, Math.floor(STRIP_PIXELS / box.width)))
+    const slices = startSlices()
+    for (let top = 0; top < box.height; top += rows) {
+      if (signal?.aborted) throw codedError(CANCELED)
+      const strip = { x: box.x, y: box.y + top, width: box.width, height: Math.min(rows, box.height - top) }
+      const merged = await mergeStrip(layers, strip, resolved, slices)
+      await take(merged ?? blank(strip), top, slices)
+    }
+  }
+
+  async function soleLayer(layer: Layer, signal?: AbortSignal): Promise<PlacedRaster | null> {
+    const alone = { ...layer, opacity: 1, visible: true, clipping: false, blend: 'source-over' } as const
+    return merged([alone.kind === 'pixels' ? { ...alone, shadow: null } : alone], signal)
+  }
+
+  async function merged(layers: readonly Layer[], signal?: AbortSignal): Promise<PlacedRaster | null> {
+    const shown = await layersWithShadows(layers, signal)
+    const box = seenBox(shown, await resolveAll(shown, signal))
+    if (!box) return null
+    let raster = emptyRaster(box)
+    await eachStrip(
+      shown,
+      box,
+      async (strip, top, slices) => {
+        const writing = writingRaster(raster, { left: 0, top }, strip)
+        for (let step = writing.next(); ; step = writing.next()) {
+          if (step.done) {
+            raster = step.value
+            return
+          }
+          if (slices.isOver()) await slices.next()
+        }
+      },
+      signal,
+    )
+    return { raster, left: box.x, top: box.y }
+  }
+
+  return Object.freeze<Rendering>({
+    layer: soleLayer,
+    merged,
+    async picture({ layers }, box, signal) {
+      const data = new Uint8Array(box.width * box.height * 4)
+      await eachStrip(layers, box, (strip, top) => data.set(strip.data, top * box.width * 4), signal)
+      return { width: box.width, height: box.height, data }
+    },
+    async withShadows(document, signal) {
+      const layers = await layersWithShadows(document.layers, signal)
+      return layers === document.layers ? document : { ...document, layers }
+    },
+  })
+}
+
+const blank = ({ width, height }: Box): Pixels => ({ width, height, data: new Uint8Array(width * height * 4) })
+
+async function written(raster: Raster, place: Place, pixels: Pixels, signal?: AbortSignal): Promise<Raster> {
+  const writing = writingRaster(raster, place, pixels)
+  const slices = startSlices()
+  for (;;) {
+    const step = writing.next()
+    if (step.done) return step.value
+    if (signal?.aborted) throw codedError(CANCELED)
+    if (slices.isOver()) await slices.next()
+  }
+}
+
+/** Where a shadow may fall, from the corner of its source. */
+function shadowBox(part: Box, { mode, offsetX, offsetY, blur, stretch }: ShadowParameters): Box {
+  const reach = Math.ceil(blur * SHADOW_REACH) + 2
+  const height = mode === 'floor' ? Math.ceil(part.height * stretch) : part.height
+  const y = mode === 'floor' ? part.y + part.height - height : part.y
+  return {
+    x: Math.floor(part.x + offsetX) - reach,
+    y: Math.floor(y + offsetY) - reach,
+    width: part.width + reach * 2 + 1,
+    height: height + reach * 2 + 1,
+  }
+}
+
+function seenBox(layers: readonly Layer[], resolved: ReadonlyMap<string, Resolved>): Box | null {
+  let box: Box | null = null
+  for (const layer of layers) {
+    if (!layer.visible) continue
+    if (layer.kind === 'group') {
+      box = union(box, seenBox(layer.layers, resolved))
+      continue
+    }
+    const { raster, left, top } = resolved.get(layer.id)!
+    const part = filledPart(raster)
+    box = union(box, part && moved(part, left, top))
+    const shadow = layer.shadow?.drawn
+    const dark = shadow && filledPart(shadow.raster)
+    box = union(box, dark ? moved(dark, layer.left + shadow.left, layer.top + shadow.top) : null)
+  }
+  return box
+}
+
+function hasTiles(raster: Raster, box: Box): boolean {
+  const inside = intersection(box, { x: 0, y: 0, width: raster.width, height: raster.height })
+  if (!inside) return false
+  for (let row = Math.floor(inside.y / TILE); row * TILE < inside.y + inside.height; row++) {
+    for (let column = Math.floor(inside.x / TILE); column * TILE < inside.x + inside.width; column++) {
+      if (tileAt(raster, column, row)) return true
+    }
+  }
+  return false
+}
+
+const partOf = ({ raster, left, top }: PlacedRaster, strip: Box): Pixels | null => {
+  const box = moved(strip, -left, -top)
+  return hasTiles(raster, box) ? readRaster(raster, box) : null
+}
+
+const PLAIN = { blend: 'source-over', opacity: 1, clipping: false } as const
+
+/** Null while nothing has been drawn. */
+async function mergeStrip(
+  layers: readonly Layer[],
+  strip: Box,
+  resolved: ReadonlyMap<string, Resolved>,
+  slices: Slices,
+  backdrop: Pixels | null = null,
+): Promise<Pixels | null> {
+  const valuesOf = (mask: Mask | null, left = 0, top = 0) =>
+    mask?.enabled ? { ...strip, data: maskValues(mask, moved(strip, -left, -top)) } : null
+
+  async function contentOf(layer: Layer): Promise<Pixels | null> {
+    if (layer.kind === 'group') {
+      const inside = await mergeStrip(layer.layers, strip, resolved, slices)
+      const values = inside && valuesOf(layer.mask)
+      return values ? runLoop(maskLoop(inside, values, { inverted: false })) : inside
+    }
+    const own = resolved.get(layer.id)!
+    const pixels = partOf(own, strip)
+    const values = pixels && valuesOf(own.mask, own.left, own.top)
+    return values ? runLoop(maskLoop(pixels, values, { inverted: false })) : pixels
+  }
+
+  function merge(below: Pixels | null, layer: Pixels, options: Parameters<typeof mergeLoop>[2]): Pixels {
+    // A picture that lies on nothing stays as it is, to the last bit.
+    if (!below && options.opacity === 1) return layer
+    return runLoop(mergeLoop(below ?? blank(strip), layer, options))
+  }
+
+  let result = backdrop
+  for (const { base, clipped } of clippingRuns(layers)) {
+    if (slices.isOver()) await slices.next()
+    if (!base.visible) continue
+    if (isDissolved(base) && base.kind === 'group' && clipped.length === 0) {
+      result = await mergeStrip(base.layers, strip, resolved, slices, result)
+      continue
+    }
+    const shadow = base.kind === 'pixels' && base.shadow?.drawn
+    if (shadow) {
+      const place = { raster: shadow.raster, left: base.left + shadow.left, top: base.top + shadow.top }
+      const dark = partOf(place, strip)
+      if (dark) result = merge(result, dark, { ...PLAIN, opacity: base.opacity })
+    }
+    let content = await contentOf(base)
+    if (!content) continue
+    for (const layer of clipped) {
+      const over = layer.visible ? await contentOf(layer) : null
+      if (over)
+        content = runLoop(mergeLoop(content, over, { blend: blendOf(layer), opacity: layer.opacity, clipping: true }))
+    }
+    result = merge(result, content, { blend: blendOf(base), opacity: base.opacity, clipping: false })
+  }
+  return result
+}
+
+/** Pixels as a raster, in turns with everything else. */
+export const rasterInTurns = (
+  pixels: Pixels,
+  channels: Raster['channels'] = 4,
+  signal?: AbortSignal,
+): Promise<Raster> => written(emptyRaster(pixels, channels), { left: 0, top: 0 }, pixels, signal)

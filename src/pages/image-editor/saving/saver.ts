@@ -1,0 +1,114 @@
+import type { ExtensionInput } from '#shared/extensions/messages.ts'
+import { errorMessage } from '#shared/kit/errors.ts'
+import { createStore, type ReadableStore } from '#shared/kit/store.ts'
+import type { Artboard, Raster } from '../document/types.ts'
+import type { EditorCore } from '../editor/create-editor.ts'
+import { type EditorPort, newRequestId } from '../frame/port.ts'
+import { sentenceOf } from '../frame/sentences.ts'
+import { type PreparedDesign, prepareDesign } from './save-design.ts'
+
+interface Submission {
+  readonly requestId: string
+  readonly prepared: PreparedDesign
+}
+
+export type SavingPhase =
+  | { readonly kind: 'editing' | 'choosing' | 'sending' }
+  | { readonly kind: 'failed'; readonly sentence: string; readonly submission: Submission }
+
+export interface SaverNeeds {
+  readonly editor: EditorCore
+  readonly port: EditorPort
+  readonly base: Raster
+  readonly input: Pick<ExtensionInput, 'hasSource' | 'resume'>
+}
+
+export interface Saver {
+  readonly phase: ReadableStore<SavingPhase>
+  /** Saves the design, or asks first which of its artboards. */
+  readonly save: () => void
+  readonly saveArtboards: (artboards: readonly Artboard[]) => Promise<void>
+  /** Sends the very same bytes again, under the same request. */
+  readonly sendAgain: () => Promise<void>
+  /** Writes the pictures that could not be saved to files. */
+  readonly exportPictures: () => Promise<void>
+  readonly continueEditing: () => void
+  /** Finishes a save that was broken off: its artboards are drawn anew, and nothing is edited. */
+  readonly resume: () => Promise<void>
+}
+
+const EDITING = { kind: 'editing' } as const
+
+export function createSaver({ editor, port, base, input }: SaverNeeds): Saver {
+  const phase = createStore<SavingPhase>(EDITING)
+
+  async function send(submission: Submission): Promise<void> {
+    const { requestId, prepared } = submission
+    const { outputs, design } = prepared
+    phase.set({ kind: 'sending' })
+    try {
+      const isSingle = input.hasSource && !input.resume && editor.state.getSnapshot().document.artboards.length === 1
+      if (isSingle) await port.submit(requestId, outputs[0]!.bytes, design)
+      else await port.submitBatch(requestId, outputs, design)
+      port.close()
+    } catch (failure) {
+      phase.set({ kind: 'failed', sentence: errorMessage(failure, '图片未保存。'), submission })
+    }
+  }
+
+  async function saveArtboards(artboards: readonly Artboard[], requestId = newRequestId()): Promise<void> {
+    phase.set(EDITING)
+    let prepared: PreparedDesign | null = null
+    await editor.run('正在准备保存', async (signal) => {
+      const { document } = editor.state.getSnapshot()
+      prepared = await prepareDesign(document, artboards, { rendering: editor.rendering, base, signal })
+      if (editor.state.getSnapshot().document !== document) throw new Error('画面在准备保存时有改动，请再保存一次。')
+    })
+    if (prepared) await send({ requestId, prepared })
+  }
+
+  function submission(): Submission | null {
+    const now = phase.getSnapshot()
+    return now.kind === 'failed' ? now.submission : null
+  }
+
+  return Object.freeze<Saver>({
+    phase,
+    save() {
+      if (phase.getSnapshot().kind !== 'editing' || editor.running.getSnapshot()) return
+      editor.strokes.settle()
+      const { artboards } = editor.state.getSnapshot().document
+      if (artboards.length > 1) phase.set({ kind: 'choosing' })
+      else void saveArtboards(artboards)
+    },
+    saveArtboards: (artboards) => saveArtboards(artboards),
+    async sendAgain() {
+      const again = submission()
+      if (again) await send(again)
+    },
+    async exportPictures() {
+      for (const { name, bytes } of submission()?.prepared.outputs ?? []) {
+        try {
+          // What is exported moves to the application; these bytes may still have to be sent.
+          const receipt = await port.exportFile({ format: 'png', name: fileName(name), bytes: bytes.slice(0) })
+          if (receipt.canceled) return
+        } catch (failure) {
+          editor.say(sentenceOf(failure), 'failure')
+          return
+        }
+      }
+    },
+    continueEditing: () => phase.set(EDITING),
+    async resume() {
+      const { requestId, artboards } = input.resume!
+      const known = editor.state.getSnapshot().document.artboards
+      const wanted = artboards.flatMap(({ artboardId, name }) => {
+        const artboard = known.find(({ id }) => id === artboardId)
+        return artboard ? [{ ...artboard, name }] : []
+      })
+      await saveArtboards(wanted, requestId)
+    },
+  })
+}
+
+const fileName = (name: string): string => name.replaceAll(/[\\/]/g, '-')

@@ -6,6 +6,7 @@ import {
 } from '#main/assistant/context/cloud-captures/capture-owner.ts'
 import { captureLifetimeForPreparation } from '#main/assistant/context/cloud-captures/capture-rules.ts'
 import { restoreAssistantCanvasQueryInventoryReferencesV2 } from '#main/assistant/context/cloud-captures/capture-inventory.ts'
+import { createAssistantCanvasDetailReferencesV2 } from '#main/assistant/context/detail-references.ts'
 import { buildAssistantCanvasContext } from '#pages/assistant/gateway/capture/canvas-binding.ts'
 import { createCanvasReader } from '#pages/assistant/gateway/capture/canvas-reader.ts'
 import { createCloudCaptures } from '#pages/assistant/gateway/capture/cloud-captures.ts'
@@ -122,6 +123,7 @@ it('gives a cloud run one frozen picture of the canvas, with details and file, u
     node: {},
     selected: false,
   })
+  expect(createAssistantCanvasDetailReferencesV2(bundle, nodeRef).resolve(nodeRef)).toMatchObject({ privateId: 'a' })
   expect((await owner.readSavedWorkflow(reference('1'))).raw).toContain('"old"')
   expect(() => owner.readCapture({ ...reference('1'), openedDigest: 'other' })).toThrow(code('STALE'))
 

@@ -9,6 +9,7 @@ import type { ExportedQueryReferences, QueryCursorFacts, QuerySource } from '#sh
 import { canonicalJson, deepFreeze, digest } from '#shared/kit/canonical-json.ts'
 import { exactRecord, hex64, literal, oneOf, refuseBare, safeInteger, text } from '#shared/kit/records.ts'
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
+import type { CapturedBundle } from './cloud-captures/capture-owner.ts'
 import { restoreAssistantCanvasQueryReferencesV2, type CanvasQueryReferences } from './query-references.ts'
 
 // Rows, columns, cells and pages of one node get references of their own. Their key follows from the capture's seed and
@@ -105,3 +106,9 @@ export function createAssistantCanvasDetailReferencesFromQuery(
     referenceBindingDigest: digest('assistant-canvas-detail-reference-binding-v2', binding),
   })
 }
+
+export const createAssistantCanvasDetailReferencesV2 = (
+  { captureId, identity, references, source }: CapturedBundle,
+  nodeRef: string,
+): DetailReferences =>
+  createAssistantCanvasDetailReferencesFromQuery({ scope: identity.scope, captureId, source, references }, nodeRef)

@@ -47,7 +47,6 @@ const ORDER = {
     'packages',
   ],
   'main/generation': ['records', 'delivery', 'runs', 'video-frames', 'manual'],
-  'main/extensions': ['packages', 'jobs', 'formats', 'results', 'sessions'],
   'main/assistant': ['records', 'store', 'context', 'tasks', 'loop', 'cloud-agent', 'control'],
   'main/extensions': ['packages', 'jobs', 'formats', 'results', 'sessions'],
   pages: [['ui', 'bridge'], ['image-editor', 'canvas'], 'assistant', 'app', 'canvas-executor', 'documents'],

@@ -46,13 +46,13 @@ it('makes a storyboard, takes it back, and generates what the user agrees to, al
   await approve()
   await app.page.getByRole('button', { name: '回到首页' }).click()
   await expect.poll(countDone, { timeout: 60_000 }).toBe(2)
+  // A picture for 3 points, a video for 13, and the turns.
+  await expect.poll(() => shownBalance(app)).toBeLessThan(984)
   await app.page.locator('.welcome-recent-list button').click()
   await canvasShown(app)
   await panel.getByText('已生成 1 个素材，并保存在画布上。').waitFor()
   const runs = await controlOf(app).requests({ method: 'POST', path: '/runtime/v2/generation-runs' })
   expect(runs).toHaveLength(2)
-  // A picture for 3 points, a video for 13, and the turns.
-  await expect.poll(() => shownBalance(app)).toBeLessThan(984)
   expect(await shownBalance(app)).toBeGreaterThan(983)
   expect(app.pageErrors).toEqual([])
 })

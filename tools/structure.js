@@ -48,7 +48,7 @@ const ORDER = {
   ],
   'main/generation': ['records', 'delivery', 'runs', 'video-frames', 'manual'],
   'main/assistant': ['records', 'store', 'context', 'tasks', 'loop', 'cloud-agent', 'control'],
-  'main/extensions': ['packages', 'jobs', 'formats', 'results', 'sessions'],
+  'main/extensions': ['packages', 'canvas', 'jobs', 'formats', 'results', 'sessions'],
   pages: [['ui', 'bridge'], ['image-editor', 'canvas'], 'assistant', 'app', 'canvas-executor', 'documents'],
   'pages/image-editor': [
     'controls',

@@ -1,5 +1,5 @@
 import type { ImageEditSelection } from '#shared/canvas/derived/image-edit.ts'
-import type { CanvasDraft, DraftNode } from '#shared/canvas/types.ts'
+import type { CanvasDraft, CanvasDraftNode } from '#shared/canvas/types.ts'
 import type { Size } from '#shared/extensions/editor/jobs.ts'
 import type { VerifiedExtensionPackage } from '../packages/package.ts'
 
@@ -15,7 +15,7 @@ export interface CanvasTarget {
 
 /** A picture as the saved canvas holds it. */
 export interface SourceRecord {
-  readonly node: DraftNode
+  readonly node: CanvasDraftNode
   readonly selection: ImageEditSelection
   readonly draft: CanvasDraft
 }

@@ -63,7 +63,7 @@ async function receive(source: RemoteSource, address: ResolvedAddress, maxBytes:
   const response = await openExchange(source.url, { ...requestOptions(source, address), signal })
   try {
     const refusal = refusalOf(response, maxBytes)
-    if (refusal) throw error(refusal)
+    if (refusal) throw Object.assign(error(refusal), { httpStatus: response.statusCode })
     const { sizeBytes, bytes } = await readBounded(response, { maxBytes, tooLong: () => error('LIMIT') })
     if (sizeBytes === 0 || !isWhole(response, sizeBytes)) throw error('UNAVAILABLE')
     return bytes

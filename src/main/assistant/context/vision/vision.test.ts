@@ -1,5 +1,6 @@
 import { describe, expect, it, vi } from 'vitest'
 import { API_KEY, startRelay, type Reply } from '#main/generation/runs/direct/testing.ts'
+import { createRemoteMediaReader, type RemoteMediaReader } from '#main/media/inputs/remote-media-bytes.ts'
 import { startStorage } from '#main/storage/grants/testing.ts'
 import { putFile } from '#main/storage/projects/testing.ts'
 import { modelConfigOf } from '#shared/generation/requests/testing.ts'
@@ -21,7 +22,7 @@ const SIGNED_IN = { accessToken: 'token' }
 
 function openVision(output = `扣点：2，余额：∞\n${ANSWER}`) {
   const runCloudRuntime = vi.fn(async (..._run: unknown[]) => ({ ok: true, output }))
-  const readRemote = vi.fn(async () => PICTURE)
+  const readRemote = vi.fn<RemoteMediaReader>(async () => PICTURE)
   const needs = { runCloudRuntime: runCloudRuntime as never, readRemote }
   const summarize = (model: unknown, asset: UnknownRecord, cloud: object = SIGNED_IN) =>
     summarizeVisualAsset(needs, model, { asset, nodeTitle: '海报', sourceAssetIds: ['a', ''] }, cloud as never)
@@ -84,6 +85,16 @@ describe('the description of a picture', () => {
     const model = { model: 'm', apiKey: API_KEY, baseUrl: relay.origin }
     expect(await openVision().summarize(model, { dataUrl: EMBEDDED })).toMatchObject({
       error: '视觉识别触发了速率限制，请稍后再试。',
+    })
+  })
+
+  it('says how the download of the picture was refused', async () => {
+    const relay = await startRelay(() => ({ status: 403, body: {} }))
+    const { readRemote, summarize } = openVision()
+    readRemote.mockImplementation(createRemoteMediaReader({ allowLoopback: true }))
+    const model = { model: 'm', apiKey: API_KEY, baseUrl: relay.origin }
+    expect(await summarize(model, { url: `${relay.origin}/a.png` })).toMatchObject({
+      error: '视觉识别图片下载失败：HTTP 403',
     })
   })
 

@@ -81,7 +81,8 @@ async function readPicture({ readRemote }: VisionNeeds, asset: UnknownRecord): P
   const address = trimmedText(asset.url)
   const download = () =>
     readRemote(address, { maxBytes: MAX_PICTURE_BYTES }).catch((cause: unknown) => {
-      throw new Error('视觉识别图片下载失败。', { cause })
+      const { httpStatus = 200 } = asRecord(cause)
+      throw new Error(`视觉识别图片下载失败${httpStatus === 200 ? '。' : `：HTTP ${Number(httpStatus)}`}`, { cause })
     })
   const bytes = address ? await download() : originalMediaBytes(asset, MAX_PICTURE_BYTES)
   return { bytes, mimeType: detectImageMimeType(bytes) || trimmedText(asset.mimeType) || 'image/png' }

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import { assistantPublicFailureForReasonV1 } from '#main/assistant/records/failures/public-failures.ts'
 import type { Fault } from '#service/control/faults.ts'
 import type { ScriptedTurn } from '#service/model-turns/scripted-driver.ts'
 import { until } from '../support/until.ts'
@@ -58,9 +59,9 @@ describe('a service that fails', () => {
     events: { method: 'GET', path: `${TURNS}/*` },
     close: { method: 'POST', path: `${TASKS}/*` },
   }
-  it.each<[Fault['kind'], string, 'answered' | 'open']>([
-    ['status', 'create', 'open'],
-    ['close-before', 'create', 'open'],
+  it.each<[Fault['kind'], string, 'answered' | 'open' | 'failed']>([
+    ['status', 'create', 'failed'],
+    ['close-before', 'create', 'failed'],
     ['close-after', 'create', 'answered'],
     ['status', 'admission', 'answered'],
     ['close-before', 'admission', 'answered'],
@@ -72,11 +73,12 @@ describe('a service that fails', () => {
     ['status', 'close', 'answered'],
     ['close-after', 'close', 'answered'],
   ])('(%s at its route "%s") is asked for one task and one turn at most', async (kind, route, end) => {
-    const { status, counts, messages } = await runTwo(ANSWER, { kind, ...ROUTES[route] })
+    const { status, counts, messages, reasonCode } = await runTwo(ANSWER, { kind, ...ROUTES[route] })
     expect(counts.tasks).toBe(1)
     expect(counts.turns).toBeLessThanOrEqual(1)
     if (end === 'answered') expect(messages[1]).toBe('assistant: A door.')
-    else expect(status).toMatch(/recovery/)
+    else if (end === 'open') expect(status).toMatch(/recovery/)
+    else expect(assistantPublicFailureForReasonV1(reasonCode).message).toContain('模型服务暂时不可用')
     expect(messages.at(-1)).toBe('assistant: Next.')
   })
 })

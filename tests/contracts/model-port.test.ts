@@ -121,6 +121,11 @@ it('never asks twice for what costs, whatever the service does, and can always e
         if (wasHeard) {
           expect([label, end]).toMatchObject([label, { terminal: { status: 'completed' } }])
           expect([label, counts]).toEqual([label, { created: 1, started: 2 }])
+        } else if (name === 'creation') {
+          const terminal = { status: 'failed', reason: 'model-unavailable' }
+          expect([label, end]).toMatchObject([label, { terminal }])
+          expect([label, counts]).toEqual([label, { created: 1, started: 0 }])
+          expect(await port.close()).toEqual({ closed: true, dispatched: false })
         } else {
           expect([label, end instanceof Error, counts.created]).toEqual([label, true, 1])
           run.change({ stopIntent: {} as never })

@@ -9,6 +9,7 @@ import type { TurnInput } from '#shared/assistant/model/wire-records.ts'
 import { canonicalJson } from '#shared/kit/canonical-json.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { orNull } from '#shared/kit/records.ts'
+import { isRecord } from '#shared/kit/values.ts'
 
 // The service's routes for one model task. Creating a task and starting a turn are claimed in the session before they
 // are asked for, and asked for once; everything else may be repeated.
@@ -65,6 +66,9 @@ export function refuseAnswer(codec: ModelCodec, answer: JsonAnswer): never {
   const { code, retryable } = codec.cleanErrorEnvelope(answer.body, answer.status)
   throw Object.assign(new Error(code), { code, retryable })
 }
+
+/** Whether the service itself said no, and not the way to it. */
+export const isServiceRefusal = (failure: unknown): boolean => isRecord(failure) && 'retryable' in failure
 
 export function createModelService(http: ModelHttp, codec: ModelCodec, appId: string): ModelService {
   const { tasksPath: tasks, turnsPath: turns, capability } = codec

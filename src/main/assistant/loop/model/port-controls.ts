@@ -12,11 +12,12 @@ const NOTHING_TO_CLOSE = Object.freeze({ closed: true, dispatched: false } as co
 
 export interface PortControls {
   readonly cancel: () => Promise<ModelControlAnswer>
+  /** For a creation whose answer never came: the service will not create the task any more. */
+  readonly fenceCreation: () => Promise<ModelControlAnswer>
   readonly close: () => ReturnType<HarnessModelPort['close']>
 }
 
 export function createPortControls({ state, service, codec }: PortContext, task: PortTask): PortControls {
-  /** For a creation whose answer never came: the service will not create the task any more. */
   async function fenceCreation(): Promise<ModelControlAnswer> {
     let session = await state.session()
     const { runDigest, create } = session.authorization!
@@ -57,6 +58,7 @@ export function createPortControls({ state, service, codec }: PortContext, task:
     if (!authorization) return NOTHING_TO_CLOSE
     task.verify(session)
     if (billingPolicyRejection && notStarted(billingPolicyRejection)) return NOTHING_TO_CLOSE
+    if (session.fence?.ack?.taskId === null) return NOTHING_TO_CLOSE
     if (!session.ack) return failPort('TASK_UNKNOWN')
     if (session.close?.ack) return session.close.ack
     if (!session.close) {
@@ -71,5 +73,5 @@ export function createPortControls({ state, service, codec }: PortContext, task:
     return closed.session.close!.ack!
   }
 
-  return Object.freeze<PortControls>({ cancel, close })
+  return Object.freeze<PortControls>({ cancel, fenceCreation, close })
 }

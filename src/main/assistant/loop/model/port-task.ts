@@ -2,11 +2,12 @@ import type { TaskAck } from '#shared/assistant/model/wire-records.ts'
 import { canonicalJson } from '#shared/kit/canonical-json.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { asText } from '#shared/kit/values.ts'
+import type { JsonAnswer } from '#main/account/cloud/model-http/model-turn-http.ts'
 import { harnessClientTaskId } from '../../records/model/call-identity.ts'
 import type { HarnessModelSession } from '../../records/model/types.ts'
 import { BILLING_CODE, matchBillingRefusal } from '../../records/policy/billing-refusal.ts'
 import { revisionOf } from '../../records/policy/budget-offer.ts'
-import { refuseAnswer } from './model-service.ts'
+import { assertOfService, isServiceRefusal, refuseAnswer } from './model-service.ts'
 import type { PortContext } from './port-context.ts'
 import { failPort } from './port-state.ts'
 
@@ -71,6 +72,12 @@ export function createPortTask({ options, state, service, codec, processInput }:
     return (await state.write({ type: 'task-ack', ack })).session
   }
 
+  async function send(body: object, signal?: AbortSignal): Promise<JsonAnswer> {
+    const answer = await service.createTask(body, { signal })
+    assertOfService(codec, answer)
+    return answer
+  }
+
   /** Sends the one creation. When its answer is lost, the task itself tells whether it came. */
   async function create({ authorization }: HarnessModelSession, signal?: AbortSignal): Promise<HarnessModelSession> {
     const body = authorization!.create
@@ -79,9 +86,10 @@ export function createPortTask({ options, state, service, codec, processInput }:
     const claimed = await state.write({ type: 'task-dispatched' })
     if (claimed.duplicate) failPort('TASK_DISPATCH_ALREADY_CLAIMED')
     await state.active(signal)
-    const answer = await service.createTask(body, { signal }).catch(async (failure: unknown) => {
-      const found = await service.taskByClientId(clientTaskId, signal).catch(() => null)
-      if (!found) throw failure
+    const answer = await send(body, signal).catch(async (failure: unknown) => {
+      const found = await service.taskByClientId(clientTaskId, signal).catch((missing: unknown) => {
+        throw isServiceRefusal(missing) ? missing : failure
+      })
       return { status: 200, body: found }
     })
     if (answer.body?.code === BILLING_CODE) {

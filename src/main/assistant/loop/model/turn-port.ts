@@ -7,6 +7,7 @@ import { isOneOf } from '#shared/kit/values.ts'
 import type {
   HarnessModelPort,
   HarnessModelResponse,
+  ModelRecovery,
   ModelRequest,
   NotStartedReason,
 } from '../../records/model/port.ts'
@@ -14,7 +15,7 @@ import { BILLING_CODE, refusalResponse } from '../../records/policy/billing-refu
 import { harnessUsesAcknowledgedObservationRecovery } from '../../records/registry/revisions.ts'
 import { createFollowTurn, type FollowTurn } from './follow.ts'
 import { createMediaWatch } from './media-watch.ts'
-import { createModelService } from './model-service.ts'
+import { createModelService, isServiceRefusal } from './model-service.ts'
 import type { ModelTurnPortOptions, PortContext } from './port-context.ts'
 import { createPortControls } from './port-controls.ts'
 import { createModelPortState, failPort } from './port-state.ts'
@@ -112,8 +113,19 @@ export function createHarnessModelTurnPort(given: ModelTurnPortOptions): Harness
   const shareCancel = createSharedWork<Awaited<ReturnType<HarnessModelPort['cancel']>>>()
   const shareClose = createSharedWork<Awaited<ReturnType<HarnessModelPort['close']>>>()
 
+  /** The service refused the run's task, or does not know it, and is kept from making it after all. */
+  async function wasNeverCreated(failure: unknown, signal: AbortSignal): Promise<boolean> {
+    const { dispatched, ack } = await state.session()
+    if (!dispatched || ack || signal.aborted || !isServiceRefusal(failure)) return false
+    const fence = await controls.fenceCreation().catch(() => null)
+    return fence !== null && 'taskId' in fence && fence.taskId === null
+  }
+
   /** A failure that proves that the turn was never sent, as the kernel's answer; null for every other. */
-  async function neverSent(failure: unknown, turnId: string): Promise<HarnessModelResponse | null> {
+  async function neverSent(
+    failure: unknown,
+    { turnId, signal }: Pick<ModelRequest, 'turnId' | 'signal'>,
+  ): Promise<HarnessModelResponse | null> {
     const code = errorCode(failure)
     const notStartedFor = (reason: NotStartedReason) => Object.freeze({ status: 'not-started', taskId, turnId, reason })
     if (isOneOf(code, TOO_LONG)) return notStartedFor('context-limit')
@@ -123,29 +135,31 @@ export function createHarnessModelTurnPort(given: ModelTurnPortOptions): Harness
     const isOverLimit = contextPreparations?.[turnId]?.reason === 'protected-limit'
     if (code === 'HARNESS_CONTEXT_PROTECTED_LIMIT' && isOverLimit) return notStartedFor('context-limit')
     const isRefused = code === BILLING_CODE && billingPolicyRejection
-    return isRefused ? refusalResponse(billingPolicyRejection, taskId, turnId) : null
+    if (isRefused) return refusalResponse(billingPolicyRejection, taskId, turnId)
+    return (await wasNeverCreated(failure, signal)) ? notStartedFor('unavailable') : null
   }
 
-  async function dispatch(input: ModelRequest): Promise<HarnessModelResponse> {
-    try {
-      const { record, isFreshlyFunded } = await prepare(input)
-      return await advance(input, record, { isFreshlyFunded })
-    } catch (failure) {
-      const answer = await neverSent(failure, input.turnId)
+  const orNeverSent = (input: ModelRequest | ModelRecovery, work: Promise<HarnessModelResponse>) =>
+    work.catch(async (failure: unknown) => {
+      const answer = await neverSent(failure, input)
       if (!answer) throw failure
       return answer
-    }
+    })
+
+  async function dispatch(input: ModelRequest): Promise<HarnessModelResponse> {
+    const { record, isFreshlyFunded } = await prepare(input)
+    return advance(input, record, { isFreshlyFunded })
   }
 
   return Object.freeze<HarnessModelPort>({
     async request(input) {
       state.assertInput(input)
-      return shareTurn(input.turnId, () => dispatch(input))
+      return shareTurn(input.turnId, () => orNeverSent(input, dispatch(input)))
     },
     async recover(input) {
       state.assertInput(input)
       if (input.purpose === 'stop-readback') return recover(input)
-      return shareTurn(input.turnId, () => recover(input) as Promise<HarnessModelResponse>)
+      return shareTurn(input.turnId, () => orNeverSent(input, recover(input) as Promise<HarnessModelResponse>))
     },
     confirmTurn: approvals.decide,
     async cancel(input) {

@@ -12,6 +12,8 @@ export const NOT_STARTED_REASONS = [
   'wallet-insufficient',
   'wallet-unavailable',
   'billing-protocol-required',
+  /** The service made no task for the run. */
+  'unavailable',
 ] as const
 
 export type NotStartedReason = (typeof NOT_STARTED_REASONS)[number]

@@ -1,4 +1,4 @@
-import { isProxy, sha256, utf8Length } from '#primitives'
+import { isProxy, sha256 } from '#primitives'
 import { codedError, errorCode } from './errors.ts'
 import { codePointLength, type UnknownRecord } from './values.ts'
 
@@ -12,14 +12,15 @@ export interface JsonObject {
 export const RECORD_INVALID = 'ASSISTANT_RUNTIME_FILE_RECORD_INVALID'
 export const SCOPE_INVALID = 'ASSISTANT_RUNTIME_SCOPE_INVALID'
 
-const MAX_CACHED_TEXT_BYTES = 1_048_576
+// Counted in characters: measuring the bytes of a text costs as much as writing it.
+const MAX_CACHED_TEXT_LENGTH = 1_048_576
 const MAX_CACHE_ENTRIES = 1_024
-const MAX_CACHE_BYTES = 8_388_608
+const MAX_CACHE_LENGTH = 8_388_608
 const SPARSE_LIST = 'sparse arrays or array metadata are forbidden'
 
 /** Values that were validated here and are frozen all the way down. Looking frozen is not enough. */
 const immutableJsonData = new WeakSet<object>()
-const canonicalDataCache = { texts: new Map<object, { text: string; bytes: number }>(), bytes: 0 }
+const canonicalDataCache = { texts: new Map<object, string>(), length: 0 }
 
 const invalid = (text: string) => codedError(RECORD_INVALID, text)
 const isContainer = (value: unknown): value is object => typeof value === 'object' && value !== null
@@ -84,7 +85,7 @@ function encode(value: unknown, path: object[]): string {
   assertWalkable(value, path)
   const frozen = Object.isFrozen(value)
   const cached = frozen ? canonicalDataCache.texts.get(value) : undefined
-  if (cached) return cached.text
+  if (cached !== undefined) return cached
   path.push(value)
   const text = Array.isArray(value) ? encodeList(value, path) : encodeRecord(value as UnknownRecord, path)
   path.pop()
@@ -112,17 +113,14 @@ function encodeRecord(record: UnknownRecord, path: object[]): string {
 
 function rememberText(value: object, text: string): void {
   const cache = canonicalDataCache
-  // Measuring a long text costs as much as writing it.
-  if (text.length > MAX_CACHED_TEXT_BYTES) return
-  const bytes = utf8Length(text)
-  if (bytes > MAX_CACHED_TEXT_BYTES) return
-  for (const [oldest, entry] of cache.texts) {
-    if (cache.texts.size < MAX_CACHE_ENTRIES && cache.bytes + bytes <= MAX_CACHE_BYTES) break
+  if (text.length > MAX_CACHED_TEXT_LENGTH) return
+  for (const [oldest, oldestText] of cache.texts) {
+    if (cache.texts.size < MAX_CACHE_ENTRIES && cache.length + text.length <= MAX_CACHE_LENGTH) break
     cache.texts.delete(oldest)
-    cache.bytes -= entry.bytes
+    cache.length -= oldestText.length
   }
-  cache.texts.set(value, { text, bytes })
-  cache.bytes += bytes
+  cache.texts.set(value, text)
+  cache.length += text.length
 }
 
 /** Sorted keys, no white space; anything that is not plain JSON data is refused, never dropped. */

@@ -7,7 +7,14 @@ import type { CanvasDraft } from '#shared/canvas/types.ts'
 import { allEntries } from '#pages/app/library/entries.ts'
 import type { ShownCanvas } from '#pages/app/stage/shown-canvas.ts'
 import { type HeadlessApplication, startHeadless } from '../support/headless/application.ts'
-import { addProject, createPersonalCanvas, openCanvas, untilShown } from '../support/headless/user.ts'
+import {
+  addProject,
+  createPersonalCanvas,
+  openCanvas,
+  showConversations,
+  signIn,
+  untilShown,
+} from '../support/headless/user.ts'
 
 // Other programs, and disks that are pulled out, under an open canvas.
 
@@ -78,4 +85,24 @@ it('takes the work of a canvas whose project is gone to the personal ones', asyn
   write(kept, '三')
   expect(await kept.autosave.save()).toBe(true)
   expect(textsIn(fileOf(kept))).toEqual(['一', '二', '三'])
+})
+
+it('answers beside a canvas whose file another program has rewritten, and never about a version that it cannot see', async () => {
+  const app = await startHeadless()
+  await signIn(app)
+  const canvas = await addProject(app)
+  write(canvas, '一')
+  expect(await canvas.autosave.save()).toBe(true)
+  const { ask, state } = await showConversations(app, canvas)
+  app.service.script([{ answer: 'A' }, { answer: 'B' }])
+  await ask('甲')
+  writeFileSync(fileOf(canvas), readFileSync(fileOf(canvas)))
+  await ask('乙')
+  expect(state().thread!.messages.map(({ body }) => body)).toEqual(['甲', 'A', '乙', 'B'])
+
+  writeAsAnother(fileOf(canvas), '别人写的')
+  app.page.assistant.sending.type('丙')
+  await app.page.assistant.sending.send()
+  const own = await untilShown(app, '画布 1（我的改动）')
+  expect([textsIn(fileOf(own)), textsIn(fileOf(canvas))]).toEqual([['一'], ['别人写的']])
 })

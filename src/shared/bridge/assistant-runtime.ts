@@ -163,6 +163,9 @@ export type RuntimeCommand<Type extends RuntimeCommandType = RuntimeCommandType>
 
 export type FailureStatus = 'recovery-required' | 'scope-mismatch' | 'conflict' | 'unavailable' | 'invalid'
 
+/** The `reasonClass` when the page's grant is over, or the canvas file is no longer the one that it was given for. */
+export const CANVAS_GRANT_LOST = 'ASSISTANT_CANVAS_SCOPE_LOST'
+
 /** `reasonClass` is a code: the page has a sentence for each status. */
 export interface RuntimeFailure {
   readonly ok: false

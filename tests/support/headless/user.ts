@@ -65,6 +65,7 @@ export async function showConversations(app: HeadlessApplication, canvas: ShownC
     revealNode: () => {},
     readOldConversations: () => readOldConversations(storedDraft, undefined, scope),
     importFiles: async () => [],
+    keepGrant: canvas.keepGrant,
   } satisfies AssistantPlace)
   const state = conversation.getSnapshot
   await until('the conversations', () => state().phase === 'ready')

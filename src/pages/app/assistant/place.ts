@@ -13,7 +13,7 @@ import type { AssistantPlace } from './conversation/port.ts'
 import { readOldConversations } from './old-conversations.ts'
 
 export interface PlaceNeeds {
-  readonly canvas: Pick<ShownCanvas, 'identity' | 'scopeKey' | 'session' | 'storedDraft'>
+  readonly canvas: Pick<ShownCanvas, 'identity' | 'keepGrant' | 'scopeKey' | 'session' | 'storedDraft'>
   readonly host: AssistantCanvasHost
   readonly undo: AssistantPlace['undo']
   readonly projectKey: string
@@ -60,6 +60,7 @@ export function createAssistantPlace(needs: PlaceNeeds): AssistantPlace | null {
     readOldConversations: () =>
       readOldConversations(storedDraft, session.readDraft().assistantTaskLedger?.threadKernel, scope),
     importFiles: async (files) => getChatCanvas()?.importFiles(files) ?? [],
+    keepGrant: canvas.keepGrant,
     undo,
   })
 }

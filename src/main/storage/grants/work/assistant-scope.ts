@@ -1,4 +1,5 @@
 import { readdirSync } from 'node:fs'
+import { CANVAS_GRANT_LOST } from '#shared/bridge/assistant-runtime.ts'
 import { orNull } from '#shared/kit/records.ts'
 import { expectedScope } from '#shared/assistant/scopes/canvas-scope.ts'
 import { CANVAS_KEYS, type CanvasScope, type ThreadScope } from '#shared/kit/runtime-scopes.ts'
@@ -46,6 +47,8 @@ function isScopeOf(canvas: VerifiedStorageRecord, requested: CanvasScope): boole
   return hasSameFields && CANVAS_KEYS.every((key) => requested[key] === expected[key])
 }
 
+const grantLost = (text: string) => Object.assign(new Error(text), { code: CANVAS_GRANT_LOST })
+
 /** The scope under which a page may use the assistant is never its own claim: it follows from its grant. */
 export function createAssistantScopes(
   authority: CanvasStorageAuthority,
@@ -69,9 +72,9 @@ export function createAssistantScopes(
   /** The page's own canvas, or another one of the same project. */
   function resolveAssistantOwnedContext({ sender }: SenderEvent, requested: CanvasScope): AssistantOwnedContext {
     const context = authority.currentContextForSender(sender)
-    if (!context) throw new Error('助手记录缺少当前画布存储授权。')
+    if (!context) throw grantLost('助手记录缺少当前画布存储授权。')
     if (!authority.isBeingWritten(context.rootPath) && !snapshotsMatch(snapshotOf(context), context)) {
-      throw new Error('助手记录对应的画布存储身份已经变化。')
+      throw grantLost('助手记录对应的画布存储身份已经变化。')
     }
     const canvas = isScopeOf(context, requested) ? context : findSibling(context, requested)
     if (!canvas) throw new Error('助手请求与当前画布身份不匹配。')

@@ -1,15 +1,19 @@
 import type { ThreadProjection } from '#shared/bridge/assistant-projection.ts'
-import type {
-  RuntimeAnswer,
-  RuntimeCommand,
-  RuntimeCommands,
-  RuntimeProjectionEvent,
+import {
+  CANVAS_GRANT_LOST,
+  type RuntimeAnswer,
+  type RuntimeCommand,
+  type RuntimeCommands,
+  type RuntimeProjectionEvent,
 } from '#shared/bridge/assistant-runtime.ts'
 import { type RunScope, scopeDigest, type ThreadScope } from '#shared/kit/runtime-scopes.ts'
 import { createStore, type ReadableStore } from '#shared/kit/store.ts'
+import { isOneOf } from '#shared/kit/values.ts'
 import type { AssistantPlace, AssistantPort } from './port.ts'
 import { createProjectionReader, type ProjectionReader } from './projection-reader.ts'
 import { applyProjection, emptyProjection, hasEnded, type HeldProjection } from './projection-state.ts'
+
+const READS = ['open-canvas', 'read-thread', 'read-run'] as const
 
 /** A message on its way to the main process. */
 export interface SentMessage {
@@ -116,7 +120,14 @@ export function createConversation({ port, newId = () => crypto.randomUUID(), wa
 
   const command: Conversation['command'] = async (type, fields, before) => {
     const { place } = getSnapshot()
-    const answer = await port.assistantRuntimeCommand({ type, ...fields } as unknown as RuntimeCommand<typeof type>)
+    const ask = () => port.assistantRuntimeCommand({ type, ...fields } as unknown as RuntimeCommand<typeof type>)
+    let answer = await ask()
+    // Another program was at the canvas's file, or nobody at the canvas for hours. Only what the user does is worth a
+    // look at the file: it may show that the canvas has to go on in a copy.
+    if (!answer.ok && answer.reasonClass === CANVAS_GRANT_LOST && !isOneOf(type, READS) && place?.keepGrant) {
+      await place.keepGrant()
+      answer = await ask()
+    }
     // Another canvas may be shown by now.
     if (answer.ok && getSnapshot().place === place)
       take((answer as { projection: ThreadProjection }).projection, before)

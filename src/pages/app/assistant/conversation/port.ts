@@ -33,6 +33,8 @@ export interface AssistantPlace {
   readonly importFiles?: (files: readonly File[]) => Promise<readonly string[]>
   /** What earlier versions kept in the canvas file itself. */
   readonly readOldConversations?: () => OldConversations | null
+  /** Takes a new grant when the page has lost its own. */
+  readonly keepGrant?: () => Promise<void>
   /** Without it no undo is offered. */
   readonly undo?: (action: UndoAction) => Promise<UndoOutcome>
 }

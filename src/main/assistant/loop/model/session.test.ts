@@ -6,6 +6,7 @@ import { grantFor } from '../../records/model/session-facts.ts'
 import type { ModelSessionEvent, StreamRecord } from '../../records/model/types.ts'
 import { refusalResponse } from '../../records/policy/billing-refusal.ts'
 import { SCOPE } from '../run-methods/testing.ts'
+import { createModelPortState } from './port-state.ts'
 import { createPortRun, type PortRunOptions } from './testing.ts'
 
 const TURN = { localTurnId: 'turn-1' } as const
@@ -51,6 +52,15 @@ test('the same event is written once, and no other one takes its place', async (
 
   run.state = { ...run.state, bindingDigest: undefined }
   await expect(runtimeStore.runStore.readHarnessModelSession({ scope: SCOPE })).rejects.toThrow('SESSION_OWNER')
+})
+
+test('a claim that another port made meanwhile is not made again', async () => {
+  const { state, runtimeStore } = await anAdmittedTurn()
+  const other = createModelPortState({ scope: SCOPE, runtimeStore, clock: () => 2 })
+  const claim = { type: 'turn-dispatched', ...TURN } as const
+  expect(await other.write(claim)).toMatchObject({ duplicate: false })
+  await other.write({ type: 'cancel-requested', body: { appId: 'app', clientCancelId: 'cancel-1' } })
+  expect(await state.write(claim)).toMatchObject({ duplicate: true, session: { cancel: { ack: null } } })
 })
 
 describe('no work begins', () => {

@@ -11,8 +11,8 @@ export interface Timer {
 }
 
 export function createTimer({
-  setTimer = (callback, delayMs) => setTimeout(callback, delayMs),
-  clearTimer = (handle) => clearTimeout(handle),
+  setTimer = (callback, delayMs) => window.setTimeout(callback, delayMs),
+  clearTimer = (handle) => window.clearTimeout(handle),
 }: TimerNeeds = {}): Timer {
   let handle: number | null = null
   let generation = 0

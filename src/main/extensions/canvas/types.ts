@@ -33,7 +33,7 @@ export interface InspectedImage extends Size {
   readonly mimeType: string
 }
 
-/** The decoding happens before the gate is taken; this gives its outcome at the step where it belongs. */
+/** The pictures are decoded before the gate is taken; this gives each outcome at the step where it belongs. */
 export type InspectImage = (bytes: Uint8Array, pngOnly?: boolean) => InspectedImage
 
 export type SessionPhase = 'ready' | 'submitting' | 'materialized' | 'failed' | 'committed'

@@ -1,34 +1,30 @@
 import type { LocalFrameTarget } from '#shared/bridge/video-frames.ts'
-import { type OriginalVideoSelection, selectOriginalVideo } from '#shared/canvas/derived/media-source.ts'
-import { onlyWithId } from '#shared/canvas/derived/proofs.ts'
-import { errorCode } from '#shared/kit/errors.ts'
-import { asList, asRecord, type UnknownRecord } from '#shared/kit/values.ts'
 import type { WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
-import { storageIdentityOf } from '#main/storage/grants/identity/snapshot.ts'
-import type { CanvasStorageRuntime } from '#main/storage/grants/runtime.ts'
-import type { OwnedRequest } from '#main/storage/grants/sources/references.ts'
-import type { CanvasStorageContext, StorageGrantContext } from '#main/storage/grants/types.ts'
-import { samePath } from '#main/platform/files/paths.ts'
-import { findCanvas, recordsOf } from '../delivery/results/saved-canvas.ts'
-import { getWorkflowFilePath, strictReadWorkflowFile } from '#main/storage/projects/canvases/canvas-file.ts'
-import { projectRelocatedPayload } from '#main/storage/projects/roots/relocated-payload.ts'
-import type { SafePathGuard } from '#main/storage/projects/roots/safe-path-guard.ts'
+import { type OriginalVideoSelection, selectOriginalVideo } from '#shared/canvas/derived/media-source.ts'
+import { isLocked, onlyWithId } from '#shared/canvas/derived/proofs.ts'
+import { errorCode } from '#shared/kit/errors.ts'
+import type { UnknownRecord } from '#shared/kit/values.ts'
 import type { PageEvent } from '#main/platform/requests/trusted-ipc.ts'
+import {
+  bindShownCanvas,
+  type CanvasRefusal,
+  type HeldCanvas,
+  type ShownCanvasNeeds,
+} from '#main/storage/grants/shown-canvas.ts'
+import type { OwnedRequest } from '#main/storage/grants/sources/references.ts'
+import { findCanvas } from '../delivery/results/saved-canvas.ts'
 import { fail } from '../records/video-frames/failures.ts'
+import { cleanTarget } from '../records/video-frames/operation-record.ts'
 import { createFrameStore, type LocalFrameStore } from './frame-store.ts'
-import { cleanTarget, isSameValue } from '../records/video-frames/operation-record.ts'
 
-type FrameStorage = Pick<
-  CanvasStorageRuntime,
-  | 'resolveGrantedCanvasContext'
-  | 'currentCanvasScope'
-  | 'prepareGrantedExecutionRoot'
-  | 'assertGenerationPreparationContext'
->
+export type FrameOwnerNeeds = ShownCanvasNeeds
 
-export interface FrameOwnerNeeds {
-  readonly storage: FrameStorage
-  readonly guard: Pick<SafePathGuard, 'projectRootAliases'>
+const REFUSALS: Readonly<Record<CanvasRefusal, string>> = {
+  'foreign-frame': 'SENDER',
+  'not-ready': 'SCOPE',
+  switched: 'SCOPE',
+  moved: 'SCOPE',
+  waits: 'ASYNC_ROOT_OPERATION',
 }
 
 export interface FrameSource {
@@ -60,22 +56,10 @@ export interface FrameCanvasOwner {
   ) => Promise<Value>
 }
 
-export const isFromMainFrame = ({ sender, frame }: PageEvent) => frame === sender.mainFrame()
-
-function targetOf({
-  rootIdentity,
-  storageKind,
-  canvasId,
-  workflowFileName,
-}: StorageGrantContext | CanvasStorageContext) {
-  return cleanTarget({ storageIdentity: storageIdentityOf(rootIdentity), storageKind, canvasId, workflowFileName })
-}
-
 function findSource(payload: WorkflowPayload, nodeId: string): FrameSource {
-  const { nodes, groups } = findCanvas(payload)
-  const node = onlyWithId(nodes, nodeId) ?? fail('SOURCE_UNAVAILABLE')
-  const isInLockedGroup = recordsOf(groups).some(({ locked, nodeIds }) => locked && asList(nodeIds).includes(nodeId))
-  if (asRecord(node.data).locked || isInLockedGroup) fail('SOURCE_LOCKED')
+  const canvas = findCanvas(payload)
+  const node = onlyWithId(canvas.nodes, nodeId) ?? fail('SOURCE_UNAVAILABLE')
+  if (isLocked(canvas, node)) fail('SOURCE_LOCKED')
   return { node, selection: selectOriginalVideo(node), payload }
 }
 
@@ -85,27 +69,11 @@ export function createFrameCanvasOwner(
   event: PageEvent,
   rootGrantId: string,
 ): FrameCanvasOwner {
-  const { storage } = needs
-  if (!isFromMainFrame(event)) fail('SENDER')
-  const granted = storage.resolveGrantedCanvasContext({ rootGrantId }, event)
-  if (!storage.currentCanvasScope(event)) fail('SCOPE')
-  const { rootPath } = granted
-  const target = targetOf(granted)
-  const earlierRoots = target.storageKind === 'project' ? needs.guard.projectRootAliases(rootPath) : []
+  const canvas = bindShownCanvas(needs, event, rootGrantId, (reason) => fail(REFUSALS[reason]))
+  const { rootPath, earlierRoots } = canvas
+  const target = cleanTarget(canvas.identity)
 
-  /** As the page was given it: after a rename of the folder, the file names the old place until its next save. */
-  function read(): WorkflowPayload {
-    const { payload } = strictReadWorkflowFile(getWorkflowFilePath(rootPath, target.workflowFileName))
-    return projectRelocatedPayload(payload, rootPath, earlierRoots)
-  }
-
-  function contextOf(operationId: string, request: OwnedRequest, prepared: CanvasStorageContext): FrameRootContext {
-    if (!isSameValue(targetOf(prepared), target) || !samePath(prepared.rootPath, rootPath)) fail('SCOPE')
-    function guard(): true {
-      storage.assertGenerationPreparationContext(prepared)
-      const now = storage.resolveGrantedCanvasContext({ rootGrantId }, event, { holdsGate: true })
-      return (now.epoch === prepared.epoch && now.locatorKey === prepared.locatorKey) || fail('SCOPE')
-    }
+  function contextOf(operationId: string, { request, guard, read }: HeldCanvas): FrameRootContext {
     const access = { request, target, guard, earlierRoots }
     const store = operationId ? createFrameStore({ ...access, operationId }) : undefined
     return { ...access, rootPath, store, read, readSource: (nodeId) => findSource(read(), nodeId) }
@@ -114,19 +82,9 @@ export function createFrameCanvasOwner(
   return Object.freeze<FrameCanvasOwner>({
     target,
     async withRoot(operationId, step, referenceAssets) {
-      // The storage turns whatever a step throws into a sentence of its own.
-      let stepFailure: unknown
-      const root = await storage.prepareGrantedExecutionRoot(event, { rootGrantId, referenceAssets }, (...prepared) => {
-        try {
-          const value = step(contextOf(operationId, ...prepared))
-          return value instanceof Promise ? fail('ASYNC_ROOT_OPERATION') : value
-        } catch (failure) {
-          stepFailure = failure
-          throw failure
-        }
-      })
-      if ('prepared' in root) return root.prepared
-      if (errorCode(stepFailure)?.startsWith('LOCAL_FRAME_')) throw stepFailure
+      const outcome = await canvas.hold((held) => step(contextOf(operationId, held)), { referenceAssets })
+      if (outcome.ok) return outcome.value
+      if (errorCode(outcome.thrown)?.startsWith('LOCAL_FRAME_')) throw outcome.thrown
       return fail('STORAGE_REJECTED')
     },
   })

@@ -96,6 +96,15 @@ export function resolveImageEditSource(node: unknown): ImageEditSelection {
   })
 }
 
+/** Whether a node still offers the selected picture, and these are the bytes that it records. */
+export function imageEditMatches(node: unknown, selection: ImageEditSelection, sha256: string): boolean {
+  return holds(
+    () =>
+      canonicalJson(resolveImageEditSource(node)) === canonicalJson(selection) &&
+      ['', sha256].includes(selection.expectedSha256),
+  )
+}
+
 export function imageEditResultIds(resultId: unknown): { readonly nodeId: string; readonly edgeId: string } {
   const id = matching(resultId, RESULT_ID, saying('扩展结果身份无效。'))
   return { nodeId: `extension-result-${id}`, edgeId: `extension-source-${id}` }

@@ -33,6 +33,12 @@ export function onlyWithId(list: unknown, id: string): UnknownRecord | undefined
   return found.length === 1 ? found[0] : undefined
 }
 
+/** By itself, or through a group that holds it. */
+export function isLocked(draft: unknown, node: UnknownRecord): boolean {
+  const isHeld = ({ locked, nodeIds }: UnknownRecord) => !!locked && asList(nodeIds).includes(node.id)
+  return !!asRecord(node.data).locked || asList(asRecord(draft).groups).map(asRecord).some(isHeld)
+}
+
 /** The data of the one node with an id, when it has the given type. */
 export function onlyNodeData(draft: unknown, id: string, type: string): UnknownRecord | undefined {
   const node = onlyWithId(asRecord(draft).nodes, id)

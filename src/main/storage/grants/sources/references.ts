@@ -35,7 +35,12 @@ interface ReferencePlan {
   readonly source: () => SanitizedReference
 }
 
-interface Planning {
+export interface ReferenceLimits {
+  /** For bytes that stay on this machine; otherwise each kind has the limit of an upload. */
+  readonly maxReferenceBytes?: number
+}
+
+interface Planning extends ReferenceLimits {
   readonly sources: SourceCapabilities
   readonly context: StorageGrantContext
   readonly held: DisposalStore
@@ -63,17 +68,18 @@ export function assertBoundedDataUrl(dataUrl: string, maxBytes: number): number 
 const kindOf = (asset: UnknownRecord) =>
   choiceOr(asText(asset.type).toLowerCase(), ['image', 'video', 'audio'], 'image')
 
-const byteLimitOf = (asset: UnknownRecord) =>
-  Math.min(PUBLIC_UPLOAD_MAX_BYTES[kindOf(asset)], RUNTIME_MATERIALIZE_MAX_BYTES)
+const byteLimitOf = ({ maxReferenceBytes }: ReferenceLimits, asset: UnknownRecord) =>
+  Math.min(maxReferenceBytes ?? PUBLIC_UPLOAD_MAX_BYTES[kindOf(asset)], RUNTIME_MATERIALIZE_MAX_BYTES)
 
 function ownedBytes(asset: UnknownRecord, bytes: Buffer, path: string): SanitizedReference {
   return { __mainOwnedBytes: bytes, filename: asText(asset.filename) || basename(path), sizeBytes: bytes.length }
 }
 
-function planCapability({ sources, context, held }: Planning, asset: UnknownRecord, id: string): ReferencePlan {
+function planCapability(planning: Planning, asset: UnknownRecord, id: string): ReferencePlan {
+  const { sources, context, held } = planning
   const maxBytes = sources.sizeOf(context, id, 'runtime-reference')
   held.add(() => sources.discard(id))
-  if (maxBytes > byteLimitOf(asset)) throw new Error('受控文件超过允许大小。')
+  if (maxBytes > byteLimitOf(planning, asset)) throw new Error('受控文件超过允许大小。')
   function source(): SanitizedReference {
     const { bytes, canonicalPath } = sources.consumeSourceCapability(context, id, 'runtime-reference', { maxBytes })
     return ownedBytes(asset, bytes, canonicalPath)
@@ -81,11 +87,13 @@ function planCapability({ sources, context, held }: Planning, asset: UnknownReco
   return { countedBytes: maxBytes, source }
 }
 
-function planOwnedFile({ context, held }: Planning, asset: UnknownRecord, paths: readonly string[]): ReferencePlan {
+function planOwnedFile(planning: Planning, asset: UnknownRecord, paths: readonly string[]): ReferencePlan {
+  const { context, held } = planning
+  const maxBytes = byteLimitOf(planning, asset)
   const [proof] = paths.map((path) => assertOrdinaryOwnedFile(context.rootPath, path))
-  if (proof!.stat.size > byteLimitOf(asset))
+  if (proof!.stat.size > maxBytes)
     throw Object.assign(new Error(describeUploadLimit(kindOf(asset))), { code: REFERENCE_TOO_LARGE })
-  const file = openStableOwnedFile(context.rootPath, paths[0]!, { maxBytes: byteLimitOf(asset) })
+  const file = openStableOwnedFile(context.rootPath, paths[0]!, { maxBytes })
   held.add(file.close)
   return { countedBytes: Number(file.size), source: () => ownedBytes(asset, file.readBytes(), file.canonicalPath) }
 }
@@ -102,7 +110,8 @@ function planReference(planning: Planning, asset: UnknownRecord): ReferencePlan 
     throw new Error('参考素材同时包含多种来源。')
   }
   if (url) return { countedBytes: 0, source: () => (asset.cloudUrl ? { url, cloudUrl: url } : { url }) }
-  if (dataUrl) return { countedBytes: assertBoundedDataUrl(dataUrl, byteLimitOf(asset)), source: () => ({ dataUrl }) }
+  if (dataUrl)
+    return { countedBytes: assertBoundedDataUrl(dataUrl, byteLimitOf(planning, asset)), source: () => ({ dataUrl }) }
   if (capabilityId) return planCapability(planning, asset, capabilityId)
   if (localPaths.length > 0) return planOwnedFile(planning, asset, localPaths)
   throw new Error('参考素材缺少主进程可验证来源。')
@@ -117,6 +126,7 @@ export function sanitizeRuntimeRequest(
   sources: SourceCapabilities,
   context: StorageGrantContext,
   request: UnknownRecord,
+  limits: ReferenceLimits = {},
 ): OwnedRequest {
   const assets = asList(request.referenceAssets).map((asset) => (isPlainObject(asset) ? asset : {}))
   if (assets.length > RUNTIME_REFERENCE_MAX_COUNT) {
@@ -126,7 +136,7 @@ export function sanitizeRuntimeRequest(
   try {
     let total = 0
     const plans = assets.map((asset) => {
-      const { countedBytes, source } = planReference({ sources, context, held }, asset)
+      const { countedBytes, source } = planReference({ ...limits, sources, context, held }, asset)
       total += countedBytes
       if (total > RUNTIME_REFERENCE_MATERIALIZE_TOTAL_MAX_BYTES)
         throw new Error('单次生成参考素材累计大小超过安全上限。')

@@ -8,7 +8,7 @@ import type { CanvasStorageAuthority } from '../grants/authority.ts'
 import { storageIdentityOf } from '../identity/snapshot.ts'
 import type { Ports } from '../ports.ts'
 import { createReferenceCaptureOwner } from '../sources/reference-capture.ts'
-import { type OwnedRequest, sanitizeRuntimeRequest } from '../sources/references.ts'
+import { type OwnedRequest, type ReferenceLimits, sanitizeRuntimeRequest } from '../sources/references.ts'
 import type { CanvasStorageContext, SenderEvent, StorageGrantContext } from '../types.ts'
 import { type GrantedCanvas, ROOT_BUSY } from './granted-canvas.ts'
 import { type StorageFailure, type StorageFailureCode, storageGenerationRejection } from './storage-rejection.ts'
@@ -56,11 +56,12 @@ export function createExecutionRoots(authority: CanvasStorageAuthority, granted:
     request: UnknownRecord,
     asked: StorageGrantContext,
     prepare: Step<Prepared>,
+    limits?: ReferenceLimits,
   ): Promise<ExecutionRoot<Prepared> | StorageFailure> {
     const resolveLocked = () => granted.resolveGrantedCanvasContext(request, event, { holdsGate: true })
     const ownReferences = (context: StorageGrantContext) =>
       captures.read(request, context) ??
-      captures.capture(sanitizeRuntimeRequest(authority.sources, context, request), context)
+      captures.capture(sanitizeRuntimeRequest(authority.sources, context, request, limits), context)
 
     let code: StorageFailureCode = 'STORAGE_AUTHORITY_INVALID'
     try {
@@ -88,6 +89,7 @@ export function createExecutionRoots(authority: CanvasStorageAuthority, granted:
     event: SenderEvent,
     request: UnknownRecord,
     prepare: Step<Prepared>,
+    limits?: ReferenceLimits,
   ): Promise<ExecutionRoot<Prepared> | StorageFailure> {
     let asked: StorageGrantContext
     try {
@@ -103,7 +105,7 @@ export function createExecutionRoots(authority: CanvasStorageAuthority, granted:
       return failure('STORAGE_AUTHORITY_INVALID', '等待期间画布存储身份已经变化。')
     }
     if (!lease) return failure('STORAGE_ROOT_BUSY', ROOT_BUSY)
-    return prepareUnderGate(event, request, asked, prepare).finally(lease.release)
+    return prepareUnderGate(event, request, asked, prepare, limits).finally(lease.release)
   }
 
   async function withPreparedExecutionRoot<Prepared, Result>(

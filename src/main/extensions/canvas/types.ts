@@ -51,4 +51,9 @@ export interface EditedSession {
   readonly sourceSha256: string
   readonly baseBytes: Buffer
   readonly baseMime: string
+  /**
+   * Of a session that goes on with a staged batch: the id under which its artboards are saved when they are no longer
+   * the staged ones, byte for byte. Null otherwise.
+   */
+  readonly replacementId: string | null
 }

@@ -1,0 +1,142 @@
+// Drawings on photographed paper: straightened, freed from shadows and stains, or taken off the paper.
+
+import type { Projection } from '../jobs.ts'
+import type { Point, SketchParameters } from '../parameters/types.ts'
+import { lightOf, rgbaOf, toByte } from './colors.ts'
+import type { PixelLoop, Pixels } from './loop.ts'
+import { blurPasses, emptyPlane, extremePasses, magnifierOf, type Plane, reducedSize } from './planes.ts'
+import { blankPixels, eachRow, oneStep } from './rows.ts'
+import { projectedFrom } from './warp.ts'
+
+type Cleaning = Exclude<SketchParameters, { readonly kind: 'rectify' }>
+type LineArt = Extract<SketchParameters, { readonly kind: 'lineart' }>
+
+/** Paper in shade is at least this bright beside the paper in the light; anything darker was painted black. */
+const DARKEST_SHADE = 0.45
+/** Between these parts of the paper's brightness lies its grain, which turns white. */
+const GRAIN = [0.78, 0.94] as const
+
+export function sketchLoop(pixels: Pixels, parameters: SketchParameters): PixelLoop {
+  if (parameters.kind !== 'rectify') return cleaningLoop(pixels, parameters)
+  const { width, height, quad } = parameters
+  const [a, b, c, d, e, f, g, h, i] = unitSquareOnto(quad)
+  const toSource: Projection = [a / width, b / height, c, d / width, e / height, f, g / width, h / height, i]
+  return projectedFrom(pixels, parameters, toSource)
+}
+
+/** Corners clockwise from the upper left one. */
+function unitSquareOnto([p0, p1, p2, p3]: readonly [Point, Point, Point, Point]): Projection {
+  const [dx1, dx2, dx3] = [p1.x - p2.x, p3.x - p2.x, p0.x - p1.x + p2.x - p3.x]
+  const [dy1, dy2, dy3] = [p1.y - p2.y, p3.y - p2.y, p0.y - p1.y + p2.y - p3.y]
+  const area = dx1 * dy2 - dx2 * dy1
+  const g = (dx3 * dy2 - dx2 * dy3) / area
+  const h = (dx1 * dy3 - dx3 * dy1) / area
+  return [
+    p1.x - p0.x + g * p1.x,
+    p3.x - p0.x + h * p3.x,
+    p0.x,
+    p1.y - p0.y + g * p1.y,
+    p3.y - p0.y + h * p3.y,
+    p0.y,
+    g,
+    h,
+    1,
+  ]
+}
+
+function cleaningLoop(pixels: Pixels, parameters: Cleaning): PixelLoop {
+  const { data, width, height } = pixels
+  const output = blankPixels(pixels)
+  const factor = Math.max(2, Math.round(parameters.radius / 4))
+  const paper = [0, 1, 2].map(() => emptyPlane(reducedSize(pixels, factor)))
+  const magnifier = magnifierOf(pixels, paper[0]!, factor)
+  const paperRows = paper.map(() => new Float32Array(width))
+  const [paperRed, paperGreen, paperBlue] = paperRows as [Float32Array, Float32Array, Float32Array]
+  const write = parameters.kind === 'clean' ? writeClean(parameters.strength) : writeLine(parameters)
+
+  const finish = eachRow(height, (y) => {
+    for (const [channel, plane] of paper.entries()) magnifier.row(plane, y, paperRows[channel]!)
+    for (let x = 0, at = y * width * 4; x < width; x++, at += 4) {
+      write(data, at, paperRed[x]!, paperGreen[x]!, paperBlue[x]!, output.data)
+    }
+  })
+  return { output, passes: [...paperPasses(pixels, paper, factor, parameters.radius), finish] }
+}
+
+/** How bright the bare paper is everywhere: the brightest of the surroundings, made even. */
+function paperPasses({ data, width, height }: Pixels, paper: readonly Plane[], factor: number, radius: number) {
+  const cells = Math.max(1, Math.round(radius / factor))
+  const collect = eachRow(paper[0]!.height, (row) => {
+    for (const [channel, plane] of paper.entries()) {
+      for (let cell = 0; cell < plane.width; cell++) {
+        let [sum, count] = [0, 0]
+        for (let y = row * factor; y < Math.min(height, (row + 1) * factor); y++) {
+          const end = (y * width + Math.min(width, (cell + 1) * factor)) * 4
+          for (let at = (y * width + cell * factor) * 4; at < end; at += 4) {
+            sum += 255 + ((data[at + channel]! - 255) * data[at + 3]!) / 255
+            count++
+          }
+        }
+        plane.data[row * plane.width + cell] = sum / count
+      }
+    }
+  })
+  const even = oneStep(() => {
+    for (const plane of paper) {
+      const least = usualPaper(plane) * DARKEST_SHADE
+      for (let cell = 0; cell < plane.data.length; cell++) plane.data[cell] = Math.max(least, plane.data[cell]!)
+    }
+  })
+  return [
+    collect,
+    ...paper.flatMap((plane) => [...extremePasses(plane, cells, Math.max), ...extremePasses(plane, cells, Math.min)]),
+    even,
+    ...blurPasses(paper, [cells, cells], 'same'),
+  ]
+}
+
+/** The value that only a tenth of the cells exceed. */
+function usualPaper({ data }: Plane): number {
+  const counts = new Uint32Array(256)
+  for (const value of data) counts[value]!++
+  let value = 255
+  for (let above = counts[255]!; above < data.length / 10 && value > 0; above += counts[value]!) value--
+  return value
+}
+
+/** Writes a pixel from the source's, given the brightness of the bare paper there. */
+type Write = (data: Uint8Array, at: number, red: number, green: number, blue: number, out: Uint8Array) => void
+
+function writeClean(strength: number): Write {
+  return (data, at, paperRed, paperGreen, paperBlue, out) => {
+    const [red, green, blue] = [data[at]! / paperRed, data[at + 1]! / paperGreen, data[at + 2]! / paperBlue]
+    const part = Math.min(1, Math.max(0, (Math.min(red, green, blue) - GRAIN[0]) / (GRAIN[1] - GRAIN[0])))
+    const white = part * part * (3 - 2 * part)
+    out[at] = toByte(data[at]! + ((red + (1 - red) * white) * 255 - data[at]!) * strength)
+    out[at + 1] = toByte(data[at + 1]! + ((green + (1 - green) * white) * 255 - data[at + 1]!) * strength)
+    out[at + 2] = toByte(data[at + 2]! + ((blue + (1 - blue) * white) * 255 - data[at + 2]!) * strength)
+    out[at + 3] = data[at + 3]!
+  }
+}
+
+/** `strength` says how far the paper counts as what it is rather than as white. */
+function writeLine(parameters: LineArt): Write {
+  const { strength, threshold, gain } = parameters
+  const isOriginal = parameters.colorMode === 'original'
+  const [inkRed, inkGreen, inkBlue] = rgbaOf(parameters.colorMode === 'custom' ? parameters.color : '#000000')
+  const brightness = (paper: number) => 255 + (paper - 255) * strength
+  return (data, at, paperRed, paperGreen, paperBlue, out) => {
+    const red = Math.min(1, data[at]! / brightness(paperRed))
+    const green = Math.min(1, data[at + 1]! / brightness(paperGreen))
+    const blue = Math.min(1, data[at + 2]! / brightness(paperBlue))
+    // A yellow line is nearly as light as the paper, but far less blue.
+    const darkness = 1 - (lightOf(red, green, blue) + Math.min(red, green, blue)) / 2
+    const ink = Math.min(1, (darkness - threshold) * gain)
+    if (ink <= 0) return
+    // The line's own colour is what, thinned with white paper, gives the colour that was seen.
+    out[at] = isOriginal ? toByte(255 * (1 - (1 - red) / ink)) : inkRed
+    out[at + 1] = isOriginal ? toByte(255 * (1 - (1 - green) / ink)) : inkGreen
+    out[at + 2] = isOriginal ? toByte(255 * (1 - (1 - blue) / ink)) : inkBlue
+    out[at + 3] = ink * data[at + 3]! + 0.5
+  }
+}

@@ -1,0 +1,243 @@
+import type { Projection, Size } from '../jobs.ts'
+import { toByte } from './colors.ts'
+import type { PixelLoop, PixelPass, Pixels } from './loop.ts'
+import { blankPixels, eachRow } from './rows.ts'
+
+/** Where the picture shrinks more one way than the other, this many samples are set along the longer one. */
+const MAX_SAMPLES = 8
+/** Up to this many source pixels for one of the output, the sharp filter shows no false pattern. */
+const SHARP = 1.25
+
+export function warpLoop(pixels: Pixels, parameters: Size & { readonly projection: Projection }): PixelLoop {
+  return projectedFrom(pixels, parameters, inverse(parameters.projection))
+}
+
+/** The other way round, up to a factor, which a projection does not mind. */
+function inverse([a, b, c, d, e, f, g, h, i]: Projection): Projection {
+  const entries = [
+    e * i - f * h,
+    c * h - b * i,
+    b * f - c * e,
+    f * g - d * i,
+    a * i - c * g,
+    c * d - a * f,
+    d * h - e * g,
+    b * g - a * h,
+    a * e - b * d,
+  ]
+  const sign = Math.sign(a * entries[0]! + b * entries[3]! + c * entries[6]!)
+  const largest = Math.max(...entries.map(Math.abs))
+  return entries.map((entry) => (entry * sign) / largest) as unknown as Projection
+}
+
+/** `toSource` leads from the output to the source; what lies on the far side of its horizon stays empty. */
+export function projectedFrom(pixels: Pixels, size: Size, toSource: Projection): PixelLoop {
+  const [a, b, c, d, e, f, g, h, i] = toSource
+  const output = blankPixels(size)
+  const passes = mappingPasses(pixels, output, levelsNeeded(pixels, size, toSource), (u, v, place) => {
+    const w = g * u + h * v + i
+    if (w <= 0) return false
+    const x = (a * u + b * v + c) / w
+    const y = (d * u + e * v + f) / w
+    place[0] = x
+    place[1] = y
+    place[2] = (a - g * x) / w
+    place[3] = (d - g * y) / w
+    place[4] = (b - h * x) / w
+    place[5] = (e - h * y) / w
+    return true
+  })
+  return { output, passes }
+}
+
+/**
+ * Writes for a place of the output: x and y in the source, how far they move for a step to the right, and for a step
+ * down. False when there is nothing.
+ */
+export type Locate = (u: number, v: number, place: Float64Array) => boolean
+
+/** `levels`: how often the source has to be halved for the part that shrinks most. */
+export function mappingPasses(pixels: Pixels, output: Pixels, levels: number, locate: Locate): PixelPass[] {
+  const { width, height } = pixels
+  const out = output.data
+  const smaller: Pixels[] = [pixels]
+  const sum = new Float64Array(4)
+  const place = new Float64Array(6)
+
+  function row(v: number): void {
+    for (let u = 0, to = v * output.width * 4; u < output.width; u++, to += 4) {
+      if (!locate(u + 0.5, v + 0.5, place)) continue
+      const x = place[0]!
+      const y = place[1]!
+      const [rightX, rightY, downX, downY] = [place[2]!, place[3]!, place[4]!, place[5]!]
+      // The share of this pixel that lies within the picture: the edge is as soft as a pixel of the output.
+      const covered = Math.min(1, Math.min(x, width - x) / Math.sqrt(rightX * rightX + downX * downX) + 0.5)
+      const coveredDown = Math.min(1, Math.min(y, height - y) / Math.sqrt(rightY * rightY + downY * downY) + 0.5)
+      if (!(covered > 0 && coveredDown > 0)) continue
+
+      const right = Math.sqrt(rightX * rightX + rightY * rightY)
+      const down = Math.sqrt(downX * downX + downY * downY)
+      const longer = Math.max(right, down)
+      if (longer <= SHARP) sampleSharp(pixels, x, y, sum)
+      else {
+        const shorter = Math.max(1, Math.min(right, down), longer / MAX_SAMPLES)
+        const count = Math.ceil(longer / shorter - 0.01)
+        const [stepX, stepY] = right > down ? [rightX / count, rightY / count] : [downX / count, downY / count]
+        sum.fill(0)
+        for (let sample = 0; sample < count; sample++) {
+          const along = sample - (count - 1) / 2
+          addSoft(smaller, x + along * stepX, y + along * stepY, Math.log2(shorter), 1 / count, sum)
+        }
+      }
+      const alpha = sum[3]!
+      if (alpha < 0.5) continue
+      out[to] = toByte(sum[0]! / alpha)
+      out[to + 1] = toByte(sum[1]! / alpha)
+      out[to + 2] = toByte(sum[2]! / alpha)
+      out[to + 3] = toByte(Math.min(255, alpha) * covered * coveredDown)
+    }
+  }
+  return [...halvings(smaller, levels), eachRow(output.height, row)]
+}
+
+/** How often the picture has to be halved for the part that shrinks most. */
+function levelsNeeded({ width, height }: Size, size: Size, [a, b, c, d, e, f, g, h, i]: Projection): number {
+  let longest = 1
+  for (const u of [0, size.width / 2, size.width]) {
+    for (const v of [0, size.height / 2, size.height]) {
+      const w = g * u + h * v + i
+      const [x, y] = [(a * u + b * v + c) / w, (d * u + e * v + f) / w]
+      // A horizon within the picture: whatever lies near it is tiny.
+      if (w <= 0) longest = Math.max(width, height)
+      else longest = Math.max(longest, Math.hypot(a - g * x, d - g * y) / w, Math.hypot(b - h * x, e - h * y) / w)
+    }
+  }
+  if (longest <= SHARP) return 0
+  return Math.min(Math.ceil(Math.log2(longest)), Math.floor(Math.log2(Math.max(width, height))))
+}
+
+/** Adds to the list copies of half, a quarter, an eighth of the size… */
+function halvings(levels: Pixels[], count: number): PixelPass[] {
+  const passes: PixelPass[] = []
+  for (let level = 1; level <= count; level++) {
+    const from = levels[level - 1]!
+    const to = blankPixels({ width: Math.ceil(from.width / 2), height: Math.ceil(from.height / 2) })
+    levels.push(to)
+    passes.push(eachRow(to.height, (y) => halveRow(from, to, y)))
+  }
+  return passes
+}
+
+function halveRow({ data, width, height }: Pixels, to: Pixels, y: number): void {
+  const upper = y * 2 * width * 4
+  const lower = Math.min(y * 2 + 1, height - 1) * width * 4
+  for (let x = 0, at = y * to.width * 4; x < to.width; x++, at += 4) {
+    const left = x * 8
+    const right = Math.min(x * 2 + 1, width - 1) * 4
+    const [p, q, r, s] = [upper + left, upper + right, lower + left, lower + right]
+    const [alphaP, alphaQ, alphaR, alphaS] = [data[p + 3]!, data[q + 3]!, data[r + 3]!, data[s + 3]!]
+    const alpha = alphaP + alphaQ + alphaR + alphaS
+    if (alpha === 0) continue
+    for (let channel = 0; channel < 3; channel++) {
+      const value =
+        data[p + channel]! * alphaP +
+        data[q + channel]! * alphaQ +
+        data[r + channel]! * alphaR +
+        data[s + channel]! * alphaS
+      to.data[at + channel] = value / alpha + 0.5
+    }
+    to.data[at + 3] = alpha / 4 + 0.5
+  }
+}
+
+/** A cubic filter over 4 by 4 pixels. The sum's colours are multiplied with their alpha. */
+function sampleSharp({ data, width, height }: Pixels, x: number, y: number, sum: Float64Array): void {
+  const left = Math.floor(x - 0.5)
+  const top = Math.floor(y - 0.5)
+  const [u, v] = [x - 0.5 - left, y - 0.5 - top]
+  if (u === 0 && v === 0) {
+    const at = (inside(top, height) * width + inside(left, width)) * 4
+    const alpha = data[at + 3]!
+    sum[0] = data[at]! * alpha
+    sum[1] = data[at + 1]! * alpha
+    sum[2] = data[at + 2]! * alpha
+    sum[3] = alpha
+    return
+  }
+  const u0 = ((2 - u) * u - 1) * u * 0.5
+  const u1 = (3 * u - 5) * u * u * 0.5 + 1
+  const u2 = ((4 - 3 * u) * u + 1) * u * 0.5
+  const u3 = (u - 1) * u * u * 0.5
+  const column0 = inside(left - 1, width) * 4
+  const column1 = inside(left, width) * 4
+  const column2 = inside(left + 1, width) * 4
+  const column3 = inside(left + 2, width) * 4
+  let red = 0
+  let green = 0
+  let blue = 0
+  let alpha = 0
+  for (let tap = 0; tap < 4; tap++) {
+    const line = inside(top - 1 + tap, height) * width * 4
+    const weight =
+      tap === 0
+        ? ((2 - v) * v - 1) * v * 0.5
+        : tap === 1
+          ? (3 * v - 5) * v * v * 0.5 + 1
+          : tap === 2
+            ? ((4 - 3 * v) * v + 1) * v * 0.5
+            : (v - 1) * v * v * 0.5
+    const [p, q, r, s] = [line + column0, line + column1, line + column2, line + column3]
+    const alphaP = data[p + 3]! * u0 * weight
+    const alphaQ = data[q + 3]! * u1 * weight
+    const alphaR = data[r + 3]! * u2 * weight
+    const alphaS = data[s + 3]! * u3 * weight
+    red += data[p]! * alphaP + data[q]! * alphaQ + data[r]! * alphaR + data[s]! * alphaS
+    green += data[p + 1]! * alphaP + data[q + 1]! * alphaQ + data[r + 1]! * alphaR + data[s + 1]! * alphaS
+    blue += data[p + 2]! * alphaP + data[q + 2]! * alphaQ + data[r + 2]! * alphaR + data[s + 2]! * alphaS
+    alpha += alphaP + alphaQ + alphaR + alphaS
+  }
+  sum[0] = red
+  sum[1] = green
+  sum[2] = blue
+  sum[3] = alpha
+}
+
+/** Between two of the smaller copies. */
+function addSoft(
+  levels: readonly Pixels[],
+  x: number,
+  y: number,
+  wished: number,
+  weight: number,
+  sum: Float64Array,
+): void {
+  const level = Math.min(levels.length - 1, Math.max(0, wished))
+  const lower = Math.floor(level)
+  const part = level - lower
+  addLinear(levels[lower]!, x / 2 ** lower, y / 2 ** lower, weight * (1 - part), sum)
+  if (part > 0) addLinear(levels[lower + 1]!, x / 2 ** (lower + 1), y / 2 ** (lower + 1), weight * part, sum)
+}
+
+function addLinear({ data, width, height }: Pixels, x: number, y: number, weight: number, sum: Float64Array): void {
+  const left = Math.floor(x - 0.5)
+  const top = Math.floor(y - 0.5)
+  const [u, v] = [x - 0.5 - left, y - 0.5 - top]
+  const upper = inside(top, height) * width
+  const lower = inside(top + 1, height) * width
+  const near = inside(left, width)
+  const far = inside(left + 1, width)
+  addPixel(data, (upper + near) * 4, (1 - u) * (1 - v) * weight, sum)
+  addPixel(data, (upper + far) * 4, u * (1 - v) * weight, sum)
+  addPixel(data, (lower + near) * 4, (1 - u) * v * weight, sum)
+  addPixel(data, (lower + far) * 4, u * v * weight, sum)
+}
+
+function addPixel(data: Uint8Array, at: number, weight: number, sum: Float64Array): void {
+  const alpha = data[at + 3]! * weight
+  sum[0]! += data[at]! * alpha
+  sum[1]! += data[at + 1]! * alpha
+  sum[2]! += data[at + 2]! * alpha
+  sum[3]! += alpha
+}
+
+const inside = (place: number, length: number) => (place < 0 ? 0 : place >= length ? length - 1 : place)

@@ -6,7 +6,7 @@ import type {
   PersonalAnswer,
 } from './personal-canvases.ts'
 import { pushedEvent, request, type Result } from './channel.ts'
-import type { WorkflowPayload, WorkflowSummary } from './workflow-payload.ts'
+import type { WorkflowSummary } from './workflow-payload.ts'
 
 // Portable packages, and copies of a canvas between personal storage and projects. Paths never cross the bridge on the
 // way in: the page names what the user chose by a one-use id.
@@ -59,10 +59,10 @@ export interface CopiedCanvas {
   readonly recoveryId: string
   readonly locator: CanvasLocator
   readonly primaryDigest?: string
+  /** Of a personal one. */
   readonly canvas?: ManagedCanvasRecord
-  readonly payload?: WorkflowPayload
+  /** Of one in a project. */
   readonly projectWorkflow?: WorkflowSummary
-  readonly storageActivationId?: string
 }
 
 export interface CopyReceipt {
@@ -71,7 +71,9 @@ export interface CopyReceipt {
   readonly primaryDigest: string
 }
 
-export type CopyRecovery = PackageAnswer<CopiedCanvas & { readonly status: string }>
+export type CopyRecovery =
+  | PackageAnswer<CopiedCanvas & { readonly status: 'renderer-ack-required' }>
+  | { readonly ok: true; readonly status: 'acknowledged-recovered'; readonly recoveryId: string }
 
 export interface ProjectExportRequest {
   readonly sourceCapabilityId: string
@@ -160,7 +162,7 @@ export const PACKAGE_CHANNELS = Object.freeze({
   finalizeCanvasCopy: request<[switchId: string, CopyReceipt], PackageAnswer<{ readonly status: string }>>(
     'desktop:finalize-portable-cross-ownership-copy',
   ),
-  /** Never while a canvas is being entered: the first waiting copy takes the place of its activation. */
+  /** Carries on what a crash left. A canvas that waits is acknowledged when it is opened. */
   listCopyRecoveries: request<[], { readonly ok: true; readonly recoveries: readonly CopyRecovery[] }>(
     'desktop:list-portable-cross-ownership-recoveries',
   ),

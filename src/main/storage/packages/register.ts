@@ -10,8 +10,8 @@ import { exportPackage } from './canvas/canvas-export.ts'
 import { importCanvas } from './canvas/canvas-import.ts'
 import { createProjectSources, type ProjectSourceNeeds } from './canvas/project-sources.ts'
 import type { CanvasStorageRuntime } from '../grants/runtime.ts'
-import { createCanvasCopies } from './copies/canvas-copies.ts'
-import { registerCopyRequests } from './copies/requests.ts'
+import { createPortableCrossOwnershipCopy } from './copies/canvas-copies.ts'
+import { registerPortableCrossOwnershipCopyIpc } from './copies/requests.ts'
 import { createCapabilityStore } from './capabilities.ts'
 import { createExportCommitter } from './transactions/export-commit.ts'
 import { createProjectImports, type ProjectImportNeeds } from './project/project-import.ts'
@@ -91,20 +91,37 @@ export function createPackages({ host, workerPath = BUILT_PACKAGE_WORKER_PATH, .
       registrar,
       host,
       capabilities,
+      duringOwnWrite: storage.duringOwnWrite,
       isOwnedBy,
       issue: (page, kind, canonicalPath) => capabilities.issue({ kind, canonicalPath, ownerKey: bindOwner(page) }),
       exports: { userDataPath, capabilities, committer: projectCommitter, startWork },
       imports: createProjectImports({ ...needs, userDataPath, capabilities, startWork }),
       evidence: createPortableProjectRunEvidenceBroker({ ...needs, capabilities }),
     })
-    registerCopyRequests({
-      registrar,
-      personal,
-      storage,
-      sources,
-      assertVerifiedProjectRoot: needs.assertVerifiedProjectRoot,
-      copies: createCanvasCopies({ userDataPath, startWork, duringOwnWrite: storage.duringOwnWrite }),
+    const { managedCanvasLifecycle: lifecycle, checkRuns } = personal
+    const copies = createPortableCrossOwnershipCopy({
+      userDataPath,
+      startWork,
+      lifecycle,
+      personal: lifecycle,
+      duringOwnWrite: storage.duringOwnWrite,
+      resolveProjectRoot: sources.resolveProjectRoot,
+      async resolveCanvasSource(locator) {
+        if (locator.storageKind === 'project')
+          return { storageKind: 'project', ...(await sources.resolveSource(locator)) }
+        const canvas = lifecycle.getCanvas(locator.canvasId)
+        return canvas && { ...canvas, storageKind: 'personal' }
+      },
+      takeRunEvidence: (locator, source) =>
+        source.storageKind === 'project'
+          ? sources.preflight(locator, source)
+          : async () => {
+              const canvas = lifecycle.getCanvas(locator.canvasId)
+              const { ok, status } = canvas ? await checkRuns(canvas) : { ok: false, status: 'state-unverified' }
+              return ok ? 'terminal' : status === 'running-task' ? status : 'state-unverified'
+            },
     })
+    registerPortableCrossOwnershipCopyIpc({ registrar, personal, storage, copies })
     registrar.handle(CHANNELS.reportCanvasRunEvidence, (_event, report) => sources.report(report))
     registrar.handle(CHANNELS.acknowledgeCanvasExport, (_event, sent) => {
       const { transactionId, packageId } = asRecord(sent)

@@ -15,6 +15,7 @@ export type RefusalStatus =
   | 'state-unverified'
   | 'unsafe-path'
   | 'user-decision-required'
+  | 'write-failed'
 
 export interface Refusal {
   readonly ok: false

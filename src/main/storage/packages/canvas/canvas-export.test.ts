@@ -74,7 +74,7 @@ it('never replaces a file that another program put at the target meanwhile', asy
     appendFileSync(target, 'another')
     return 'terminal'
   })
-  expect(answer).toMatchObject({ ok: false, status: 'blocked', error: '导出前目标身份已经变化。' })
+  expect(answer).toMatchObject({ ok: false, status: 'write-failed', error: '导出前目标身份已经变化。' })
   expect([textOf(target), readdirSync(dirname(target))]).toEqual(['another', ['海港.kelpflow']])
 })
 

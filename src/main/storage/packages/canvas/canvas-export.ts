@@ -5,12 +5,13 @@ import type { HostPage } from '#desktop/host.ts'
 import { PACKAGE_CHANNELS } from '#shared/bridge/packages.ts'
 import type { CanvasExportAnswer } from '#shared/bridge/personal-canvases.ts'
 import { orNull } from '#shared/kit/records.ts'
+import { asRecord, asText } from '#shared/kit/values.ts'
 import { acquireCanonicalObjects, DEFAULT_GATE_WAIT_MS } from '#main/platform/files/file-gate.ts'
 import { pushEvent } from '#main/platform/requests/trusted-ipc.ts'
 import type { RunPreflightResult, RunState } from '../../references/run-preflight.ts'
 import { refusal } from '../../personal/answers.ts'
-import type { CapabilityStore } from '../capabilities.ts'
-import { packageSentence, placeIn, RUNNING_TASK, STATE_UNVERIFIED } from '../sentences.ts'
+import type { CapabilityStore, PortableCapability } from '../capabilities.ts'
+import { type NamedPlace, packageSentence, placeIn } from '../sentences.ts'
 import { adjacentTransactionPath, type ExportCommitter } from '../transactions/export-commit.ts'
 import { openWorkFolder, removeWorkFolder } from '../transactions/temporary-files.ts'
 import type { PackageWork, StartPackageWork } from '../work/package-work.ts'
@@ -49,7 +50,10 @@ export interface CanvasExportNeeds {
 const FAILED = { canvas: '画布没有导出，请重试。', project: '项目没有导出，请重试。' }
 const SUFFIXES = { canvas: 'kelpflow', project: 'tessary' }
 const BUSY = '画布或导出目标正在执行另一项文件操作。'
-const REFUSALS = { 'running-task': RUNNING_TASK, 'state-unverified': STATE_UNVERIFIED }
+const AT_WORK = {
+  canvas: '画布仍有未完成或无法确认的任务状态。',
+  project: '项目仍有未完成或无法确认的任务状态。',
+}
 
 export const reportTo = (page: HostPage | undefined): Parameters<StartPackageWork>[0] =>
   page && ((progress) => void pushEvent(page, PACKAGE_CHANNELS.onPackageProgress, progress))
@@ -76,10 +80,12 @@ export async function takeSnapshots(
   }
 }
 
-/** The failure names a place in one of the copies: the one whose fields it fits. */
-function findPlace(canvasPaths: readonly string[], error: unknown) {
-  const places = canvasPaths.map((path) => orNull(() => placeIn(JSON.parse(readFileSync(path, 'utf8')), error)) ?? {})
-  return places.length === 1 ? places[0] : {}
+/** A failure in one of the canvases names its copy, which still lies in the work folder. */
+export function findPlace(kind: PackageKind, error: unknown): NamedPlace {
+  const { canvasPath, jsonPath } = asRecord(error)
+  const payload = orNull((): unknown => JSON.parse(readFileSync(asText(canvasPath), 'utf8')))
+  const canvas = kind === 'project' && asText(asRecord(asRecord(payload).workflow).title)
+  return { ...placeIn(payload, asText(jsonPath)), ...(canvas && { canvas }) }
 }
 
 function manifestFor(
@@ -107,14 +113,14 @@ export async function exportPackage(
   const { capabilities, committer, userDataPath } = needs
   const { kind, rootPath: ownerRoot, storageKind } = request
   const transactionId = randomUUID()
-  let canvasPaths: readonly string[] = []
   let folder = ''
   let end: (() => void) | null = null
   const work = needs.startWork(reportTo(request.page))
-  const target = orNull(() => capabilities.consume(request.outputCapabilityId, 'export-target'))
+  let target: PortableCapability | undefined
   try {
-    if (!target) return refusal('blocked', '保存位置已经失效，请重新选择。')
-    const finalPath = target.canonicalPath
+    const chosen = capabilities.consume(request.outputCapabilityId, 'export-target')
+    target = chosen
+    const finalPath = chosen.canonicalPath
     const suffix = SUFFIXES[kind]
     if (!finalPath.toLowerCase().endsWith(`.${suffix}`)) throw new Error('导出能力必须绑定最终扩展名路径。')
     end = committer.begin(transactionId, finalPath)
@@ -123,13 +129,14 @@ export async function exportPackage(
     folder = openWorkFolder(userDataPath, transactionId, tempPath)
     const snapshots = await takeSnapshots(work, request, folder)
     if (!snapshots) return refusal('busy', BUSY)
-    for (const { disk, digest, name } of snapshots) {
+    for (const { disk, digest, name, title } of snapshots) {
       const status = await request.preflight(disk, digest, name)
-      if (status !== 'terminal') return refusal(status, REFUSALS[status])
+      if (status === 'terminal') continue
+      return kind === 'canvas' ? refusal(status, AT_WORK.canvas) : refusal(status, `画布“${title}”：${AT_WORK.project}`)
     }
 
     work.enter('reading', 0)
-    canvasPaths = snapshots.map(({ copyPath }) => copyPath)
+    const canvasPaths = snapshots.map(({ copyPath }) => copyPath)
     const assembly = await work.run('assembleCanvases', {
       kind,
       ownerRoot,
@@ -144,14 +151,14 @@ export async function exportPackage(
     )
     const written = await work.run('writePackage', tempPath, manifestFor(request, assembly, canvasPaths.length))
     work.enter('checking', 0)
-    const verifyTarget = () => void capabilities.verifyConsumed(target)
+    const verifyTarget = () => void capabilities.verifyConsumed(chosen)
     await committer.commit(work, { transactionId, tempPath, finalPath, written, verifyTarget })
     const { packageId } = written
     return { ok: true, status: 'exported', outputName: basename(finalPath), packageId, recoveryId: transactionId }
   } catch (error) {
     const isUndone = await committer.undo(work, transactionId)
-    const sentence = packageSentence(error, FAILED[kind], findPlace(canvasPaths, error))
-    return isUndone ? refusal('blocked', sentence) : refusal('recovery-required', sentence, transactionId)
+    const sentence = packageSentence(error, FAILED[kind], findPlace(kind, error))
+    return refusal(isUndone ? 'write-failed' : 'recovery-required', sentence, transactionId)
   } finally {
     end?.()
     if (target) capabilities.complete(target)

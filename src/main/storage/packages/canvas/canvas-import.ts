@@ -1,18 +1,17 @@
 import { statfsSync } from 'node:fs'
 import type { HostPage } from '#desktop/host.ts'
 import { fileError } from '#main/platform/files/failures.ts'
-import type { ManagedCanvasLifecycle } from '../../personal/lifecycle/lifecycle.ts'
 import type { CreateAnswer } from '../../personal/lifecycle/create.ts'
 import type { CapabilityStore } from '../capabilities.ts'
 import { packageSentence } from '../sentences.ts'
-import type { StagedPackage } from '../work/canvas-staging.ts'
 import type { StartPackageWork } from '../work/package-work.ts'
 import { reportTo } from './canvas-export.ts'
 import { safePackageTitle } from './package-title.ts'
+import { createStagedCanvas, type StagingLifecycle } from './staged-creation.ts'
 
 export interface CanvasImportNeeds {
   readonly capabilities: CapabilityStore
-  readonly lifecycle: Pick<ManagedCanvasLifecycle, 'createCanvasWaiting' | 'personalParentPath'>
+  readonly lifecycle: StagingLifecycle
   readonly startWork: StartPackageWork
 }
 
@@ -40,29 +39,16 @@ export async function importCanvas(
     const judged = await work.run('judgeCanvasPackage', file)
     assertRoom(lifecycle.personalParentPath, judged.totalBytes + SPARE_BYTES)
     work.enter('copying', judged.totalBytes)
-    let staged: StagedPackage | undefined
-    let failure: unknown
-    const answer = await lifecycle.createCanvasWaiting({
+    return await createStagedCanvas(lifecycle, {
+      work,
       title: judged.title,
-      async prepareStaging({ stagingRoot, finalRoot, workflowFileName, workflowId }) {
+      fallback: FAILED,
+      stage(place) {
         const { manifestDigest } = judged
         const title = safePackageTitle(judged.title)
-        const place = { stagingRoot, finalRoot, workflowFileName, workflowId }
-        try {
-          staged = await work.run('stageCanvasPackage', { source: file, manifestDigest, title, ...place })
-        } catch (error) {
-          failure = error
-          throw error
-        }
+        return work.run('stageCanvasPackage', { source: file, manifestDigest, title, ...place })
       },
-      validateStaging: ({ workflowFileName }) => ({
-        async verifyCommitted(finalRoot) {
-          work.enter('checking', 0)
-          await work.run('verifyStagedPackage', finalRoot, workflowFileName, staged!)
-        },
-      }),
     })
-    return answer.ok || !failure ? answer : { ...answer, error: packageSentence(failure, FAILED) }
   } catch (error) {
     return { ok: false, status: 'invalid-package', error: packageSentence(error, FAILED) } as const
   } finally {

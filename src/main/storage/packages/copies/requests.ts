@@ -1,73 +1,116 @@
-import { PACKAGE_CHANNELS as CHANNELS } from '#shared/bridge/packages.ts'
-import { asRecord, asText } from '#shared/kit/values.ts'
+import { type CopyRecovery, PACKAGE_CHANNELS as CHANNELS } from '#shared/bridge/packages.ts'
+import { codedError } from '#shared/kit/errors.ts'
+import { exactRecord } from '#shared/kit/records.ts'
+import { asText, type UnknownRecord } from '#shared/kit/values.ts'
 import type { Registrar } from '#main/platform/requests/trusted-ipc.ts'
 import type { CanvasStorageRuntime } from '../../grants/runtime.ts'
-import { CANVAS_UNREADABLE, refusal } from '../../personal/answers.ts'
+import { refusal } from '../../personal/answers.ts'
+import { CREATE_KIND } from '../../personal/journal/record-shapes.ts'
 import type { ManagedCanvasRuntime } from '../../personal/register.ts'
-import type { createProjectSources } from '../canvas/project-sources.ts'
+import { readCanvasLocator } from '../canvas/canvas-locator.ts'
 import { packageSentence } from '../sentences.ts'
-import type { CopySource, createCanvasCopies } from './canvas-copies.ts'
+import type { CanvasCopies } from './canvas-copies.ts'
 
 export interface CopyRequestNeeds {
   readonly registrar: Registrar
-  readonly personal: Pick<
-    ManagedCanvasRuntime,
-    'managedCanvasLifecycle' | 'ensurePersonalStorage' | 'handOver' | 'checkRuns'
-  >
+  readonly personal: Pick<ManagedCanvasRuntime, 'managedCanvasLifecycle' | 'ensurePersonalStorage' | 'handOver'>
   readonly storage: Pick<CanvasStorageRuntime, 'finalizeExternalCanvasSwitch'>
-  readonly sources: ReturnType<typeof createProjectSources>
-  readonly assertVerifiedProjectRoot: (path: string) => string
-  readonly copies: ReturnType<typeof createCanvasCopies>
+  readonly copies: CanvasCopies
 }
 
 const FAILED = '跨归属复制失败。'
+const MAX_RECOVERIES = 50
 
-export function registerCopyRequests(needs: CopyRequestNeeds): void {
-  const { registrar, personal, storage, sources, assertVerifiedProjectRoot, copies } = needs
+/** A missing key is found by whoever reads its value. */
+function readRequest(value: unknown, keys: readonly string[], sentence: string): UnknownRecord {
+  const fail = (): never => {
+    throw new Error(sentence)
+  }
+  return exactRecord(value, [], fail, keys)
+}
+
+function readSource(value: unknown, kind: 'personal' | 'project') {
+  const locator = readCanvasLocator(value)
+  if (locator.storageKind !== kind) throw codedError('PORTABLE_COPY_SOURCE_LOCATOR_INVALID')
+  return locator
+}
+
+export function registerPortableCrossOwnershipCopyIpc({
+  registrar,
+  personal,
+  storage,
+  copies,
+}: CopyRequestNeeds): void {
   const { managedCanvasLifecycle: lifecycle } = personal
-  let startup = copies.recover().catch(() => [])
+  const blocked = (error: unknown) => refusal('blocked', packageSentence(error, FAILED))
+  // What a failed scan would have found is found by the first listing.
+  let startup = copies.recoverTransactions().catch(() => [])
+
+  /** A personal canvas that waits for its page, whichever request made it. */
+  function personalRecoveries(): CopyRecovery[] {
+    return lifecycle.recoverTransactions().flatMap(({ kind, recoveryId, status, phase, canvasId, error }) => {
+      if (kind !== CREATE_KIND || !recoveryId) return []
+      if (status === 'blocked-evidence') return refusal(status, packageSentence(error, FAILED), recoveryId)
+      if (phase !== 'main-registered') {
+        return refusal('recovery-required', '个人画布复制尚未完成主进程登记。', recoveryId)
+      }
+      const canvas = lifecycle.getCanvas(canvasId)
+      if (!canvas) return refusal('blocked-evidence', '个人画布复制登记无法严格复读。', recoveryId)
+      const locator = { storageKind: 'personal', canvasId: canvas.canvasId, projectId: null } as const
+      return { ok: true, status: 'renderer-ack-required', recoveryId, canvas, locator } as const
+    })
+  }
 
   registrar.handle(CHANNELS.copyProjectCanvasToPersonal, async (event, sent) => {
-    const location = await personal.ensurePersonalStorage(event)
-    if (!location.ok) return location
     try {
-      const locator = asRecord(sent).source
-      const found = await sources.resolveSource(locator)
-      const source: CopySource = { ...found, storageKind: 'project', preflight: sources.preflight(locator, found) }
-      const answer = await copies.copyToPersonal(event.sender, source, lifecycle)
+      const request = readRequest(sent, ['source'], '项目画布复制请求格式无效。')
+      const source = readSource(request.source, 'project')
+      const location = await personal.ensurePersonalStorage(event)
+      if (!location.ok) return location
+      const answer = await copies.copyProjectToPersonal(event.sender, source)
       return answer.ok ? await personal.handOver(event, answer) : answer
     } catch (error) {
-      return refusal('blocked', packageSentence(error, FAILED))
+      return blocked(error)
     }
   })
   registrar.handle(CHANNELS.copyPersonalCanvasToProject, async ({ sender }, sent) => {
-    const { source, targetProjectId } = asRecord(sent)
-    const canvas = lifecycle.getCanvas(asRecord(source).canvasId)
-    if (!canvas) return refusal('blocked', CANVAS_UNREADABLE)
     try {
-      const root = assertVerifiedProjectRoot(asText(targetProjectId))
-      const preflight: CopySource['preflight'] = async () => {
-        const { ok, status } = await personal.checkRuns(canvas)
-        return ok ? 'terminal' : status === 'running-task' ? status : 'state-unverified'
-      }
-      return await copies.copyToProject(sender, { ...canvas, storageKind: 'personal', preflight }, root)
+      const request = readRequest(sent, ['source', 'targetProjectId'], '个人画布复制请求格式无效。')
+      const source = readSource(request.source, 'personal')
+      const targetProjectId = asText(request.targetProjectId)
+      if (!targetProjectId) throw codedError('PORTABLE_COPY_TARGET_UNVERIFIED')
+      return await copies.copyPersonalToProject(sender, source, targetProjectId)
     } catch (error) {
-      return refusal('blocked', packageSentence(error, FAILED))
+      return blocked(error)
     }
   })
-  registrar.handle(CHANNELS.finalizeCanvasCopy, (event, switchId, sent) => {
-    const { transactionId, workflowId, primaryDigest } = asRecord(sent)
-    const receipt = {
-      transactionId: asText(transactionId),
-      workflowId: asText(workflowId),
-      primaryDigest: asText(primaryDigest),
+  registrar.handle(CHANNELS.finalizeCanvasCopy, async (event, switchId, sent) => {
+    try {
+      if (!asText(switchId)) return refusal('blocked', '画布存储切换身份无效。')
+      const keys = ['transactionId', 'workflowId', 'primaryDigest']
+      const { transactionId, workflowId, primaryDigest } = readRequest(sent, keys, '复制确认格式无效。')
+      const receipt = {
+        transactionId: asText(transactionId),
+        workflowId: asText(workflowId),
+        primaryDigest: asText(primaryDigest),
+      }
+      return await storage.finalizeExternalCanvasSwitch(event, asText(switchId), () => copies.acknowledgeCopy(receipt))
+    } catch (error) {
+      return blocked(error)
     }
-    if (!asText(switchId)) return refusal('blocked', '画布存储切换身份无效。')
-    return storage.finalizeExternalCanvasSwitch(event, asText(switchId), () => copies.acknowledge(receipt))
   })
   registrar.handle(CHANNELS.listCopyRecoveries, async () => {
     const earlier = await startup
     startup = Promise.resolve([])
-    return { ok: true as const, recoveries: [...earlier, ...(await copies.recover())] }
+    const found = [...earlier, ...(await copies.recoverTransactions()), ...personalRecoveries()]
+    // The later word about a transaction counts, in the place of the earlier one.
+    const latest = new Map(found.map((each) => [each.recoveryId, each]))
+    const recoveries = [...latest.values()].slice(0, MAX_RECOVERIES)
+    return {
+      ok: true as const,
+      recoveries: recoveries.map((each) =>
+        each.ok ? each : { ...each, error: packageSentence(each.error, each.error) },
+      ),
+    }
   })
 }

@@ -51,6 +51,7 @@ async function withPackage() {
       startWork,
       addVerifiedProjectRoot: () => {},
       addApprovedProjectRoot: () => {},
+      assertVerifiedProjectRoot: (path) => path,
     })
   const run = () =>
     start().importProject(
@@ -68,11 +69,11 @@ it('a stop after any step of an import leaves a whole project or none', async ()
     done = (await stopAfter(allowed, run)).length + 1
     removeLeftWork(userDataPath)
     const next = start()
-    for (const { recoveryId: transactionId = '', project } of await next.recover()) {
+    for (const { recoveryId: transactionId = '', project } of await next.recoverProjectTransactions()) {
       if (!project) continue
       const receipt = { ...project, transactionId }
-      expect((await next.acknowledge(receipt)).status, `after ${allowed} steps`).toBe('ready-to-finalize')
-      expect((await next.finalize(receipt)).status).toBe('acknowledged')
+      expect((await next.acknowledgeImport(receipt)).status, `after ${allowed} steps`).toBe('ready-to-finalize')
+      expect((await next.finalizeImport(receipt)).status).toBe('acknowledged')
     }
     const found = readdirSync(parent)
     seen.add(found.length)
@@ -80,7 +81,10 @@ it('a stop after any step of an import leaves a whole project or none', async ()
       expect(found, `after ${allowed} steps`).toEqual(['短片'])
       expect(readdirSync(join(parent, '短片')).filter((name) => name.endsWith('.kelpflow.json'))).toHaveLength(2)
     }
-    expect([await next.recover(), existsSync(leftovers) ? readdirSync(leftovers) : []]).toEqual([[], []])
+    expect([await next.recoverProjectTransactions(), existsSync(leftovers) ? readdirSync(leftovers) : []]).toEqual([
+      [],
+      [],
+    ])
   }
   expect(seen).toEqual(new Set([0, 1]))
 })

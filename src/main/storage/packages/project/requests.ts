@@ -1,21 +1,26 @@
 import type { DesktopHost, HostPage } from '#desktop/host.ts'
 import { PACKAGE_CHANNELS as CHANNELS, type ProjectRecoveryOutcome } from '#shared/bridge/packages.ts'
-import { errorMessage } from '#shared/kit/errors.ts'
-import { asList, asRecord, asText } from '#shared/kit/values.ts'
+import { errorCode, errorMessage } from '#shared/kit/errors.ts'
+import { asList, asRecord, asText, isOneOf } from '#shared/kit/values.ts'
+import { acquireCanonicalObjects, DEFAULT_GATE_WAIT_MS } from '#main/platform/files/file-gate.ts'
 import type { Registrar } from '#main/platform/requests/trusted-ipc.ts'
-import { workflowFileNames } from '../../projects/metadata-folder.ts'
-import { ordinalCompare } from '../../references/portable-paths.ts'
+import type { CanvasStorageRuntime } from '../../grants/runtime.ts'
+import { updateProjectFile } from '../../projects/metadata-folder.ts'
+import { PROJECT_BUSY } from '../../projects/sentences.ts'
 import type { CapabilityKind, CapabilityStore } from '../capabilities.ts'
 import { type CanvasExportNeeds, exportPackage } from '../canvas/canvas-export.ts'
 import { packageSentence } from '../sentences.ts'
 import type { createPortableProjectRunEvidenceBroker } from './run-evidence.ts'
 import type { createProjectImports } from './project-import.ts'
+import { exactProjectWorkflowFiles } from './workflow-set.ts'
 
 export interface ProjectPackageNeeds {
   readonly registrar: Registrar
   readonly host: Pick<DesktopHost, 'dialogs' | 'windows'>
   readonly assertVerifiedProjectRoot: (path: string) => string
   readonly capabilities: CapabilityStore
+  /** Keeps the grants of the project's open canvases. */
+  readonly duringOwnWrite: CanvasStorageRuntime['duringOwnWrite']
   readonly issue: (page: HostPage, kind: CapabilityKind, path: string) => string
   readonly isOwnedBy: (page: HostPage, capabilityId: unknown) => boolean
   readonly exports: CanvasExportNeeds
@@ -26,6 +31,18 @@ export interface ProjectPackageNeeds {
 const MAX_EXPOSED_RECOVERIES = 50
 const FAILED = '项目包操作失败。'
 const FOREIGN = '项目包路径能力不属于当前窗口。'
+
+/** The record misses a canvas file that was copied into the folder by hand. */
+async function refreshStaleRecord({ duringOwnWrite }: ProjectPackageNeeds, root: string): Promise<void> {
+  try {
+    exactProjectWorkflowFiles(root)
+  } catch (error) {
+    if (!isOneOf(errorCode(error), ['PORTABLE_PROJECT_WORKFLOW_SET_CHANGED', 'ENOENT'])) throw error
+    const lease = await acquireCanonicalObjects([root], DEFAULT_GATE_WAIT_MS, 'portable-export')
+    if (!lease) throw new Error(PROJECT_BUSY)
+    await duringOwnWrite(root, () => updateProjectFile(root)).finally(lease.release)
+  }
+}
 
 async function exportProject(needs: ProjectPackageNeeds, page: HostPage, sent: unknown) {
   const { capabilities, evidence, exports, isOwnedBy } = needs
@@ -38,16 +55,14 @@ async function exportProject(needs: ProjectPackageNeeds, page: HostPage, sent: u
   try {
     source = capabilities.consume(sourceCapabilityId, 'project-source')
     const rootPath = source.canonicalPath
-    const names = workflowFileNames(rootPath).sort(ordinalCompare)
     const expected = asList(request.workflowFileNames).map((name) => asText(name))
-    if (names.length === 0) throw new Error('项目没有可导出的画布。')
-    if (names.join('\0') !== expected.sort(ordinalCompare).join('\0')) throw new Error('项目画布清单已经变化，请重试。')
+    const workflowFileNames = exactProjectWorkflowFiles(rootPath, expected)
     return await exportPackage(exports, {
       page,
       kind: 'project',
       name: asText(request.projectName),
       rootPath,
-      workflowFileNames: names,
+      workflowFileNames,
       storageKind: 'project',
       outputCapabilityId: asText(outputCapabilityId),
       preflight: evidence.preflight(source, request.evidenceTokensByWorkflow),
@@ -75,15 +90,19 @@ export function registerPortableProjectIpc(needs: ProjectPackageNeeds): void {
     }
   }
   async function scan(): Promise<readonly ProjectRecoveryOutcome[]> {
-    return [...(await exports.committer.recover()), ...(await imports.recover())].slice(0, MAX_EXPOSED_RECOVERIES)
+    return [...(await exports.committer.recover()), ...(await imports.recoverProjectTransactions())].slice(
+      0,
+      MAX_EXPOSED_RECOVERIES,
+    )
   }
   let startup: Promise<readonly ProjectRecoveryOutcome[]> = scan().catch((error: unknown) => [
     { ok: false, status: 'startup-recovery-failed', error: errorMessage(error) },
   ])
 
-  registrar.handle(CHANNELS.authorizeProjectPackageSource, ({ sender }, folderPath) => {
+  registrar.handle(CHANNELS.authorizeProjectPackageSource, async ({ sender }, folderPath) => {
     try {
       const root = needs.assertVerifiedProjectRoot(asText(folderPath))
+      await refreshStaleRecord(needs, root)
       return { ok: true as const, capabilityId: issue(sender, 'project-source', root) }
     } catch (error) {
       return blocked(error)
@@ -117,8 +136,8 @@ export function registerPortableProjectIpc(needs: ProjectPackageNeeds): void {
     return imports.importProject(sender, asText(sourceCapabilityId), asText(targetParentCapabilityId))
   })
   registrar.handle(CHANNELS.acknowledgeProjectExport, (_event, sent) => exports.committer.acknowledge(receiptOf(sent)))
-  registrar.handle(CHANNELS.acknowledgeProjectImport, (_event, sent) => imports.acknowledge(receiptOf(sent)))
-  registrar.handle(CHANNELS.finalizeProjectImport, (_event, sent) => imports.finalize(receiptOf(sent)))
+  registrar.handle(CHANNELS.acknowledgeProjectImport, (_event, sent) => imports.acknowledgeImport(receiptOf(sent)))
+  registrar.handle(CHANNELS.finalizeProjectImport, (_event, sent) => imports.finalizeImport(receiptOf(sent)))
   registrar.handle(CHANNELS.listProjectPackageRecoveries, async () => {
     const startupRecoveries = await startup
     startup = Promise.resolve([])

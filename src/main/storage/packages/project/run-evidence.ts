@@ -1,11 +1,12 @@
 import { join } from 'node:path'
 import { sha256 } from '#primitives'
 import { errorMessage } from '#shared/kit/errors.ts'
-import { matches } from '#shared/kit/records.ts'
+import { matches, orNull } from '#shared/kit/records.ts'
 import { asRecord, asText, isOneOf } from '#shared/kit/values.ts'
 import { WORKFLOW_FILE_SUFFIX } from '#shared/bridge/workflow-payload.ts'
 import { isSingleName } from '#main/platform/files/paths.ts'
 import { stableFileIdentity } from '#main/platform/files/stable-reads.ts'
+import { getProjectMemoryLayout } from '../../projects/layout.ts'
 import { combinePortableRunPreflight, type RunPreflightResult, type RunState } from '../../references/run-preflight.ts'
 import { type CapabilityStore, sameIdentity, statIdentity } from '../capabilities.ts'
 
@@ -25,6 +26,8 @@ export interface ProjectEvidenceNeeds {
 interface Snapshot {
   readonly sourceCapabilityId: string
   readonly primaryDigest: string
+  /** Of the project's own record: any save in the project changes it. */
+  readonly markerDigest: string
   readonly rendererSessionId: string
   readonly revisions: Readonly<Record<(typeof SOURCES)[number], number>>
   readonly states: Readonly<Record<(typeof SOURCES)[number], RunState>>
@@ -40,6 +43,7 @@ export function createPortableProjectRunEvidenceBroker(needs: ProjectEvidenceNee
   const { assertVerifiedProjectRoot, capabilities, isAssistantAtWork, now = Date.now } = needs
   const snapshots = new Map<string, Snapshot>()
   const keyOf = (capabilityId: string, fileName: string) => `${capabilityId}\0${fileName}`
+  const markerDigestOf = (root: string) => stableFileIdentity(getProjectMemoryLayout(root).projectFilePath).sha256
 
   function readReport(sent: unknown): Snapshot & { readonly key: string } {
     const report = asRecord(sent)
@@ -65,7 +69,8 @@ export function createPortableProjectRunEvidenceBroker(needs: ProjectEvidenceNee
     const isEpoch = typeof ownerEpoch === 'string' && ownerEpoch !== '' && ownerEpoch.length <= 512
     demand(isEpoch, '项目运行状态 owner epoch 无效。')
     const primaryDigest = stableFileIdentity(join(root, fileName)).sha256
-    const body = { sourceCapabilityId, primaryDigest, rendererSessionId, revisions, states }
+    const markerDigest = markerDigestOf(root)
+    const body = { sourceCapabilityId, primaryDigest, markerDigest, rendererSessionId, revisions, states }
     const evidenceToken = sha256(JSON.stringify([body, ownerEpoch, fileName, source.identity]))
     return { ...body, reportedAt: now(), evidenceToken, key: keyOf(sourceCapabilityId, fileName) }
   }
@@ -83,6 +88,8 @@ export function createPortableProjectRunEvidenceBroker(needs: ProjectEvidenceNee
 
   return Object.freeze({
     report(sent: unknown) {
+      // A page that went away has taken its capabilities along.
+      forget((snapshot) => !capabilities.records.has(snapshot.sourceCapabilityId))
       try {
         const { key, ...snapshot } = readReport(sent)
         const earlier = snapshots.get(key)
@@ -105,6 +112,7 @@ export function createPortableProjectRunEvidenceBroker(needs: ProjectEvidenceNee
         const isTrue =
           snapshot?.evidenceToken === asRecord(tokens)[fileName] &&
           snapshot?.primaryDigest === digest &&
+          snapshot?.markerDigest === orNull(() => markerDigestOf(source.canonicalPath)) &&
           age >= 0 &&
           age <= DEFAULT_FRESHNESS_MS &&
           sameIdentity(statIdentity(source.canonicalPath), source.identity)

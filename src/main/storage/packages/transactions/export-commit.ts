@@ -23,7 +23,7 @@ import {
 // file or the new one stands whole at that name, or the record says how to bring it there.
 
 type ExportKind = 'export-commit' | 'project-export'
-type ExportPhase = 'prepared' | 'old-moved' | 'committed-awaiting-renderer'
+type ExportPhase = 'prepared' | 'old-moved' | 'committed-awaiting-renderer' | 'renderer-acked'
 
 interface ExportTarget {
   readonly packageId: string
@@ -52,6 +52,28 @@ export interface ExportCommitterNeeds {
 
 const MAX_NAME = 40
 const TARGET_BUSY = '导出目标正在执行另一项文件操作。'
+
+type Answer = readonly [status: string, error: string]
+
+/** Why an acknowledgement is refused. */
+const REFUSALS = {
+  'export-commit': {
+    unknown: ['blocked', '导出确认身份不匹配。'],
+    path: ['blocked', '导出恢复路径身份不匹配。'],
+    rollbackPath: ['blocked', '导出回滚路径不在目标同级。'],
+    busy: ['busy', TARGET_BUSY],
+    changed: ['recovery-required', '导出文件在确认前发生变化。'],
+    rollbackChanged: ['blocked-evidence', '导出回滚文件身份发生变化。'],
+  },
+  'project-export': {
+    unknown: ['blocked', '项目包导出确认身份不匹配。'],
+    path: ['blocked-evidence', '项目包导出目标路径证据不匹配。'],
+    rollbackPath: ['blocked-evidence', '项目包导出目标路径证据不匹配。'],
+    busy: ['busy', '项目包导出目标正在使用。'],
+    changed: ['recovery-required', '项目包在确认前发生变化。'],
+    rollbackChanged: ['blocked-evidence', '项目包旧目标回滚证据发生变化。'],
+  },
+} satisfies Record<ExportKind, Record<string, Answer>>
 
 /** Beside the target, so that it arrives there by one rename. A long name is cut, or the file system would refuse it. */
 export function adjacentTransactionPath(targetPath: string, transactionId: string, suffix: string): string {
@@ -96,6 +118,7 @@ export function createExportCommitter({ userDataPath, kind, startWork }: ExportC
     if (!lease) throw new Error(TARGET_BUSY)
     let record: ExportRecord
     try {
+      if (rollbackPath && linkStatusIfPresent(rollbackPath)) throw new Error('导出回滚路径已经存在。')
       record = write({ ...common, updatedAt: 0, targetPathHash: '', phase: 'prepared' }, 'prepared')
       verifyTarget()
       if (rollbackPath) {
@@ -106,7 +129,7 @@ export function createExportCommitter({ userDataPath, kind, startWork }: ExportC
     } finally {
       lease.release()
     }
-    if (!sameContent(await identityAt(work, finalPath), written)) throw codedError('PORTABLE_EXPORT_TARGET_CHANGED')
+    if (!sameContent(await identityAt(work, finalPath), written)) throw new Error('导出新目标内容发生变化。')
     write(record, 'committed-awaiting-renderer')
   }
 
@@ -114,6 +137,12 @@ export function createExportCommitter({ userDataPath, kind, startWork }: ExportC
     const { tempPath, nextIdentity } = record.targetIdentity
     if (temporary && !sameContent(temporary, nextIdentity)) throw codedError('PORTABLE_EXPORT_TEMP_CHANGED')
     if (temporary) removeExactFile(tempPath)
+    end(record)
+  }
+
+  /** The old file goes only now. */
+  function finish(record: ExportRecord): void {
+    if (record.anchorPath) removeExactFile(record.anchorPath)
     end(record)
   }
 
@@ -126,6 +155,13 @@ export function createExportCommitter({ userDataPath, kind, startWork }: ExportC
       throw codedError('PORTABLE_RECOVERY_PATH_INVALID')
     }
     const target = await identityAt(work, finalPath)
+    if (phase === 'renderer-acked') {
+      if (!sameContent(target, nextIdentity)) throw new Error('导出确认后最终文件身份不匹配。')
+      const old = await identityAt(work, anchorPath)
+      if (old && !sameContent(old, rollbackIdentity)) throw new Error('导出确认后回滚文件身份不匹配。')
+      finish(record)
+      return 'acknowledged-recovered'
+    }
     if (sameContent(target, nextIdentity)) {
       if (phase !== 'committed-awaiting-renderer') write(record, 'committed-awaiting-renderer')
       return 'awaiting-renderer-ack'
@@ -165,25 +201,24 @@ export function createExportCommitter({ userDataPath, kind, startWork }: ExportC
   }
 
   async function acknowledge({ transactionId, packageId }: ExportReceipt) {
-    const refuse = (status: string, error: string) => ({ ok: false, status, error, recoveryId: transactionId }) as const
+    const refuse = (reason: keyof (typeof REFUSALS)[ExportKind]) => {
+      const [status, error] = REFUSALS[kind][reason]
+      return { ok: false, status, error, recoveryId: transactionId } as const
+    }
     const record = records().find((each) => each.transactionId === transactionId)
-    const isWaiting = record?.phase === 'committed-awaiting-renderer' && record.targetIdentity.packageId === packageId
-    if (!record || !isWaiting) return refuse('blocked', '导出确认身份不匹配。')
+    const isWaiting = record?.phase === 'committed-awaiting-renderer' || record?.phase === 'renderer-acked'
+    if (!isWaiting || record.targetIdentity.packageId !== packageId) return refuse('unknown')
     const { finalPath, anchorPath, targetIdentity } = record
-    if (targetPathHash(finalPath) !== record.targetPathHash) return refuse('blocked', '导出恢复路径身份不匹配。')
+    if (targetPathHash(finalPath) !== record.targetPathHash) return refuse('path')
+    if (anchorPath && dirname(anchorPath) !== dirname(finalPath)) return refuse('rollbackPath')
     return withWork(async (work) => {
-      if (!sameContent(await identityAt(work, finalPath), targetIdentity.nextIdentity)) {
-        return refuse('recovery-required', '导出文件在确认前发生变化。')
-      }
+      if (!sameContent(await identityAt(work, finalPath), targetIdentity.nextIdentity)) return refuse('changed')
       const old = await identityAt(work, anchorPath)
-      if (old && !sameContent(old, targetIdentity.rollbackIdentity)) {
-        return refuse('blocked-evidence', '导出回滚文件身份发生变化。')
-      }
+      if (old && !sameContent(old, targetIdentity.rollbackIdentity)) return refuse('rollbackChanged')
       const lease = tryAcquireCanonicalObjects([finalPath], 'portable-export')
-      if (!lease) return refuse('busy', TARGET_BUSY)
+      if (!lease) return refuse('busy')
       try {
-        if (old) removeExactFile(anchorPath)
-        end(record)
+        finish(write(record, 'renderer-acked'))
         return { ok: true, status: 'acknowledged' } as const
       } finally {
         lease.release()

@@ -65,6 +65,15 @@ function stageCanvas(assemblyRoot: string, clone: MutableRecord, entryPath: stri
   }
 }
 
+/** The user hears which of the canvases it was. */
+function naming<Value>(canvasPath: string, step: () => Value): Value {
+  try {
+    return step()
+  } catch (error) {
+    throw Object.assign(error as Error, { canvasPath })
+  }
+}
+
 export function assembleCanvases(request: AssemblyRequest, onBytes: OnBytes): Assembly {
   const { kind, ownerRoot, storageKind, assemblyRoot, canvasPaths } = request
   const collector = createClosureCollector({
@@ -74,12 +83,14 @@ export function assembleCanvases(request: AssemblyRequest, onBytes: OnBytes): As
     ...portableControlledActionValidators,
   })
   mkdirSync(join(assemblyRoot, 'workflows'), { recursive: true })
-  const canvases = canvasPaths.map((path, index) => {
-    const clone = collector.add(JSON.parse(readFileSync(path, 'utf8')))
-    const { id, title } = nameInPackage(clone, index + 1)
-    const entryPath = `workflows/${kind === 'canvas' ? 'canvas' : id}.json`
-    return { title, frame: stageCanvas(assemblyRoot, clone, entryPath) }
-  })
+  const canvases = canvasPaths.map((path, index) =>
+    naming(path, () => {
+      const clone = collector.add(JSON.parse(readFileSync(path, 'utf8')))
+      const { id, title } = nameInPackage(clone, index + 1)
+      const entryPath = `workflows/${kind === 'canvas' ? 'canvas' : id}.json`
+      return { title, frame: stageCanvas(assemblyRoot, clone, entryPath) }
+    }),
+  )
   const files = collector.items().map((item): PortableFrameSource => ({
     path: item.packagePath,
     kind: item.kind,

@@ -1,4 +1,5 @@
-import { join, resolve } from 'node:path'
+import { readdirSync } from 'node:fs'
+import { join, relative, resolve, sep } from 'node:path'
 import type { WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
 import { readStoredCanvasDraft } from '#shared/canvas/draft/canvas-draft.ts'
 import { portableControlledActionValidators } from '#shared/registry/controlled-actions.ts'
@@ -132,8 +133,37 @@ export function stageCanvasPackage(request: CanvasStagingRequest, onBytes: OnByt
   return { files, primaryDigest: digest }
 }
 
-export function verifyStagedPackage(root: string, workflowFileName: string, staged: StagedPackage): true {
-  verifyClosureFiles(root, staged.files)
-  strictReadWorkflowFile(join(root, workflowFileName), staged.primaryDigest)
+export interface CommittedPackage extends StagedPackage {
+  readonly finalRoot: string
+  readonly workflowFileName: string
+  readonly transactionId: string
+}
+
+/** Everything that a new personal canvas may hold; all of it are relative paths. */
+export const personalAllowedFiles = ({ files, workflowFileName, transactionId }: CommittedPackage): string[] => [
+  ...files.map(({ relativePath }) => relativePath),
+  workflowFileName,
+  `.tessary/backups/workflows/${workflowFileName}.bak`,
+  `.tessary/backups/workflows/${workflowFileName}.bak.verified.json`,
+  '.tessary/project.json',
+  '.tessary/managed-canvas.json',
+  `.tessary/transactions/${transactionId}.json`,
+]
+
+/** Nothing but ordinary folders, and the files that were written. */
+function assertEntrySet(rootPath: string, allowed: readonly string[]): void {
+  const entries = readdirSync(rootPath, { recursive: true, withFileTypes: true })
+  for (const entry of entries) {
+    if (entry.isSymbolicLink()) throw fileError('PORTABLE_STAGING_REPARSE_DETECTED')
+    const relativePath = relative(rootPath, join(entry.parentPath, entry.name)).split(sep).join('/')
+    if (!entry.isDirectory() && !allowed.includes(relativePath)) throw fileError('PORTABLE_STAGING_ENTRY_SET_CHANGED')
+  }
+}
+
+export function verifyStagedPackage(committed: CommittedPackage): true {
+  const { finalRoot, workflowFileName, files, primaryDigest } = committed
+  assertEntrySet(finalRoot, personalAllowedFiles(committed))
+  verifyClosureFiles(finalRoot, files)
+  strictReadWorkflowFile(join(finalRoot, workflowFileName), primaryDigest)
   return true
 }

@@ -1,9 +1,13 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
+import { portableControlledActionValidators } from '#shared/registry/controlled-actions.ts'
 import { asRecord } from '#shared/kit/values.ts'
+import { getWorkflowFilePath, strictReadWorkflowFile } from '../../projects/canvases/canvas-file.ts'
 import { createWorkflowPayloadDurable, writeWorkflowPayloadDurable } from '../../projects/canvases/verified-write.ts'
-import { type CopiedClosureFile, copyClosureFiles } from '../../references/closure-files.ts'
+import { closureDigest, type CopiedClosureFile, copyClosureFiles } from '../../references/closure-files.ts'
+import { canonicalFileReference, type KnownFiles, takeOwnerEvidence } from '../closure/file-reference.ts'
+import { referenceLocations } from '../closure/reference-locations.ts'
 import type { PortableFrameSource } from '../container/manifest.ts'
 import type { OnBytes } from '../container/package-writer.ts'
 import { nameFinalPlaces } from './canvas-staging.ts'
@@ -56,4 +60,30 @@ export function writeCopiedCanvas(request: CanvasCopyRequest): string {
   return isNewName
     ? createWorkflowPayloadDurable(writeRoot, fileName, payload).digest
     : writeWorkflowPayloadDurable(writeRoot, fileName, payload, { createOnly: true }).digest
+}
+
+/** The digest that `readCopiedCanvas` finds once a canvas that names exactly these files stands in their root. */
+export const copiedFilesDigest = (files: readonly CopiedClosureFile[]): string =>
+  closureDigest(files.map(({ relativePath: packagePath, ...file }) => ({ ...file, packagePath })))
+
+export interface CopiedCanvas {
+  readonly workflow: WorkflowPayload['workflow']
+  readonly primaryDigest: string
+  /** Of the files that the canvas names, by their places in the root. */
+  readonly closureDigest: string
+}
+
+/** Every file is read whole; one that is missing or lies elsewhere fails it. */
+export function readCopiedCanvas(rootPath: string, workflowFileName: string, expectedDigest = ''): CopiedCanvas {
+  const filePath = getWorkflowFilePath(rootPath, workflowFileName)
+  const { payload, digest: primaryDigest } = strictReadWorkflowFile(filePath, expectedDigest)
+  const owner = takeOwnerEvidence(rootPath)
+  const knownFiles: KnownFiles = new Map()
+  const files = new Map<string, CopiedClosureFile>()
+  for (const { object, key, jsonPath } of referenceLocations(payload, portableControlledActionValidators)) {
+    const file = canonicalFileReference(owner, object[key], jsonPath, { knownFiles })
+    const { identityKey, sourceRelativePath: relativePath, byteLength, sha256 } = file
+    files.set(identityKey, { relativePath, byteLength, sha256 })
+  }
+  return { workflow: payload.workflow, primaryDigest, closureDigest: copiedFilesDigest([...files.values()]) }
 }

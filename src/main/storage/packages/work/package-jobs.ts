@@ -5,8 +5,8 @@ import { readPackageFile } from '../container/package-reader.ts'
 import { type OnBytes, writePackageFile } from '../container/package-writer.ts'
 import { assembleCanvases, snapshotCanvas } from './assembly.ts'
 import { judgeCanvasPackage, stageCanvasPackage, verifyStagedPackage } from './canvas-staging.ts'
-import { copyFrames, writeCopiedCanvas } from './copy-staging.ts'
-import { findProjectCanvas } from './project-canvases.ts'
+import { copyFrames, readCopiedCanvas, writeCopiedCanvas } from './copy-staging.ts'
+import { readCanvasHeads } from './project-canvases.ts'
 import { judgeProjectPackage, stageProjectPackage, verifyImportedProject } from './project-staging.ts'
 
 // The work that grows with the size of a canvas's files. It runs the same in either thread.
@@ -35,12 +35,13 @@ const withoutProgress =
 
 export const PACKAGE_JOBS = Object.freeze({
   snapshotCanvas: withoutProgress(snapshotCanvas),
-  findProjectCanvas: withoutProgress(findProjectCanvas),
+  readCanvasHeads: withoutProgress(readCanvasHeads),
   fileEvidence: withoutProgress((path: string) => stableFileIdentity(path)),
   packageEvidence: withoutProgress(packageEvidence),
   judgeCanvasPackage: withoutProgress(judgeCanvasPackage),
   verifyStagedPackage: withoutProgress(verifyStagedPackage),
   writeCopiedCanvas: withoutProgress(writeCopiedCanvas),
+  readCopiedCanvas: withoutProgress(readCopiedCanvas),
   copyFrames: (onBytes: OnBytes, request: Parameters<typeof copyFrames>[0]) => copyFrames(request, onBytes),
   judgeProjectPackage: withoutProgress(judgeProjectPackage),
   verifyImportedProject: withoutProgress(verifyImportedProject),
@@ -68,10 +69,18 @@ export interface PackageJobRequest {
   readonly args: readonly unknown[]
 }
 
+export interface PackageJobFailure {
+  readonly message: string
+  readonly code?: string
+  /** The place in a canvas that the failure is about, and the copy of that canvas. */
+  readonly jsonPath?: string
+  readonly canvasPath?: string
+}
+
 export type PackageJobMessage = { readonly id: number } & (
   | { readonly bytes: number }
   | { readonly value: unknown }
-  | { readonly failure: { readonly message: string; readonly code?: string; readonly jsonPath?: string } }
+  | { readonly failure: PackageJobFailure }
 )
 
 export const performPackageJob = (name: PackageJobName, onBytes: OnBytes, args: readonly unknown[]): unknown =>

@@ -22,7 +22,8 @@ parentPort?.on('message', ({ id, name, args }: PackageJobRequest) => {
     post({ id, bytes })
     post({ id, value })
   } catch (error) {
-    const jsonPath = asText(asRecord(error).jsonPath) || undefined
-    post({ id, failure: { message: errorMessage(error), code: errorCode(error), jsonPath } })
+    const { jsonPath, canvasPath } = asRecord(error)
+    const place = { jsonPath: asText(jsonPath) || undefined, canvasPath: asText(canvasPath) || undefined }
+    post({ id, failure: { message: errorMessage(error), code: errorCode(error), ...place } })
   }
 })

@@ -1,23 +1,17 @@
-import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { WORKFLOW_FILE_SUFFIX } from '#shared/bridge/workflow-payload.ts'
-import { fileError } from '#main/platform/files/failures.ts'
+import type { FileIdentity } from '#main/platform/files/owned-paths.ts'
 import { strictReadWorkflowFile } from '../../projects/canvases/canvas-file.ts'
 
-export interface FoundCanvas {
+export interface CanvasHead {
   readonly workflowFileName: string
+  readonly canvasId: string
   readonly primaryDigest: string
+  readonly identity: FileIdentity
 }
 
-/** The one canvas file of a project with this id. */
-export function findProjectCanvas(rootPath: string, canvasId: string): FoundCanvas {
-  const [found, another] = readdirSync(rootPath, { withFileTypes: true })
-    .filter((entry) => entry.isFile() && entry.name.endsWith(WORKFLOW_FILE_SUFFIX))
-    .flatMap(({ name: workflowFileName }) => {
-      const { digest, payload } = strictReadWorkflowFile(join(rootPath, workflowFileName))
-      return payload.workflow.id === canvasId ? [{ workflowFileName, primaryDigest: digest }] : []
-    })
-  if (!found) throw fileError('PORTABLE_COPY_SOURCE_NOT_FOUND')
-  if (another) throw fileError('PORTABLE_COPY_SOURCE_AMBIGUOUS')
-  return found
-}
+/** One canvas that cannot be read strictly fails them all: it might be the one that is looked for. */
+export const readCanvasHeads = (rootPath: string, workflowFileNames: readonly string[]): readonly CanvasHead[] =>
+  workflowFileNames.map((workflowFileName) => {
+    const { digest, payload, identity } = strictReadWorkflowFile(join(rootPath, workflowFileName))
+    return { workflowFileName, canvasId: payload.workflow.id, primaryDigest: digest, identity }
+  })

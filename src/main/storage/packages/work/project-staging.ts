@@ -2,17 +2,17 @@ import { randomUUID } from 'node:crypto'
 import { basename, join } from 'node:path'
 import type { ImportedCanvasSummary } from '#shared/bridge/packages.ts'
 import { WORKFLOW_FILE_SUFFIX, type WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
-import { isIsoTime } from '#shared/kit/records.ts'
+import { isIsoTime, orNull } from '#shared/kit/records.ts'
 import { asRecord, asText } from '#shared/kit/values.ts'
 import { fileError } from '#main/platform/files/failures.ts'
 import { prettyJson } from '#main/platform/files/scoped-files.ts'
-import { stableFileIdentity } from '#main/platform/files/stable-reads.ts'
+import { type ContentFileIdentity, stableFileIdentity } from '#main/platform/files/stable-reads.ts'
 import { replaceTextDurable } from '#main/platform/files/text-files.ts'
 import { getProjectMemoryLayout } from '../../projects/layout.ts'
 import { strictReadWorkflowFile } from '../../projects/canvases/canvas-file.ts'
 import { writeWorkflowPayloadDurable } from '../../projects/canvases/verified-write.ts'
-import { closureDigest, type CopiedClosureFile, verifyClosureFiles } from '../../references/closure-files.ts'
-import { validatePortablePath } from '../../references/portable-paths.ts'
+import { type CopiedClosureFile, verifyClosureFiles } from '../../references/closure-files.ts'
+import { ordinalCompare, validatePortablePath } from '../../references/portable-paths.ts'
 import { declaredReferences, validatePortableProjectClosurePaths } from '../closure/package-check.ts'
 import { mergePortableReferenceKind } from '../closure/reference-locations.ts'
 import { canonicalJson, LIMITS, type PortablePackageManifest, sha256 } from '../container/manifest.ts'
@@ -57,16 +57,21 @@ function readProject(
   return manifest
 }
 
-function validateMetadata({ entry }: ProjectManifest, bytes: Buffer | undefined): void {
-  const metadata = asRecord(JSON.parse(bytes?.toString() ?? 'null'))
-  const { createdAt, name, version, workflowFiles } = metadata
-  const isSound =
-    Object.keys(metadata).sort().join() === METADATA_KEYS.join() &&
-    version === 1 &&
-    isIsoTime(createdAt) &&
-    name === entry.name &&
-    JSON.stringify(workflowFiles) === JSON.stringify(entry.workflowPaths)
-  if (!isSound) throw fileError('PORTABLE_PROJECT_METADATA_INVALID', '项目包元数据与清单不一致。 ')
+function assertMetadata(condition: unknown, sentence: string): asserts condition {
+  if (!condition) throw fileError('PORTABLE_PROJECT_METADATA_INVALID', sentence)
+}
+
+export function validateProjectMetadata({ entry }: ProjectManifest, bytes: Uint8Array | undefined): void {
+  const metadata = orNull(() => ({ parsed: JSON.parse(Buffer.from(bytes ?? []).toString()) as unknown }))
+  assertMetadata(metadata, '项目包元数据无法解析。 ')
+  const record = asRecord(metadata.parsed)
+  const { createdAt, name, version, workflowFiles } = record
+  assertMetadata(Object.keys(record).sort().join() === METADATA_KEYS.join(), '项目包元数据字段无效。 ')
+  const isSound = version === 1 && typeof name === 'string' && Array.isArray(workflowFiles)
+  assertMetadata(isSound, '项目包元数据内容无效。 ')
+  assertMetadata(isIsoTime(createdAt) && createdAt.length === 24, '项目包时间不是规范 UTC 时间。 ')
+  const isOfManifest = name === entry.name && JSON.stringify(workflowFiles) === JSON.stringify(entry.workflowPaths)
+  assertMetadata(isOfManifest, '项目包元数据与清单不一致。 ')
 }
 
 export function judgeProjectPackage(source: PackageSource): JudgedPackage & { readonly packageId: string } {
@@ -80,7 +85,7 @@ export function judgeProjectPackage(source: PackageSource): JudgedPackage & { re
       }
     }
   })
-  validateMetadata(manifest, metadata)
+  validateProjectMetadata(manifest, metadata)
   validatePortableProjectClosurePaths(declared, manifest, manifest.entry.workflowPaths)
   return {
     title: manifest.entry.name,
@@ -101,21 +106,25 @@ export interface ProjectStagingRequest {
 export interface StagedProject {
   readonly canvases: readonly ImportedCanvasSummary[]
   readonly files: readonly CopiedClosureFile[]
-  readonly markerDigest: string
+  /** The project's own record. */
+  readonly marker: Pick<ContentFileIdentity, 'sha256' | 'size'>
   readonly projectDigest: string
 }
 
 export const importedRelativePath = (packageId: string, packagePath: string): string =>
   validatePortablePath(`.tessary/artifacts/imports/${packageId}/${packagePath.replace(/^files\//, '')}`)
 
-function digestOf({ canvases, files, markerDigest }: Omit<StagedProject, 'projectDigest'>): string {
-  const rows = canvases.map(({ workflowFileName, primaryDigest }) => [workflowFileName, primaryDigest])
-  const paths = files.map(({ relativePath: packagePath, byteLength, sha256: digest }) => ({
-    packagePath,
-    byteLength,
-    sha256: digest,
-  }))
-  return sha256(JSON.stringify([rows, markerDigest, closureDigest(paths as Parameters<typeof closureDigest>[0])]))
+/** One line for each canvas, for the project's record and for each file, by code points. */
+export function projectDigest({ canvases, files, marker }: Omit<StagedProject, 'projectDigest'>): string {
+  const workflows = new Map(canvases.map((canvas) => [canvas.workflowFileName, canvas.primaryDigest]))
+  const assets = new Map(files.map((file) => [file.relativePath, file]))
+  const names = (map: ReadonlyMap<string, unknown>) => [...map.keys()].sort(ordinalCompare)
+  const lines = [
+    ...names(workflows).map((name) => ['workflow', name, workflows.get(name)]),
+    ['marker', marker.sha256, marker.size],
+    ...names(assets).map((path) => ['asset', path, assets.get(path)!.sha256, assets.get(path)!.byteLength]),
+  ]
+  return sha256(lines.map((fields) => `${fields.join('\0')}\n`).join(''))
 }
 
 export function stageProjectPackage(request: ProjectStagingRequest, onBytes: OnBytes): StagedProject {
@@ -171,18 +180,20 @@ export function stageProjectPackage(request: ProjectStagingRequest, onBytes: OnB
     workflowFiles,
   }
   replaceTextDurable(projectFilePath, prettyJson(marker))
-  const staged = { canvases, files, markerDigest: stableFileIdentity(projectFilePath).sha256 }
-  return { ...staged, projectDigest: digestOf(staged) }
+  const { sha256: markerDigest, size } = stableFileIdentity(projectFilePath)
+  const staged = { canvases, files, marker: { sha256: markerDigest, size } }
+  return { ...staged, projectDigest: projectDigest(staged) }
 }
 
 export function verifyImportedProject(root: string, staged: StagedProject): true {
   const { projectFilePath } = getProjectMemoryLayout(root)
-  if (stableFileIdentity(projectFilePath).sha256 !== staged.markerDigest)
-    throw fileError('PORTABLE_RECOVERY_MARKER_INVALID')
-  verifyClosureFiles(root, staged.files)
+  const marker = stableFileIdentity(projectFilePath)
+  if (marker.sha256 !== staged.marker.sha256) throw fileError('PORTABLE_RECOVERY_MARKER_INVALID')
+  if (!orNull(() => verifyClosureFiles(root, staged.files))) throw fileError('PORTABLE_RECOVERY_CLOSURE_INVALID')
   for (const { workflowFileName, primaryDigest } of staged.canvases) {
     strictReadWorkflowFile(join(root, workflowFileName), primaryDigest)
   }
-  if (digestOf(staged) !== staged.projectDigest) throw fileError('PORTABLE_RECOVERY_CLOSURE_INVALID')
+  if (projectDigest({ ...staged, marker }) !== staged.projectDigest)
+    throw fileError('PORTABLE_RECOVERY_CLOSURE_INVALID')
   return true
 }

@@ -62,7 +62,9 @@ export interface CreateRequest {
   /** May add files below the staging root and rewrite the canvas file. */
   readonly prepareStaging?: (staged: StagedCanvas) => Later<void>
   /** With it, a commit that was not proven is never promoted. */
-  readonly validateStaging?: (staged: StagedCanvas) => Later<CommitEvidence | undefined>
+  readonly validateStaging?: (
+    staged: StagedCanvas & { readonly transactionId: string },
+  ) => Later<CommitEvidence | undefined>
 }
 
 /** `recoveryId` is the transaction, which stays open until it is registered and a page has acknowledged it. */

@@ -41,6 +41,8 @@ async function open(port: EditorPort, input: ExtensionInput): Promise<void> {
   const { scene, base } = await openDesign(input)
   const editor = createEditor({ port, scene, fonts: input.fonts ?? [] })
   const saver = createSaver({ editor, port, base, input })
+  // For the developer's console, and for what no panel does yet.
+  if (import.meta.env.DEV) Object.assign(globalThis, { editor })
   if (input.resume) {
     root.render(
       <div className="editor-waiting">

@@ -56,18 +56,6 @@ export function Slider({ label, value, min, max, step = 1, unit = '', disabled, 
     <div className="editor-slider" data-disabled={disabled || undefined}>
       <span className="ui-ellipsis">{label}</span>
       <input
-        key={text}
-        type="text"
-        inputMode="decimal"
-        aria-label={`${label}数值`}
-        defaultValue={text}
-        disabled={disabled}
-        onFocus={(event) => event.currentTarget.select()}
-        onBlur={(event) => type(event.currentTarget)}
-        onKeyDown={onKeyDown}
-      />
-      <i>{unit}</i>
-      <input
         ref={range}
         type="range"
         aria-label={label}
@@ -83,6 +71,18 @@ export function Slider({ label, value, min, max, step = 1, unit = '', disabled, 
           onInput?.(next)
         }}
       />
+      <input
+        key={text}
+        type="text"
+        inputMode="decimal"
+        aria-label={`${label}数值`}
+        defaultValue={text}
+        disabled={disabled}
+        onFocus={(event) => event.currentTarget.select()}
+        onBlur={(event) => type(event.currentTarget)}
+        onKeyDown={onKeyDown}
+      />
+      <i>{unit}</i>
     </div>
   )
 }

@@ -31,8 +31,18 @@ function boundsInTile(tile: Tile, channels: number): Box | null {
   return box
 }
 
+/** Of rasters, by their tree: a layer that is dragged asks with every frame. */
+const knownContents = new WeakMap<object, Box | null>()
+
 /** The smallest box around all that can be seen. */
 export function contentBounds(raster: Raster): Box | null {
+  if (raster.root === null) return null
+  let bounds = knownContents.get(raster.root)
+  if (bounds === undefined) knownContents.set(raster.root, (bounds = measureContent(raster)))
+  return bounds
+}
+
+function measureContent(raster: Raster): Box | null {
   const tiles = [...tilesOf(raster)]
   const part = filledPart(raster)
   if (!part) return null

@@ -20,8 +20,9 @@ export const layerOfPixels = (name: string, pixels: Pixels, place: Place): Pixel
 export const emptyLayer = (name: string, { x, y, ...size }: Box): PixelLayer =>
   pixelLayer(name, emptyRaster(size), { left: x, top: y })
 
+/** Its layers look as they did before. */
 export function layerGroup(name: string, layers: readonly Layer[]): LayerGroup {
-  return Object.freeze({ kind: 'group', id: newId(), name, ...PLAIN, layers })
+  return Object.freeze({ kind: 'group', id: newId(), name, ...PLAIN, blend: 'pass-through', layers })
 }
 
 /** Every layer and group, a group before what it holds. */

@@ -2,7 +2,7 @@ import type { ToneAdjustment, ToneKind } from '#shared/extensions/editor/paramet
 import type { LayerAdjustment, PixelLayer } from '../document/types.ts'
 
 /** Each pixel's new colour depends on nothing but its old one. */
-const POINTWISE: readonly ToneKind[] = ['exposure', 'levels', 'curves', 'gradientMap', 'hueSaturation', 'threshold']
+const POINTWISE: readonly ToneKind[] = ['exposure', 'levels', 'curves', 'gradientMap', 'hueSaturation']
 
 export const isPointwise = ({ kind }: ToneAdjustment): boolean => POINTWISE.includes(kind)
 

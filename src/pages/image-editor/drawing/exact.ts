@@ -1,19 +1,21 @@
 // The exact picture, as it is saved. Adjustments, projections and shadows are jobs of the application. Layers are merged
 // here, a strip at a time, with the loops that its jobs run: sending each of them there and back costs more than the work.
 
+import { MAX_PIXELS, MAX_SIDE } from '#shared/extensions/editor/parameters/rules.ts'
 import type { ShadowParameters } from '#shared/extensions/editor/parameters/types.ts'
 import { type Pixels, runLoop } from '#shared/extensions/editor/pixels/loop.ts'
+import { maskLoop } from '#shared/extensions/editor/pixels/mask.ts'
+import { mergeLoop } from '#shared/extensions/editor/pixels/merge.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { type Slices, startSlices } from '#shared/kit/slices.ts'
-import { filledPart } from '../document/bounds.ts'
+import { contentBounds, filledPart } from '../document/bounds.ts'
 import { type Box, combined, intersection, moved, translation, union } from '../document/geometry.ts'
 import { boundsOfPixels } from '../document/layers.ts'
 import { maskValues } from '../document/masks.ts'
 import { emptyRaster, readRaster, tileAt, TILE, writingRaster } from '../document/raster.ts'
-import type { EditorDocument, Layer, Mask, PixelLayer, Place, Raster } from '../document/types.ts'
+import type { EditorDocument, Layer, Mask, PixelLayer, Place, Raster, Size } from '../document/types.ts'
 import { CANCELED, type EditorPort } from '../frame/port.ts'
 import { activeAdjustments, isPointwise } from './adjustments.ts'
-import { maskLoop, mergeLoop } from './loops.ts'
 import { blendOf, clippingRuns, isDissolved } from './painter.ts'
 
 export type PlacedRaster = Place & { readonly raster: Raster }
@@ -57,49 +59,69 @@ export function createRendering({ compute }: Pick<EditorPort, 'compute'>): Rende
     return raster
   }
 
-  async function resolve(layer: PixelLayer, signal?: AbortSignal): Promise<Resolved> {
+  /** Of a layer that is too large once it is projected, only what lies in `area` is drawn. */
+  async function resolve(layer: PixelLayer, area: Box | null, signal?: AbortSignal): Promise<Resolved> {
     const { left, top, projection, mask } = layer
     const active = activeAdjustments(layer)
     if (active.length === 0 && !projection) return { raster: layer.raster, left, top, mask }
-    const from = [layer.raster, layer.adjustments, projection, projection && mask]
+    const whole = projection && boundsOfPixels(layer.raster, layer)
+    const clip = whole && !isAllowed(whole) ? area : null
+    const from = [
+      layer.raster,
+      layer.adjustments,
+      projection,
+      projection && mask,
+      clip && JSON.stringify([clip, left, top]),
+    ]
     const old = known.get(layer.id)
     if (old && old.from.every((each, index) => each === from[index])) {
       return { ...old.result, left: old.result.left + left, top: old.result.top + top, mask: projection ? null : mask }
     }
     const raster = await adjusted(layer, signal)
-    const result = projection ? await projected({ ...layer, raster }, signal) : { raster, left: 0, top: 0 }
+    const result = projection ? await projected({ ...layer, raster }, clip, signal) : { raster, left: 0, top: 0 }
     known.set(layer.id, { from, result: { ...result, mask: null } })
     return { raster: result.raster, left: result.left + left, top: result.top + top, mask: projection ? null : mask }
   }
 
   /** Placed from the layer's own place. */
-  async function projected({ raster, mask, projection }: PixelLayer, signal?: AbortSignal): Promise<PlacedRaster> {
+  async function projected(layer: PixelLayer, clip: Box | null, signal?: AbortSignal): Promise<PlacedRaster> {
+    const { raster, mask, projection, left, top } = layer
     const part = filledPart(raster)
-    if (!part) return { raster, left: 0, top: 0 }
+    const shape = part && combined(projection!, translation(part.x, part.y))
+    const drawn = part && boundsOfPixels(part, { left: 0, top: 0, projection: shape })
+    const box = drawn && clip ? intersection(drawn, moved(clip, -left, -top)) : drawn
+    if (!part || !box) return { raster: emptyRaster({ width: 1, height: 1 }), left: 0, top: 0 }
+    if (!isAllowed(box)) throw new Error('变换后的图层太大，请先缩小或裁剪。')
     const pixels = readRaster(raster, part)
     const values = mask?.enabled ? maskValues(mask, part) : null
     const shown = values ? runLoop(maskLoop(pixels, { ...part, data: values }, { inverted: false })) : pixels
-    const shape = combined(projection!, translation(part.x, part.y))
-    const { x, y, width, height } = boundsOfPixels(part, { left: 0, top: 0, projection: shape })
-    const parameters = { width, height, projection: combined(translation(-x, -y), shape) }
+    const { x, y, width, height } = box
+    const parameters = { width, height, projection: combined(translation(-x, -y), shape!) }
     const result = await compute('warp', part, parameters, { pixels: bufferOf(shown.data) }, signal)
     return { raster: await written(emptyRaster(result), { left: 0, top: 0 }, result, signal), left: x, top: y }
   }
 
-  async function resolveAll(layers: readonly Layer[], signal?: AbortSignal, into = new Map<string, Resolved>()) {
+  async function resolveAll(
+    layers: readonly Layer[],
+    area: Box | null,
+    signal?: AbortSignal,
+    into = new Map<string, Resolved>(),
+  ) {
     for (const layer of layers) {
       if (!layer.visible) continue
-      if (layer.kind === 'group') await resolveAll(layer.layers, signal, into)
-      else into.set(layer.id, await resolve(layer, signal))
+      if (layer.kind === 'group') await resolveAll(layer.layers, area, signal, into)
+      else into.set(layer.id, await resolve(layer, area, signal))
     }
     return into
   }
 
   async function shadowOf(layer: PixelLayer, parameters: ShadowParameters, signal?: AbortSignal) {
     const source = await soleLayer(layer, signal)
-    const part = source && filledPart(source.raster)
+    // The foot of a shadow on the floor is the layer's last row that shows anything.
+    const part = source && contentBounds(source.raster)
     if (!part) return null
-    const box = union(moved(part, 0, 0), shadowBox(part, parameters))!
+    const whole = shadowBox(part, parameters)
+    const box = isAllowed(whole) ? whole : part
     const [left, top] = [part.x - box.x, part.y - box.y]
     const size = { width: box.width, height: box.height, left, top, shadow: parameters }
     const pixels = bufferOf(readRaster(source!.raster, part).data)
@@ -130,7 +152,7 @@ export function createRendering({ compute }: Pick<EditorPort, 'compute'>): Rende
     signal?: AbortSignal,
   ): Promise<void> {
     const layers = await layersWithShadows(given, signal)
-    const resolved = await resolveAll(layers, signal)
+    const resolved = await resolveAll(layers, box, signal)
     const rows = Math.max(1, Math.min(TILE, Math.floor(STRIP_PIXELS / box.width)))
     const slices = startSlices()
     for (let top = 0; top < box.height; top += rows) {
@@ -148,7 +170,7 @@ export function createRendering({ compute }: Pick<EditorPort, 'compute'>): Rende
 
   async function merged(layers: readonly Layer[], signal?: AbortSignal): Promise<PlacedRaster | null> {
     const shown = await layersWithShadows(layers, signal)
-    const box = seenBox(shown, await resolveAll(shown, signal))
+    const box = seenBox(shown, await resolveAll(shown, null, signal))
     if (!box) return null
     let raster = emptyRaster(box)
     await eachStrip(
@@ -183,6 +205,9 @@ export function createRendering({ compute }: Pick<EditorPort, 'compute'>): Rende
     },
   })
 }
+
+const isAllowed = ({ width, height }: Size): boolean =>
+  Math.max(width, height) <= MAX_SIDE && width * height <= MAX_PIXELS
 
 const blank = ({ width, height }: Box): Pixels => ({ width, height, data: new Uint8Array(width * height * 4) })
 

@@ -2,13 +2,13 @@
 // everything else on a smaller copy of the whole layer, first a coarse one, then one as sharp as the screen.
 
 import { bandsOf, type Pixels, runLoop } from '#shared/extensions/editor/pixels/loop.ts'
+import { toneLoop } from '#shared/extensions/editor/pixels/tone.ts'
 import { startSlices } from '#shared/kit/slices.ts'
 import { clamp } from '#shared/kit/values.ts'
 import { maskValues } from '../document/masks.ts'
 import { emptyRaster, writingRaster } from '../document/raster.ts'
 import type { LayerAdjustment, Mask, PixelLayer, Raster } from '../document/types.ts'
 import { activeAdjustments, isPointwise, shrunkAdjustment } from './adjustments.ts'
-import { toneLoop } from './loops.ts'
 import type { Look } from './painter.ts'
 import { reducing } from './reduced.ts'
 import type { PixelChange } from './tile-pictures.ts'

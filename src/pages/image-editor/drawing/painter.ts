@@ -16,6 +16,7 @@ import {
   scaling,
   translation,
 } from '../document/geometry.ts'
+import { quadOfLayer } from '../document/transforms.ts'
 import type { Layer, Mask, PixelLayer, Projection, Raster } from '../document/types.ts'
 import type { Scratch, ScratchPool } from './scratch.ts'
 import type { PixelChange, TilePictures } from './tile-pictures.ts'
@@ -59,7 +60,7 @@ export interface Painter {
 }
 
 const MAX_SURFACE = 4096
-const MESH = 16
+const MESH = 12
 
 const shifted = ({ x, y, scale }: Placement, left: number, top: number): Placement => ({
   x: x + left * scale,
@@ -179,22 +180,39 @@ export function createPainter({ pictures, scratches, lookOf }: PainterNeeds): Pa
   /** A shadow whose pixels are not there yet is cast by the browser, from the layer as it is now. */
   function castShadow(context: PaintContext, layer: PixelLayer, shadow: ShadowParameters, frame: PaintedFrame): void {
     const { origin, clip } = frame
+    const quad = quadOfLayer(layer)
+    if (!quad || shadow.color.toLowerCase() === 'transparent') return
+    const box = boxAround(quad)
     const blur = (shadow.blur / 2) * origin.scale
-    const reach = Math.ceil(blur * 3)
-    const [x, y] = [Math.round(shadow.offsetX * origin.scale), Math.round(shadow.offsetY * origin.scale)]
-    const source = { x: clip.x - x - reach, y: clip.y - y - reach }
-    const size = { x: 0, y: 0, width: clip.width + reach * 2, height: clip.height + reach * 2 }
-    const moved = { ...origin, x: origin.x - source.x, y: origin.y - source.y }
+    const reach = Math.ceil(blur * 3) + 1
+    // A shadow on the floor starts at the layer's foot.
+    const stretch = shadow.mode === 'floor' ? shadow.stretch : 1
+    const foot = origin.y + (box.y + box.height) * origin.scale
+    const shift = { x: shadow.offsetX * origin.scale, y: foot * (1 - stretch) + shadow.offsetY * origin.scale }
+    const source = {
+      x: Math.floor(clip.x - reach - shift.x),
+      y: Math.floor((clip.y - reach - shift.y) / stretch),
+      width: clip.width + reach * 2 + 1,
+      height: Math.ceil((clip.height + reach * 2) / stretch) + 1,
+    }
+    const content = boxAround(
+      quad.map(({ x, y }) => ({ x: origin.x + x * origin.scale, y: origin.y + y * origin.scale })),
+    )
+    const seen = intersection(source, content)
+    if (!seen) return
+    const size = { x: 0, y: 0, width: seen.width, height: seen.height }
     scratches.with(size, (scratch) => {
+      const moved = { ...origin, x: origin.x - seen.x, y: origin.y - seen.y }
       drawContent(scratch, layer, { ...frame, origin: moved, clip: size, strokes: [] })
       scratch.context.globalCompositeOperation = 'source-in'
       scratch.context.fillStyle = shadow.color
       scratch.context.fillRect(0, 0, size.width, size.height)
       context.save()
       context.globalAlpha = layer.opacity * shadow.opacity
-      context.filter = blur > 0 ? `blur(${blur}px)` : 'none'
+      if (blur > 0) context.filter = `blur(${blur}px)`
       const { width, height } = size
-      context.drawImage(scratch.canvas, 0, 0, width, height, source.x + x, source.y + y, width, height)
+      const [left, top] = [seen.x + shift.x, seen.y * stretch + shift.y]
+      context.drawImage(scratch.canvas, 0, 0, width, height, left, top, width, height * stretch)
       context.restore()
     })
   }
@@ -298,44 +316,56 @@ function densityOf(toCanvas: Projection, part: Box): number {
   return Math.max(side(a, b) / part.width, side(d, c) / part.width, side(a, d) / part.height, side(b, c) / part.height)
 }
 
-/** A perspective is drawn in small pieces, each with the straight mapping that fits it best. */
+/** A perspective is drawn in small triangles, each with the straight mapping of its corners. */
 function drawSurface(context: PaintContext, surface: OffscreenCanvas, size: Box, toCanvas: Projection): void {
   context.save()
   context.imageSmoothingEnabled = true
-  const pieces = isAffine(toCanvas) ? 1 : MESH
-  const [width, height] = [size.width / pieces, size.height / pieces]
-  for (let row = 0; row < pieces; row++) {
-    for (let column = 0; column < pieces; column++) {
-      const box = { x: column * width, y: row * height, width, height }
-      const [a, b, c, d] = cornersOf(box).map((corner) => project(toCanvas, corner)) as [Point, Point, Point, Point]
-      context.save()
-      if (pieces > 1) {
-        context.beginPath()
-        // Half a pixel over the edge, so that no line shows between the pieces.
-        const middle = { x: (a.x + b.x + c.x + d.x) / 4, y: (a.y + b.y + c.y + d.y) / 4 }
-        for (const corner of [a, b, c, d]) {
-          const [dx, dy] = [corner.x - middle.x, corner.y - middle.y]
-          const grown = 1 + 0.6 / Math.max(0.6, Math.hypot(dx, dy))
-          context.lineTo(middle.x + dx * grown, middle.y + dy * grown)
-        }
-        context.clip()
+  if (isAffine(toCanvas)) {
+    const [a, b, c, d, e, f] = toCanvas
+    context.transform(a, d, b, e, c, f)
+    context.drawImage(surface, 0, 0, size.width, size.height, 0, 0, size.width, size.height)
+  } else {
+    const [width, height] = [size.width / MESH, size.height / MESH]
+    for (let row = 0; row < MESH; row++) {
+      for (let column = 0; column < MESH; column++) {
+        const [a, b, c, d] = cornersOf({ x: column * width, y: row * height, width, height })
+        drawTriangle(context, surface, size, toCanvas, [a, b, c])
+        drawTriangle(context, surface, size, toCanvas, [a, c, d])
       }
-      const across = { x: (b.x - a.x + c.x - d.x) / 2 / width, y: (b.y - a.y + c.y - d.y) / 2 / width }
-      const down = { x: (d.x - a.x + c.x - b.x) / 2 / height, y: (d.y - a.y + c.y - b.y) / 2 / height }
-      const x = (a.x + b.x + c.x + d.x) / 4 - (across.x * width + down.x * height) / 2
-      const y = (a.y + b.y + c.y + d.y) / 4 - (across.y * width + down.y * height) / 2
-      context.transform(across.x, across.y, down.x, down.y, x, y)
-      // Two pixels of the neighbours, for smooth edges inside the clip.
-      const margin = pieces > 1 ? 2 : 0
-      const from = { x: Math.max(0, box.x - margin), y: Math.max(0, box.y - margin) }
-      const to = {
-        x: Math.min(size.width, box.x + width + margin),
-        y: Math.min(size.height, box.y + height + margin),
-      }
-      const [w, h] = [to.x - from.x, to.y - from.y]
-      context.drawImage(surface, from.x, from.y, w, h, from.x - box.x, from.y - box.y, w, h)
-      context.restore()
     }
   }
   context.restore()
 }
+
+type Triangle = readonly [Point, Point, Point]
+
+function drawTriangle(
+  context: PaintContext,
+  surface: OffscreenCanvas,
+  size: Box,
+  toCanvas: Projection,
+  from: Triangle,
+): void {
+  const to = from.map((corner) => project(toCanvas, corner)) as unknown as Triangle
+  context.save()
+  context.beginPath()
+  // A little over the edge, so that no line shows between the pieces.
+  const middle = { x: (to[0].x + to[1].x + to[2].x) / 3, y: (to[0].y + to[1].y + to[2].y) / 3 }
+  for (const corner of to) {
+    const [dx, dy] = [corner.x - middle.x, corner.y - middle.y]
+    const grown = 1 + 0.7 / Math.max(0.7, Math.hypot(dx, dy))
+    context.lineTo(middle.x + dx * grown, middle.y + dy * grown)
+  }
+  context.clip()
+  const [a, b, c, d, e, f] = combined(spanOf(to), inverted(spanOf(from))!)
+  context.transform(a, d, b, e, c, f)
+  const left = Math.max(0, Math.min(from[0].x, from[1].x, from[2].x) - 2)
+  const top = Math.max(0, Math.min(from[0].y, from[1].y, from[2].y) - 2)
+  const width = Math.min(size.width, Math.max(from[0].x, from[1].x, from[2].x) + 2) - left
+  const height = Math.min(size.height, Math.max(from[0].y, from[1].y, from[2].y) + 2) - top
+  context.drawImage(surface, left, top, width, height, left, top, width, height)
+  context.restore()
+}
+
+/** From the triangle (0, 0), (1, 0), (0, 1) to this one. */
+const spanOf = ([a, b, c]: Triangle): Projection => [b.x - a.x, c.x - a.x, a.x, b.y - a.y, c.y - a.y, a.y, 0, 0, 1]

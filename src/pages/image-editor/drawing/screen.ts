@@ -46,9 +46,14 @@ const mixes = (layer: Layer): boolean =>
 /** Keeps the stage's canvas as the document is, in frames that take their time in turns. */
 export function createScreen({ canvas, painter, shown, view, strokes }: ScreenNeeds): Screen {
   const releases = createDisposalStore()
-  const context = canvas.getContext('2d')!
+  const screen = canvas.getContext('2d')!
+  /** Frames are put together here and shown when they are whole. */
+  const next = new OffscreenCanvas(1, 1)
+  const context = next.getContext('2d')!
   let dirty: Box | null = null
   let frame = 0
+  /** An unfinished frame is shown only after the view has moved: anything is better there than the old place. */
+  let hasMoved = true
   let last = shown.getSnapshot()
   let changed: string | null = null
   /** The layer that keeps changing. */
@@ -86,23 +91,23 @@ export function createScreen({ canvas, painter, shown, view, strokes }: ScreenNe
       known.belowCanvas.width === canvas.width &&
       known.belowCanvas.height === canvas.height
     if (isKnown && isSameList(known.below, below) && isSameList(known.above, above)) return known
-    const time: FrameTime = { slices: startSlices(FRAME_MS), isComplete: true }
+    const time: FrameTime = { slices: startSlices(FRAME_MS), missing: [] }
     const drawn = (part: readonly Layer[]) => {
       const picture = new OffscreenCanvas(canvas.width, canvas.height)
       painter.paint(picture.getContext('2d')!, part, { origin, clip: whole(), strokes: [], time })
       return picture
     }
     const aboveCanvas = above.some(mixes) ? null : drawn(above)
-    const next = { below, above, origin, belowCanvas: drawn(below), aboveCanvas }
+    const made = { below, above, origin, belowCanvas: drawn(below), aboveCanvas }
     // Copies that are still being made must not be kept.
-    return (surroundings = time.isComplete ? next : null)
+    return (surroundings = time.missing.length === 0 ? made : null)
   }
 
   /** Right before it is drawn anew: a new size empties the canvas. */
   function fitCanvas(width: number, height: number): void {
     if (canvas.width === width && canvas.height === height) return
-    canvas.width = width
-    canvas.height = height
+    canvas.width = next.width = width
+    canvas.height = next.height = height
     dirty = whole()
   }
 
@@ -116,7 +121,7 @@ export function createScreen({ canvas, painter, shown, view, strokes }: ScreenNe
     if (!clip) return
     const { layers } = shown.getSnapshot()
     const origin = { x: Math.round(x * density), y: Math.round(y * density), scale: scale * density }
-    const time: FrameTime = { slices: startSlices(FRAME_MS), isComplete: true }
+    const time: FrameTime = { slices: startSlices(FRAME_MS), missing: [] }
     const painted = { origin, clip, strokes: strokes(), time }
     const around = surroundingsOf(layers, origin)
     context.save()
@@ -134,7 +139,26 @@ export function createScreen({ canvas, painter, shown, view, strokes }: ScreenNe
       else painter.paint(context, around.above, painted)
     } else painter.paint(context, layers, painted)
     context.restore()
-    if (!time.isComplete) invalidate(clip)
+    const isWhole = time.missing.length === 0
+    if (isWhole || hasMoved) {
+      screen.clearRect(clip.x, clip.y, clip.width, clip.height)
+      screen.drawImage(next, clip.x, clip.y, clip.width, clip.height, clip.x, clip.y, clip.width, clip.height)
+    }
+    if (isWhole) hasMoved = false
+    else void complete(time.missing, clip)
+  }
+
+  /** Makes what a frame had no time for, between the frames. */
+  async function complete(missing: readonly (() => void)[], clip: Box): Promise<void> {
+    const slices = startSlices(FRAME_MS)
+    const seen = view.getSnapshot()
+    for (const make of missing) {
+      make()
+      if (slices.isOver()) await slices.next()
+      // Another part has come into sight.
+      if (releases.isDisposed() || view.getSnapshot() !== seen) return
+    }
+    invalidate(clip)
   }
 
   function colorAt(at: Point): readonly [number, number, number] | null {
@@ -149,18 +173,19 @@ export function createScreen({ canvas, painter, shown, view, strokes }: ScreenNe
 
   releases.add(
     shown.subscribe(() => {
-      const next = shown.getSnapshot()
-      if (next.layers === last.layers) return
-      const id = changedLayer(last, next)
+      const now = shown.getSnapshot()
+      if (now.layers === last.layers) return
+      const id = changedLayer(last, now)
       worked = id === changed ? id : null
       changed = id
-      last = next
+      last = now
       invalidate()
     }),
   )
   releases.add(
     view.subscribe(() => {
       worked = null
+      hasMoved = true
       invalidate()
     }),
   )

@@ -12,10 +12,11 @@ export interface Placement {
   readonly scale: number
 }
 
-/** Screen copies that could not be made in time are missing from the frame; another one has to follow. */
+/** One frame makes only as many new copies as it has time for. */
 export interface FrameTime {
   readonly slices: Pick<Slices, 'isOver'>
-  isComplete: boolean
+  /** Makes the copies that are still missing; the frame has to be drawn again after that. */
+  readonly missing: (() => void)[]
 }
 
 type Context = OffscreenCanvasRenderingContext2D | CanvasRenderingContext2D
@@ -55,7 +56,7 @@ export function drawTiles(
         context.drawImage(found ?? pictures.make(raster, node, level, change), left, top, width, height)
         continue
       }
-      time.isComplete = false
+      time.missing.push(() => pictures.find(node, change) ?? pictures.make(raster, node, level, change))
       const coarse = coarserPicture(pictures, raster, level, column, row, change)
       if (coarse)
         context.drawImage(coarse.picture, coarse.x, coarse.y, coarse.side, coarse.side, left, top, width, height)

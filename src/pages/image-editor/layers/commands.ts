@@ -1,6 +1,7 @@
 // What can be done with layers besides painting on them. Panels, menus and keys call the same functions.
 
 import { type PixelLoop, type Pixels, runLoop } from '#shared/extensions/editor/pixels/loop.ts'
+import { maskLoop } from '#shared/extensions/editor/pixels/mask.ts'
 import { startSlices } from '#shared/kit/slices.ts'
 import { type Box, intersection, union } from '../document/geometry.ts'
 import {
@@ -21,16 +22,23 @@ import {
 import { boundsOfMask, invertedMask, maskOf, maskValues, openMask } from '../document/masks.ts'
 import { filledMask, rasterFrom, readRaster, TILE, tilesOf, writeRaster } from '../document/raster.ts'
 import type { EditorDocument, Layer, Mask, PixelLayer, Raster } from '../document/types.ts'
-import { maskLoop } from '../drawing/loops.ts'
 import type { Editor, Scene } from '../editor/types.ts'
 import { applyingStroke, type StrokeInk } from '../painting/apply-stroke.ts'
 import { fullCoverage } from '../painting/coverage.ts'
 
-const layerNumber = (layers: readonly Layer[], word: string): string => {
-  const names = new Set([...eachLayer(layers)].map(({ name }) => name))
+const namesOf = (layers: readonly Layer[]): ReadonlySet<string> =>
+  new Set([...eachLayer(layers)].map(({ name }) => name))
+
+function layerNumber(layers: readonly Layer[], word: string): string {
+  const names = namesOf(layers)
   let number = 1
   while (names.has(`${word} ${number}`)) number++
   return `${word} ${number}`
+}
+
+function copyName(layers: readonly Layer[], name: string): string {
+  const first = `${name.replace(/ 副本(?: \d+)?$/, '').slice(0, 150)} 副本`
+  return namesOf(layers).has(first) ? layerNumber(layers, first) : first
 }
 
 export const chosenLayer = ({ document, layerId }: Scene): Layer | null => findLayer(document.layers, layerId)
@@ -55,7 +63,7 @@ export function duplicateLayer(editor: Editor, id: string): void {
   editor.change('复制图层', (scene) => {
     const layer = findLayer(scene.document.layers, id)
     if (!layer) return scene
-    const copy = copyOfLayer(layer, `${layer.name} 副本`)
+    const copy = copyOfLayer(layer, copyName(scene.document.layers, layer.name))
     return { ...scene, document: addLayers(scene.document, [copy], id), layerId: copy.id, onMask: false }
   })
 }

@@ -1,3 +1,4 @@
+import { MAX_PIXELS } from '#shared/extensions/editor/parameters/rules.ts'
 import { type Box, boxAround, cornersOf, intersection, inverted, moved, project, union } from '../document/geometry.ts'
 import { layerWithRoom } from '../document/layers.ts'
 import { boundsOfMask, maskValues } from '../document/masks.ts'
@@ -144,7 +145,8 @@ export function* applyingStroke(
   if (layer.kind === 'group') return layer
   const paper = artboards.reduce<Box | null>(union, null)
   const reached = ink.acts === 'paint' && !layer.projection && paper && intersection(painted, paper)
-  const target = reached ? layerWithRoom(layer, moved(reached, -layer.left, -layer.top)) : layer
+  const larger = reached ? layerWithRoom(layer, moved(reached, -layer.left, -layer.top)) : layer
+  const target = larger.raster.width * larger.raster.height <= MAX_PIXELS ? larger : layer
   const box = partUnder(painted, target, target.projection)
   if (!box) return layer
   const inkOf = inkOver(coverage, selection, ink, target, target.projection)

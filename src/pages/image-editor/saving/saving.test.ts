@@ -1,10 +1,10 @@
-import { inflateSync } from 'node:zlib'
 import { expect, it } from 'vitest'
 import { stateJson } from '#shared/extensions/contract.ts'
 import { layerGroup, layerOfPixels } from '../document/layers.ts'
 import { openMask } from '../document/masks.ts'
 import { emptyRaster, rasterFrom, readRaster, tileAt, writeRaster } from '../document/raster.ts'
 import type { EditorDocument, PixelLayer, Raster } from '../document/types.ts'
+import { inflating } from './deflate.ts'
 import { restoreDesign, storeDesign } from './design-state.ts'
 import { packDesign, unpackDesign } from './packed-pixels.ts'
 import { encodePng } from './png.ts'
@@ -83,7 +83,7 @@ it.each([
   const png = Buffer.from(await encodePng({ width, height, data }))
   const length = png.readUInt32BE(46)
   expect(png.toString('latin1', 50, 54)).toBe('IDAT')
-  const rows = inflateSync(png.subarray(54, 54 + length))
+  const rows = await inflating(new Uint8Array(png.subarray(54, 54 + length))).take((width * channels + 1) * height)
   const line = width * channels
   const decoded = Buffer.alloc(line * height)
   for (let y = 0; y < height; y++) {

@@ -11,9 +11,15 @@ import {
 } from '#shared/extensions/messages.ts'
 import type { ImageEditorJob } from '#shared/extensions/editor/jobs.ts'
 import { bandsOf, type PixelLoop } from '#shared/extensions/editor/pixels/loop.ts'
+import { maskLoop } from '#shared/extensions/editor/pixels/mask.ts'
+import { mergeLoop } from '#shared/extensions/editor/pixels/merge.ts'
+import { resampleLoop } from '#shared/extensions/editor/pixels/resample.ts'
+import { shadowLoop } from '#shared/extensions/editor/pixels/shadow.ts'
+import { sketchLoop } from '#shared/extensions/editor/pixels/sketch.ts'
+import { toneLoop } from '#shared/extensions/editor/pixels/tone.ts'
+import { warpLoop } from '#shared/extensions/editor/pixels/warp.ts'
 import type { BrushLibrary } from '#shared/extensions/editor/parameters/types.ts'
 import { nextTask } from '#shared/kit/slices.ts'
-import { maskLoop, mergeLoop, resampleLoop, shadowLoop, toneLoop, warpLoop } from '../drawing/loops.ts'
 
 const frame = document.querySelector('iframe')!
 const wishes = new URLSearchParams(location.search)
@@ -75,6 +81,8 @@ function loopOf({ operation, width, height, parameters, inputs }: ImageEditorJob
       return resampleLoop(pixels, parameters)
     case 'shadow':
       return shadowLoop(pixels, parameters)
+    case 'sketch':
+      return sketchLoop(pixels, parameters)
     default:
       return null
   }

@@ -8,6 +8,7 @@ import { boxAround, cornersOf } from '../../document/geometry.ts'
 import { type Combination, combineSelections, invertedMask, maskOfPath } from '../../document/masks.ts'
 import { stagePoint } from '../../drawing/view.ts'
 import type { Editor, EditorTool, ToolPointer, ToolProps } from '../../editor/types.ts'
+import { addMask, clearSelection, fillSelection } from '../../layers/commands.ts'
 
 const SHAPES = [
   { value: 'rectangle', label: '矩形' },
@@ -89,7 +90,7 @@ export function createSelectTool(): EditorTool {
 
 function SelectPanel({ editor, settings }: ToolProps & { readonly settings: Store<Settings> }) {
   const { shape, how } = useStore(settings)
-  const { selection } = useStore(editor.state)
+  const { selection, layerId } = useStore(editor.state)
   return (
     <>
       <Segmented
@@ -123,6 +124,17 @@ function SelectPanel({ editor, settings }: ToolProps & { readonly settings: Stor
           onClick={() => editor.change('取消选区', (scene) => ({ ...scene, selection: null }))}
         >
           取消选区
+        </Button>
+      </div>
+      <div className="editor-row">
+        <Button size="small" onClick={() => void fillSelection(editor)}>
+          填充颜色
+        </Button>
+        <Button size="small" disabled={!selection} onClick={() => void clearSelection(editor)}>
+          清除内容
+        </Button>
+        <Button size="small" disabled={!selection || !layerId} onClick={() => addMask(editor, layerId!)}>
+          变为蒙版
         </Button>
       </div>
     </>

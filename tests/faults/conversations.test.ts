@@ -7,6 +7,7 @@ import { createAssistantRuntimeStoreV1 } from '#main/assistant/store/runtime-sto
 import { succeeded } from '#main/storage/grants/testing.ts'
 import { WORKFLOW_FILE_SUFFIX, workflowJsonPieces, type WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
 import type { CanvasScope } from '#shared/kit/runtime-scopes.ts'
+import { pause } from '#shared/kit/waiting.ts'
 import { allEntries } from '#pages/app/library/entries.ts'
 import { startHeadless } from '../support/headless/application.ts'
 import {
@@ -105,7 +106,10 @@ it('is copied to another canvas of its project, and found again under new names 
 
   const { ask, state } = await showConversations(app, await openCanvas(app, source.title()))
   await ask('写两个片名')
+  app.page.assistant.sending.type('还没发出')
   expect(await app.page.assistant.tasks.copyTo(state().threadId, targetScope)).toBe(true)
+  // The page keeps an unsent text half a second later.
+  await pause(600)
   await app.kill()
   renameSync(join(rootPath, workflowFileName), join(rootPath, `海报${WORKFLOW_FILE_SUFFIX}`))
   renameSync(rootPath, `${rootPath}-新`)
@@ -114,6 +118,8 @@ it('is copied to another canvas of its project, and found again under new names 
   for (const title of [source.title(), target.title()]) {
     const found = await showConversations(app, await openCanvas(app, title))
     await until(`the thread of ${title}`, () => found.state().thread?.messages.length === 2)
+    const { drafts, sending } = app.page.assistant
+    expect(drafts.get(sending.draftKey()).text).toBe(title === source.title() ? '还没发出' : '')
     await found.ask('再写一个')
     expect(found.state().thread?.messages[0]?.body).toBe('写两个片名')
   }

@@ -1,6 +1,7 @@
 import { useMemo } from 'react'
 import { useStore } from '#pages/ui/use-store.ts'
 import { useApp } from '../app-context.ts'
+import { projectEntry } from '../library/entries.ts'
 import { scopeKeyOf, type ShownCanvas } from '../stage/shown-canvas.ts'
 import { changePromotion } from '../memory/promotions.ts'
 import { ChatPanel } from './panel/chat-panel.tsx'
@@ -10,17 +11,20 @@ import { scopeOfCanvas } from './place.ts'
 
 /** The panel beside a canvas, or its tray button. It is there once the main process answers for the assistant. */
 export function AssistantMount({ canvas }: { readonly canvas: ShownCanvas }) {
-  const { assistant, bridge, library, openSettings, settings } = useApp()
+  const { assistant, bridge, canvases, library, openSettings, settings, toasts } = useApp()
   const { phase } = useStore(assistant.conversation)
   const surface = useMemo<AssistantSurface>(() => {
     function copyTargets(): readonly CopyTarget[] {
       const { canvasId, rootPath, storageKind } = canvas.identity
       const project = library.getSnapshot().projects.find(({ folderPath }) => folderPath === rootPath)
       if (storageKind !== 'project' || !project) return []
-      return project.canvases.flatMap(({ id, title }) => {
+      return project.canvases.flatMap((workflow) => {
+        const { id, title } = workflow
         const identity = { ...canvas.identity, canvasId: id }
         const scope = id === canvasId ? null : scopeOfCanvas(identity, scopeKeyOf(identity), project.identityKey)
-        return scope ? [{ title, scope }] : []
+        const open = { label: '打开', run: () => void canvases.open(projectEntry(project, workflow)) }
+        const announce = () => toasts.show({ text: `对话已复制到“${title}”。`, action: open })
+        return scope ? [{ title, scope, announce }] : []
       })
     }
     const { canvasId, rootPath, storageKind } = canvas.identity
@@ -35,7 +39,7 @@ export function AssistantMount({ canvas }: { readonly canvas: ShownCanvas }) {
       })
     const forProject = storageKind === 'project' ? { remember } : {}
     return { assistant, settings, copyTargets, ...forProject, openSettings: () => openSettings('assistant') }
-  }, [assistant, bridge, canvas, library, openSettings, settings])
+  }, [assistant, bridge, canvas, canvases, library, openSettings, settings, toasts])
   if (phase === 'absent') return null
   return (
     <SurfaceContext value={surface}>

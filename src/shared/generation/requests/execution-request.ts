@@ -37,7 +37,7 @@ function requestNodeOf(node: ExecutionNode, input: string): RequestNode {
  * The main process takes a reference with one source only. A result also remembers the address it came from, which
  * expires, and perhaps a poster: its own file is the source.
  */
-function withOneSource(asset: MediaAsset): MediaAsset {
+export function withOneSource<Asset extends Pick<MediaAsset, 'url' | 'cloudUrl' | 'thumbnailPath'>>(asset: Asset) {
   const { url: _url, cloudUrl: _cloudUrl, thumbnailPath: _poster, ...file } = asset
   return file
 }

@@ -6,6 +6,7 @@ import {
 import type { ReferenceAttachment } from '#shared/assistant/nodes/reference-attachments.ts'
 import { MAX_ATTACHMENTS } from '#shared/assistant/runtime/thread-terms.ts'
 import { isMediaKind } from '#shared/canvas/nodes/node-types.ts'
+import { withOneSource } from '#shared/generation/requests/execution-request.ts'
 import type { JsonObject } from '#shared/kit/canonical-json.ts'
 import { isOneOf, withoutAbsent } from '#shared/kit/values.ts'
 
@@ -64,7 +65,7 @@ export function referenceAssetsOf(
   const assets = new Map(describe(media.map(({ targetId }) => targetId)).map(({ id, asset }) => [id, asset]))
   return media.map(
     ({ kind, targetId }) =>
-      withoutAbsent({ ...assets.get(targetId), type: kind, sourceNodeId: targetId }) as JsonObject,
+      withoutAbsent({ ...withOneSource(assets.get(targetId) ?? {}), type: kind, sourceNodeId: targetId }) as JsonObject,
   )
 }
 

@@ -14,7 +14,8 @@ const attachment = (id: string, kind: ReferenceAttachment['kind']): ReferenceAtt
   nodeTitle: id,
   targetId: id,
   targetType: 'node',
-  asset: { id, path: `/${id}` },
+  // A result also remembers where it came from.
+  asset: { id, path: `/${id}`, url: 'https://cloud/x', cloudUrl: 'https://cloud/x', thumbnailPath: '/poster' },
   textPreview: '',
 })
 
@@ -169,7 +170,8 @@ it.each([
   sending.attach(['a'])
   sending.type('  画一片海\n')
   await sending.send()
-  expect(sent('submit')).toMatchObject([{ body: '画一片海', referenceAssets: [{ type: 'image', sourceNodeId: 'a' }] }])
+  const referenceAssets = [{ id: 'a', path: '/a', type: 'image', sourceNodeId: 'a' }]
+  expect(sent('submit').map((each) => [each.body, each.referenceAssets])).toEqual([['画一片海', referenceAssets]])
   const isStored = runId !== undefined
   expect(draft().text).toBe(isStored ? '还有' : '画一片海\n\n还有')
   expect(draft().attachments).toHaveLength(isStored ? 0 : 1)

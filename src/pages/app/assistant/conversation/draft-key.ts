@@ -9,10 +9,11 @@ const NEW = 'new'
 /** Under which key the text in the field is kept. */
 export function createDraftKey(conversation: Conversation, drafts: Drafts): () => string {
   function read() {
-    const { canvas, canvasScopeDigest, phase, place, thread, threadId } = conversation.getSnapshot()
+    const { canvas, phase, place, thread, threadId } = conversation.getSnapshot()
     const isKnown = thread !== null || canvas?.threads.some((each) => each.threadId === threadId)
     const name = phase !== 'ready' ? OPENING : isKnown ? threadId : NEW
-    return { key: `${canvasScopeDigest}:${name}`, name, place, threadId }
+    // The rest of a canvas's scope changes when its project's folder gets another name.
+    return { key: `${place?.scope.canvasId ?? ''}:${name}`, name, place, threadId }
   }
 
   let last = read()

@@ -15,7 +15,8 @@ const TAKEN_FILES = 'image/*,video/*,audio/*'
 interface AttachmentPickerProps {
   readonly trigger: Element
   readonly importFiles: (files: readonly File[]) => void
-  readonly onClose: () => void
+  /** `isDone`: not because the user went on elsewhere. */
+  readonly onClose: (isDone: boolean) => void
 }
 
 /** What of the canvas goes along with the message. New files become nodes of the canvas first. */
@@ -45,7 +46,7 @@ export function AttachmentPicker({ trigger, importFiles, onClose }: AttachmentPi
 
   function attachSelected(): void {
     sending.attach(selected)
-    onClose()
+    onClose(true)
   }
 
   return (
@@ -57,7 +58,6 @@ export function AttachmentPicker({ trigger, importFiles, onClose }: AttachmentPi
       place={(popup) => placeAbove(popup, trigger)}
       dismissOn={['pointerdown', 'focusin']}
       firstFocus={['input[type="text"]']}
-      returnsFocus
       walk={{ steps: UP_AND_DOWN, items: '.ui-menu-item, input[type="text"]' }}
       onClose={onClose}
     >
@@ -75,7 +75,7 @@ export function AttachmentPicker({ trigger, importFiles, onClose }: AttachmentPi
             accept={TAKEN_FILES}
             onChange={({ target }) => {
               importFiles([...(target.files ?? [])])
-              onClose()
+              onClose(true)
             }}
           />
         </>
@@ -107,7 +107,7 @@ export function AttachmentPicker({ trigger, importFiles, onClose }: AttachmentPi
             >
               {previewPath && kind === 'image' ? <img src={previewPath} alt="" loading="lazy" /> : <Icon aria-hidden />}
               <span className="ui-ellipsis">{nodeTitle}</span>
-              {label !== nodeTitle && <small>{label}</small>}
+              {label !== nodeTitle.replaceAll(' ', '') && <small>{label}</small>}
               {attached.has(targetId) && <Check aria-hidden />}
             </button>
           )

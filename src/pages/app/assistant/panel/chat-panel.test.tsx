@@ -115,6 +115,16 @@ it('what got no task is sent again once, and nothing is sent from an archived th
   expect(offers()).toEqual([])
 })
 
+it('an archived thread offers nothing that is refused', async () => {
+  await openPanel('idle')
+  await click(document.querySelector('.chat-title')!)
+  const menus = [...document.querySelectorAll('.chat-thread-popup [aria-haspopup="menu"]')]
+  const names = menus.map((menu) => menu.getAttribute('aria-label'))
+  expect(names.length).toBeGreaterThan(0)
+  expect(document.querySelector('.chat-thread-popup')!.textContent).toContain('旧的角色设定')
+  expect(names).not.toContain('“旧的角色设定”的更多操作')
+})
+
 it('a price is approved by its own button alone, and not in the first moment or by a held key', async () => {
   const { field, last } = await openPanel('confirm-image')
   const approve = button('生成 · 最多 12 积分')

@@ -1,5 +1,5 @@
 import { ArrowUp, Plus, Square, X } from 'lucide-react'
-import { type ClipboardEvent, type KeyboardEvent, useState, useSyncExternalStore } from 'react'
+import { type ClipboardEvent, type KeyboardEvent, useRef, useState, useSyncExternalStore } from 'react'
 import { MAX_MESSAGE_CODE_POINTS } from '#shared/assistant/runtime/thread-terms.ts'
 import { codePointLength, isFiniteNumber } from '#shared/kit/values.ts'
 import { Button, IconButton } from '#pages/ui/button.tsx'
@@ -35,6 +35,7 @@ export function Composer({ importFiles }: { readonly importFiles: (files: readon
   const isClosed = thread !== null && thread.state !== 'active'
   const isReady = place !== null && phase === 'ready' && !isClosed
   const canSend = isReady && !outbox && text.trim() !== ''
+  const field = useRef<HTMLTextAreaElement>(null)
   const length = text.length < TELLS_LENGTH_FROM ? 0 : codePointLength(text)
 
   function onKeyDown(event: KeyboardEvent<HTMLTextAreaElement>): void {
@@ -49,6 +50,12 @@ export function Composer({ importFiles }: { readonly importFiles: (files: readon
     if (files.length === 0 || !place?.importFiles) return
     event.preventDefault()
     importFiles(files)
+  }
+
+  function closePicker(isDone: boolean): void {
+    setPickerAt(null)
+    // What was chosen is now to be written about.
+    if (isDone) field.current?.focus()
   }
 
   if (isClosed) {
@@ -71,6 +78,7 @@ export function Composer({ importFiles }: { readonly importFiles: (files: readon
         </ul>
       )}
       <textarea
+        ref={field}
         aria-label={`发给 ${displayName} 的消息`}
         placeholder={
           place
@@ -118,7 +126,7 @@ export function Composer({ importFiles }: { readonly importFiles: (files: readon
           />
         )}
       </footer>
-      {pickerAt && <AttachmentPicker trigger={pickerAt} importFiles={importFiles} onClose={() => setPickerAt(null)} />}
+      {pickerAt && <AttachmentPicker trigger={pickerAt} importFiles={importFiles} onClose={closePicker} />}
     </div>
   )
 }

@@ -7,6 +7,8 @@ import type { ConversationState } from '../conversation/conversation.ts'
 export interface CopyTarget {
   readonly title: string
   readonly scope: CanvasScope
+  /** Tells that the thread is there now, and offers to go there. */
+  readonly announce: () => void
 }
 
 export interface Statement {

@@ -4,7 +4,7 @@ import { Button } from '#pages/ui/button.tsx'
 import { Dialog } from '#pages/ui/dialog.tsx'
 import { TextField } from '#pages/ui/field.tsx'
 import { Notice } from '#pages/ui/notice.tsx'
-import { useMember, useSurface } from './surface.ts'
+import { type CopyTarget, useMember, useSurface } from './surface.ts'
 
 export type ThreadDialogKind = 'rename' | 'copy' | 'archive' | 'delete'
 
@@ -19,10 +19,10 @@ const LONGEST_TITLE = 80
 const QUESTIONS = {
   archive: {
     title: '归档这个对话？',
-    text: '归档后仍然可以查看，但不能再继续，也不能恢复。',
+    text: '归档后仍然可以查看，但不能再继续、恢复或删除。',
     action: '归档',
   },
-  delete: { title: '删除这个对话？', text: '对话会从列表中移除，不能恢复。画布上的内容不受影响。', action: '删除' },
+  delete: { title: '删除这个对话？', text: '会从列表中移除，不能恢复。画布上的内容不受影响。', action: '删除' },
 } as const
 
 export function ThreadDialog({ kind, thread, onClose }: ThreadDialogProps) {
@@ -90,6 +90,11 @@ function CopyThread({ thread, onClose }: OneThread) {
   const { assistant, copyTargets } = useSurface()
   const { busy, problem, run } = useRequest(onClose)
   const [targets] = useState(copyTargets)
+  async function copyTo({ announce, scope }: CopyTarget): Promise<boolean> {
+    const isDone = await assistant.tasks.copyTo(thread.threadId, scope)
+    if (isDone) announce()
+    return isDone
+  }
   return (
     <Dialog
       title="复制到其他画布"
@@ -98,15 +103,10 @@ function CopyThread({ thread, onClose }: OneThread) {
       onClose={onClose}
     >
       <ul className="chat-copy-targets">
-        {targets.map(({ scope, title }) => (
-          <li key={scope.canvasId}>
-            <button
-              type="button"
-              className="ui-menu-item"
-              disabled={busy}
-              onClick={() => run(() => assistant.tasks.copyTo(thread.threadId, scope))}
-            >
-              <span className="ui-ellipsis">{title}</span>
+        {targets.map((target) => (
+          <li key={target.scope.canvasId}>
+            <button type="button" className="ui-menu-item" disabled={busy} onClick={() => run(() => copyTo(target))}>
+              <span className="ui-ellipsis">{target.title}</span>
             </button>
           </li>
         ))}

@@ -54,14 +54,20 @@ function ThreadRow({ thread, onChosen, onDialog }: ThreadRowProps) {
   const shown = useMember('threadId')
   const unread = useMember('unread')
   const { activeRunId, state, threadId, title, updatedAt } = thread
-  const items: MenuItem[] = [
-    ...(state === 'active' ? [{ label: '重命名', icon: PencilLine, onSelect: () => onDialog('rename') }] : []),
-    ...(copyTargets().length > 0
-      ? [{ label: '复制到其他画布…', icon: CopyPlus, onSelect: () => onDialog('copy') }]
-      : []),
-    ...(state === 'active' ? [{ label: '归档', icon: Archive, onSelect: () => onDialog('archive') }] : []),
-    { label: '删除', icon: Trash2, danger: true, startsSection: true, onSelect: () => onDialog('delete') },
-  ]
+  const copy = { label: '复制到其他画布…', icon: CopyPlus, onSelect: () => onDialog('copy') }
+  const canBeCopied = copyTargets().length > 0
+  // An archived thread stays as it is.
+  const items: MenuItem[] =
+    state === 'active'
+      ? [
+          { label: '重命名', icon: PencilLine, onSelect: () => onDialog('rename') },
+          ...(canBeCopied ? [copy] : []),
+          { label: '归档', icon: Archive, onSelect: () => onDialog('archive') },
+          { label: '删除', icon: Trash2, danger: true, startsSection: true, onSelect: () => onDialog('delete') },
+        ]
+      : canBeCopied
+        ? [copy]
+        : []
 
   function open(): void {
     assistant.conversation.openThread(threadId)

@@ -100,7 +100,7 @@ createRoot(document.getElementById('root')!).render(
         assistant,
         settings: createPageSettings(),
         openSettings() {},
-        copyTargets: () => [{ title: '画布 2', scope: { ...CANVAS_SCOPE, canvasId: 'canvas-2' } }],
+        copyTargets: () => [{ title: '画布 2', scope: { ...CANVAS_SCOPE, canvasId: 'canvas-2' }, announce() {} }],
       }}
     >
       <ChatPanel />

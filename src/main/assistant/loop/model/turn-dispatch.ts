@@ -29,7 +29,8 @@ type Turn = Pick<ModelRequest, 'turnId' | 'signal'>
 export type AdvanceTurn = (
   turn: Turn,
   saved: ModelTurnRecord,
-  mode?: { readonly isFreshlyFunded?: boolean },
+  /** As it was just now, with how the task is paid; read when absent. */
+  funded?: HarnessModelSession,
 ) => Promise<HarnessModelResponse>
 
 function reasonOf({ admission, error, fundingBlocked }: TurnRejection): NotStartedReason {
@@ -142,15 +143,15 @@ export function createAdvanceTurn(
     return follow(localTurnId, signal)
   }
 
-  return async function advance({ turnId, signal }, saved, { isFreshlyFunded = false } = {}) {
+  return async function advance({ turnId, signal }, saved, funded) {
     const { request } = saved
     if (saved.completed) return readback.accepted(saved)
-    const held = await state.session()
+    const held = funded ?? (await state.session())
     const refusal = refusedTurn(held.turns[turnId], runId, turnId)
     if (refusal) return refusal
     if (held.turns[turnId]?.dispatched) return follow(turnId, signal, { isRecovery: true })
 
-    const session = isFreshlyFunded ? held : await readback.taskStatusSnapshot(signal)
+    const session = funded ?? (await readback.taskStatusSnapshot(signal))
     await state.active(signal)
     const continuation = session.funding?.continuation
     if (codec.isV2 && continuation === 'review_required') {

@@ -147,8 +147,8 @@ export function createHarnessModelTurnPort(given: ModelTurnPortOptions): Harness
     })
 
   async function dispatch(input: ModelRequest): Promise<HarnessModelResponse> {
-    const { record, isFreshlyFunded } = await prepare(input)
-    return advance(input, record, { isFreshlyFunded })
+    const { record, funded } = await prepare(input)
+    return advance(input, record, funded)
   }
 
   return Object.freeze<HarnessModelPort>({

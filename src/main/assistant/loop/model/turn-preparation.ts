@@ -13,8 +13,8 @@ import type { ModelPortReadback } from './readback.ts'
 
 export interface PreparedTurn {
   readonly record: ModelTurnRecord
-  /** How the task is paid was read just now. */
-  readonly isFreshlyFunded: boolean
+  /** The session, when how the task is paid was read just now. */
+  readonly funded?: HarnessModelSession
 }
 
 export type PrepareTurn = (input: ModelRequest) => Promise<PreparedTurn>
@@ -118,7 +118,7 @@ export function createPrepareTurn(context: PortContext, task: PortTask, readback
     const own = saved.find(({ request }) => request.localTurnId === localTurnId)
     if (own) {
       if (codec.isTaskV5) await finishSavedContext(state, own.request, notify)
-      return { record: own, isFreshlyFunded: false }
+      return { record: own }
     }
     if (codec.isTaskV5) session = await readback.taskStatusSnapshot(signal)
     const run = await state.active(signal)
@@ -139,9 +139,9 @@ export function createPrepareTurn(context: PortContext, task: PortTask, readback
       const previous = saved.at(-1)?.request.input ?? null
       const { capability } = codec
       const source = { state, source: body, capability, previous, localTurnId, signal, notify, makeRequest }
-      return { record: await sealContextRequest(source), isFreshlyFunded: true }
+      return { record: await sealContextRequest(source), funded: session }
     }
     await state.active(signal)
-    return { record: await state.saveRequest(makeRequest(body)), isFreshlyFunded: false }
+    return { record: await state.saveRequest(makeRequest(body)) }
   }
 }

@@ -1,0 +1,15 @@
+import { isPlainObject } from '#shared/kit/records.ts'
+
+/** The bytes of a view as a buffer of their own; copied only when the view shows a part of a larger one. */
+export function arrayBufferOf({ buffer, byteOffset, byteLength }: Uint8Array): ArrayBuffer {
+  const isWhole = buffer instanceof ArrayBuffer && byteLength === buffer.byteLength
+  return isWhole ? buffer : new Uint8Array(new Uint8Array(buffer, byteOffset, byteLength)).buffer
+}
+
+/** Requests cross the bridge with their bytes as `Uint8Array`s, and everything behind it takes `ArrayBuffer`s. */
+export function withArrayBuffers(value: unknown): unknown {
+  if (value instanceof Uint8Array) return arrayBufferOf(value)
+  if (Array.isArray(value)) return value.map(withArrayBuffers)
+  if (!isPlainObject(value)) return value
+  return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, withArrayBuffers(member)]))
+}

@@ -1,0 +1,200 @@
+import { randomBytes, randomUUID } from 'node:crypto'
+import type { ImageEditSource } from '#shared/canvas/types.ts'
+import { type ExtensionManifest, IMAGE_EDITOR_ID } from '#shared/extensions/contract.ts'
+import type { Box } from '#shared/extensions/editor/jobs.ts'
+import type { ExtensionInput, ExtensionSession } from '#shared/extensions/messages.ts'
+import { createDisposalStore } from '#shared/kit/disposal.ts'
+import { orNull } from '#shared/kit/records.ts'
+import { asText, type UnknownRecord } from '#shared/kit/values.ts'
+import { detectImageMimeType } from '#main/media/types/generated-media-validation.ts'
+import { sha256InTurns } from '#main/platform/files/large-bytes.ts'
+import type { PageEvent } from '#main/platform/requests/trusted-ipc.ts'
+import type { ExtensionCanvasOwner } from '../canvas/canvas-owner.ts'
+import { readImageHeader } from '../canvas/image-bytes.ts'
+import type { BatchRecord, EditableDocument, ExtensionResults } from '../canvas/results.ts'
+import type { EditedSession, RootWork } from '../canvas/types.ts'
+import { entryUrlOf } from '../packages/resources.ts'
+import { isSentence } from './answers.ts'
+import { arrayBufferOf } from './byte-buffers.ts'
+import { isImageEditor, refuse, type SessionNeeds, type SessionRow } from './session.ts'
+
+/** By host interface. Use does not extend it. */
+const LIFETIME_MS = { 1: 1_800_000, 2: 28_800_000, 3: 28_800_000 }
+const EDITABLE_TYPES = ['image/png', 'image/jpeg', 'image/webp']
+
+/** What is edited, before its session has a token, an end and a place in the table. */
+interface Subject {
+  readonly edited: EditedSession
+  /** Of a blank design. */
+  readonly bounds: Box | null
+  /** What an earlier edit has left. */
+  readonly editable: Pick<EditableDocument, 'state' | 'document'> | null
+  /** An earlier result is finished and only has to be put on the canvas. */
+  readonly recover: boolean
+  /** Artboards whose saving was broken off. */
+  readonly staged: BatchRecord | null
+}
+
+type Identity = Pick<EditedSession, 'resultId' | 'pkg' | 'extensionDigest' | 'target' | 'replacementId'>
+
+function editableType(bytes: Buffer): string {
+  const mimeType = detectImageMimeType(bytes)
+  const isFit = EDITABLE_TYPES.includes(mimeType) && orNull(() => readImageHeader(bytes))
+  return isFit ? mimeType : refuse('这张图片的格式或尺寸暂不支持编辑。')
+}
+
+/** Damaged files refuse the opening: the flat picture instead would lose the user's layers without a word. */
+function readEditable(
+  results: ExtensionResults,
+  rootPath: string,
+  source: ImageEditSource,
+  manifest: ExtensionManifest,
+): EditableDocument {
+  try {
+    return results.readEditable(rootPath, source, manifest)
+  } catch (failure) {
+    throw isSentence(failure) ? failure : new Error('扩展产物文件已变化。')
+  }
+}
+
+/** The edit of another extension opens as its flat picture, and so does one in the editor's first format. */
+function isOwnEdit(edit: ImageEditSource | null, { id }: ExtensionManifest): edit is ImageEditSource {
+  return edit?.extensionId === id && !(id === IMAGE_EDITOR_ID && edit.documentVersion === 1)
+}
+
+async function readPicture(
+  { results }: SessionNeeds,
+  owner: ExtensionCanvasOwner,
+  identity: Identity,
+  nodeId: string,
+): Promise<Subject> {
+  const { bytes, selection } = await owner.readImage(nodeId)
+  editableType(bytes)
+  const { edit } = selection
+  const { manifest } = identity.pkg
+  const editable = isOwnEdit(edit, manifest)
+    ? await owner.withRoot(({ rootPath }) => readEditable(results, rootPath, edit, manifest))
+    : null
+  // A second edit goes on from what the first began with, or the first one's changes would be applied twice.
+  const baseBytes = editable?.bytes ?? bytes
+  const sourceSha256 = await sha256InTurns(bytes)
+  const edited = { ...identity, nodeId, selection, sourceSha256, baseBytes, baseMime: editableType(baseBytes) }
+  return { edited, editable, bounds: null, recover: false, staged: null }
+}
+
+async function startBlank({ results }: SessionNeeds, identity: Identity, dimensions: unknown): Promise<Subject> {
+  if (!isImageEditor(identity)) refuse('空白设计暂未就绪。')
+  const { bytes, bounds } = results.blankInput(dimensions)
+  const base = { baseBytes: bytes, baseMime: 'image/png', sourceSha256: await sha256InTurns(bytes) }
+  const edited = { ...identity, ...base, nodeId: null, selection: null }
+  return { edited, bounds, editable: null, recover: false, staged: null }
+}
+
+/** An earlier result that is not on the canvas yet is taken up, never replaced. */
+function takeUpEarlier(needs: SessionNeeds, root: RootWork, fresh: Subject): Subject {
+  const { results, getStore } = needs
+  const { edited } = fresh
+  const result = edited.nodeId === null ? null : results.findPending(root, edited)
+  if (result) {
+    const { resultId, extensionDigest } = result
+    const pkg = getStore().readPackage(extensionDigest)
+    return { ...fresh, edited: { ...edited, resultId, pkg, extensionDigest }, recover: true }
+  }
+  const batch = isImageEditor(edited) ? results.findPendingBatch(root, edited) : null
+  if (!batch) return fresh
+  const { batchId: resultId, extensionDigest } = batch.identity
+  const pkg = getStore().readPackage(extensionDigest)
+  const editable = readEditable(results, root.rootPath, batch.result.outputs[0]!.extensionSource, pkg.manifest)
+  const base = { baseBytes: editable.bytes, baseMime: detectImageMimeType(editable.bytes) }
+  const isStaged = batch.phase === 'staged'
+  return {
+    ...fresh,
+    edited: { ...edited, ...base, resultId, pkg, extensionDigest, replacementId: randomUUID() },
+    editable,
+    recover: !isStaged,
+    staged: isStaged ? batch : null,
+  }
+}
+
+async function findSubject(
+  needs: SessionNeeds,
+  owner: ExtensionCanvasOwner,
+  { action, extensionId, nodeId, dimensions }: UnknownRecord,
+): Promise<Subject> {
+  const { pkg, enabled } = needs.getStore().current(asText(extensionId))
+  if (!enabled) refuse('扩展已停用。')
+  const identity: Identity = {
+    resultId: randomUUID(),
+    pkg,
+    extensionDigest: pkg.digest,
+    target: owner.target,
+    replacementId: null,
+  }
+  const fresh = await (action === 'create'
+    ? startBlank(needs, identity, dimensions)
+    : readPicture(needs, owner, identity, asText(nodeId)))
+  return owner.withRoot((root) => takeUpEarlier(needs, root, fresh))
+}
+
+async function inputOf({ edited, bounds, editable, staged }: Subject, needs: SessionNeeds): Promise<ExtensionInput> {
+  const input: ExtensionInput = {
+    image: { bytes: arrayBufferOf(edited.baseBytes), mimeType: edited.baseMime },
+    bounds,
+    state: editable?.state ?? null,
+    document: editable?.document ? arrayBufferOf(editable.document) : null,
+  }
+  if (!isImageEditor(edited)) return input
+  const resume = staged && {
+    requestId: staged.requestId,
+    artboards: staged.result.outputs.map(({ artboardId, name }) => ({ artboardId, name })),
+  }
+  // Without the list, texts can still be set in the generic families.
+  const fonts = (await needs.editorFonts?.().catch(() => [])) ?? []
+  return { ...input, fonts, hasSource: edited.nodeId !== null, resume }
+}
+
+/** The row is not in the table yet. */
+export async function openSession(
+  needs: SessionNeeds,
+  event: PageEvent,
+  request: UnknownRecord,
+  table: { readonly isLive: (row: SessionRow) => boolean; readonly close: (row: SessionRow) => void },
+): Promise<{ readonly row: SessionRow; readonly session: ExtensionSession }> {
+  const { sender, frame } = event
+  const subject = await findSubject(needs, needs.createOwner(event, request), request)
+  const input = await inputOf(subject, needs)
+  if (sender.isDestroyed() || frame.isDetached()) refuse('扩展会话已失效。')
+
+  const { edited } = subject
+  const { pkg, extensionDigest } = edited
+  const { id: extensionId, hostApi, title } = pkg.manifest
+  const [id, token] = [randomBytes(24).toString('hex'), randomBytes(24).toString('hex')] as const
+  const expiresAt = needs.now() + LIFETIME_MS[hostApi]
+  if (isImageEditor(edited)) needs.editorJobs?.open({ sessionId: id, extensionId, extensionDigest, hostApi })
+
+  const resumeBatch = edited.replacementId !== null
+  const owned = createDisposalStore()
+  const row: SessionRow = {
+    ...edited,
+    id,
+    sender,
+    expiresAt,
+    resumeBatch,
+    batch: resumeBatch,
+    phase: 'ready',
+    requestId: null,
+    submissionDigest: null,
+    work: null,
+    release: owned.dispose,
+  }
+  owned.add(needs.resources.registerSession(token, pkg, () => table.isLive(row)))
+  owned.add(sender.on('destroyed', () => table.close(row)))
+  owned.add(
+    // A reloaded page knows nothing of its sessions.
+    sender.on('navigation', ({ isMainFrame, isSameDocument }) => {
+      if (isMainFrame && !isSameDocument) table.close(row)
+    }),
+  )
+  const entryUrl = entryUrlOf(token, pkg)
+  return { row, session: { sessionId: id, hostApi, title, entryUrl, expiresAt, recover: subject.recover, input } }
+}

@@ -83,6 +83,8 @@ export interface WorkflowDescriptor {
   readonly required: readonly string[]
   readonly optional: readonly string[]
   readonly fields: Readonly<Record<string, FieldDefinition>>
+  /** Further fields were stored as they came. They stay behind, instead of holding the canvas back. */
+  readonly leavesOthers?: true
 }
 
 export const field = (type: FieldType, options: Partial<FieldDefinition> = {}): FieldDefinition =>
@@ -111,6 +113,9 @@ export const descriptor = (
     optional: Object.freeze([...optional]),
     fields: Object.freeze({ ...fields }),
   })
+
+export const openDescriptor = (...parts: Parameters<typeof descriptor>): WorkflowDescriptor =>
+  Object.freeze({ ...descriptor(...parts), leavesOthers: true as const })
 
 /** One definition for each field of a record of the document: a new field does not compile until it is placed here. */
 export type FieldsOf<Data> = { readonly [Key in keyof Data]-?: FieldDefinition }

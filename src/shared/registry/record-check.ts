@@ -210,9 +210,9 @@ export const validatePrimitive: Check = (definition, value, path, context) => {
 }
 
 function assertKeys(record: UnknownRecord, descriptor: NamedDescriptor, path: string, isPortable: boolean): void {
-  const { name, fields, required } = descriptor
+  const { name, fields, required, leavesOthers } = descriptor
   const declared = declaredKeys(descriptor)
-  const undeclared = Object.keys(record).find((key) => !declared.includes(key))
+  const undeclared = leavesOthers ? undefined : Object.keys(record).find((key) => !declared.includes(key))
   if (undeclared !== undefined) {
     const code = OWNERSHIP_KEY_PATTERN.test(undeclared) ? OWNERSHIP : 'PORTABLE_RAW_KEY_UNKNOWN'
     failAt(code, `${path}.${undeclared}`, `not declared by ${name}`)

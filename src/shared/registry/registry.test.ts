@@ -125,8 +125,9 @@ describe('a canvas that travels', () => {
   })
 
   it('keeps the older conversations of its file', () => {
-    const messages = [{ id: 'm', speaker: 'user', body: '你好', createdAt: 1, streaming: false }]
-    const thread = { roleId: 'general', messages, updatedAt: 1 }
+    const further = { attachments: [{ path: '/home/sender/a.png' }] }
+    const messages = [{ id: 'm', speaker: 'user', body: '你好', createdAt: 1, streaming: false, ...further }]
+    const thread = { roleId: 'general', messages, updatedAt: 1, ...further }
     const payload = payloadOf(
       {},
       { agentChatMessages: messages, agentProjectSessions: { threads: { general: thread } } },
@@ -134,6 +135,7 @@ describe('a canvas that travels', () => {
     const { draft } = stored(exported(payload).clone)
     expect(draft.agentChatMessages).toEqual([{ id: 'm', speaker: 'user', body: '你好', createdAt: 1 }])
     expect(draft.agentProjectSessions).toHaveProperty('threads.general.messages.length', 1)
+    expect(JSON.stringify(draft)).not.toContain('sender')
   })
 
   it('loses the cells whose row, column or group is gone, whatever their ids are', () => {

@@ -1,4 +1,17 @@
-import { bool, child, children, descriptor, EXECUTION, field, literal, num, SENSITIVE, str, strings } from './fields.ts'
+import {
+  bool,
+  child,
+  children,
+  descriptor,
+  EXECUTION,
+  field,
+  literal,
+  num,
+  openDescriptor,
+  SENSITIVE,
+  str,
+  strings,
+} from './fields.ts'
 
 // The canvas file around its document, and the conversations that earlier versions kept in it.
 
@@ -48,7 +61,7 @@ export const WORKFLOW_RECORDS = {
       recoveredFromLocalDraft: bool(EXECUTION),
     },
   ),
-  ProjectAgentSessionsV1: descriptor(
+  ProjectAgentSessionsV1: openDescriptor(
     ['threads'],
     ['version', 'activeRoleId', 'assistantModeId', 'activeThreadId', 'threadOrder'],
     {
@@ -60,7 +73,7 @@ export const WORKFLOW_RECORDS = {
       threadOrder: strings(),
     },
   ),
-  ProjectAgentThreadV1: descriptor(
+  ProjectAgentThreadV1: openDescriptor(
     ['roleId', 'messages'],
     ['updatedAt', 'createdAt', 'id', 'title', 'titleSource', 'participantRoleIds'],
     {
@@ -74,7 +87,7 @@ export const WORKFLOW_RECORDS = {
       participantRoleIds: strings(),
     },
   ),
-  ProjectAgentMessageV1: descriptor(
+  ProjectAgentMessageV1: openDescriptor(
     ['id', 'speaker', 'body'],
     [
       'createdAt',

@@ -77,8 +77,15 @@ export function endCopy(userDataPath: string, { finalPath, transactionId }: Copy
   removePackageRecord(userDataPath, transactionId)
 }
 
-/** Proves that the project still holds the very canvas and files of the record. */
-export async function verifyCopy(work: PackageWork, record: CopyRecord, needsAnchor = true): Promise<CopiedCanvas> {
+/**
+ * Proves that the project still holds the very canvas and files of the record. The anchor is written before the record
+ * names the canvas, and removed before the record is: then it may be missing, or say more.
+ */
+export async function verifyCopy(
+  work: PackageWork,
+  record: CopyRecord,
+  anchor: 'required' | 'if-present' | 'ignored' = 'required',
+): Promise<CopiedCanvas> {
   const { transactionId, kind, finalPath, targetIdentity } = record
   const { projectRootIdentity, workflowFileName, primaryDigest, closureDigest } = targetIdentity
   if (kind !== COPY_KIND || !matches(transactionId, UUID_V4_PATTERN)) throw codedError('PORTABLE_COPY_LEDGER_INVALID')
@@ -86,6 +93,8 @@ export async function verifyCopy(work: PackageWork, record: CopyRecord, needsAnc
   if (rootIdentityOf(finalPath) !== projectRootIdentity) throw codedError('PORTABLE_COPY_PROJECT_IDENTITY_CHANGED')
   const canvas = await work.run('readCopiedCanvas', finalPath, workflowFileName, primaryDigest)
   if (canvas.closureDigest !== closureDigest) throw codedError('PORTABLE_COPY_RECOVERY_CLOSURE_MISMATCH')
-  if (needsAnchor || isPresent(getRootAnchorPath(finalPath, transactionId))) assertAnchor(record)
+  const isPartOfIt =
+    anchor === 'if-present' ? isPresent(getRootAnchorPath(finalPath, transactionId)) : anchor !== 'ignored'
+  if (isPartOfIt) assertAnchor(record)
   return canvas
 }

@@ -69,7 +69,7 @@ export function createCopySettlement(needs: CopySettlementNeeds) {
   async function adoptWrittenCanvas(work: PackageWork, record: CopyRecord): Promise<CopyRecord> {
     const { finalPath, targetIdentity } = record
     if (!isPresent(join(finalPath, targetIdentity.workflowFileName))) return record
-    const { primaryDigest } = await verifyCopy(work, record, false)
+    const { primaryDigest } = await verifyCopy(work, record, 'ignored')
     writeCopyAnchor({ ...record, targetIdentity: { ...targetIdentity, primaryDigest } })
     return writeCopyRecord(userDataPath, { ...record, phase: 'workflow-committed' }, { primaryDigest })
   }
@@ -79,7 +79,7 @@ export function createCopySettlement(needs: CopySettlementNeeds) {
     const { transactionId: recoveryId, finalPath: rootPath, phase, targetIdentity } = record
     if (phase === 'prepared' || phase === 'assets-committed')
       return refusal('recovery-required', NOT_SHOWABLE, recoveryId)
-    const canvas = await verifyCopy(work, record, phase !== 'renderer-acked')
+    const canvas = await verifyCopy(work, record, phase === 'renderer-acked' ? 'if-present' : 'required')
     if (phase === 'renderer-acked') {
       endCopy(userDataPath, record)
       return { ok: true, status: 'acknowledged-recovered', recoveryId }

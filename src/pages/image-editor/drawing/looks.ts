@@ -53,27 +53,11 @@ export function createLooks(invalidate: () => void): Looks {
   const isFor = (copy: Copy | null, { raster, adjustments }: PixelLayer): boolean =>
     copy?.raster === raster && copy.adjustments === adjustments
 
-  /** Null when nobody wants it any more. */
   async function make(layer: PixelLayer, level: number, isWanted: () => boolean): Promise<Copy | null> {
-    const slices = startSlices()
-    async function finished<Result>(steps: Generator<void, Result>): Promise<Result | null> {
-      for (;;) {
-        const step = steps.next()
-        if (step.done) return step.value
-        if (!slices.isOver()) continue
-        await slices.next()
-        if (!isWanted()) return null
-      }
-    }
-    const { raster, adjustments } = layer
-    let pixels = await finished(reducing(raster, level))
-    for (const { adjustment, mask } of activeAdjustments(layer)) {
-      if (!pixels) return null
-      const limits = mask && { ...pixels, data: reducedMask(mask, raster, pixels, level) }
-      pixels = await finished(bandsOf(toneLoop(pixels, shrunkAdjustment(adjustment, 2 ** level), limits)))
-    }
+    const finished = inTurnsWhile(isWanted)
+    const pixels = await reducedLayer(layer, level, finished)
     const result = pixels && (await finished(writingRaster(emptyRaster(pixels), { left: 0, top: 0 }, pixels)))
-    return result && { raster, adjustments, level, result }
+    return result && { raster: layer.raster, adjustments: layer.adjustments, level, result }
   }
 
   async function work(id: string, own: Copies): Promise<void> {
@@ -126,8 +110,35 @@ export function createLooks(invalidate: () => void): Looks {
   })
 }
 
+/** Runs steps to their end, or gives null as soon as nobody wants their result any more. */
+export type Finish = <Result>(steps: Generator<void, Result>) => Promise<Result | null>
+
+export function inTurnsWhile(isWanted: () => boolean): Finish {
+  const slices = startSlices()
+  return async (steps) => {
+    for (;;) {
+      const step = steps.next()
+      if (step.done) return step.value
+      if (!slices.isOver()) continue
+      await slices.next()
+      if (!isWanted()) return null
+    }
+  }
+}
+
+/** A layer's adjusted pixels, smaller by 2 to the power of `level`. */
+export async function reducedLayer(layer: PixelLayer, level: number, finished: Finish): Promise<Pixels | null> {
+  let pixels = await finished(reducing(layer.raster, level))
+  for (const { adjustment, mask } of activeAdjustments(layer)) {
+    if (!pixels) return null
+    const limits = mask && { ...pixels, data: reducedMask(mask, layer.raster, pixels, level) }
+    pixels = await finished(bandsOf(toneLoop(pixels, shrunkAdjustment(adjustment, 2 ** level), limits)))
+  }
+  return pixels
+}
+
 /** The mask's value in the middle of each pixel of the smaller copy. */
-function reducedMask(mask: Mask, raster: Raster, { width, height }: Pixels, level: number): Uint8Array {
+export function reducedMask(mask: Mask, raster: Raster, { width, height }: Pixels, level: number): Uint8Array {
   const factor = 2 ** level
   const values = new Uint8Array(width * height)
   for (let row = 0; row < height; row++) {

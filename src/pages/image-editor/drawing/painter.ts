@@ -18,6 +18,7 @@ import {
 } from '../document/geometry.ts'
 import { quadOfLayer } from '../document/transforms.ts'
 import type { Layer, Mask, PixelLayer, Projection, Raster } from '../document/types.ts'
+import type { Shapes } from './shapes.ts'
 import type { Scratch, ScratchPool } from './scratch.ts'
 import type { PixelChange, TilePictures } from './tile-pictures.ts'
 import { drawTiles, type FrameTime, type Placement } from './tiles.ts'
@@ -43,6 +44,7 @@ export interface PainterNeeds {
   readonly scratches: ScratchPool
   /** `scale`: canvas pixels for one of the layer's. */
   readonly lookOf: (layer: PixelLayer, scale: number) => Look
+  readonly shapeOf: Shapes['shapeOf']
 }
 
 export interface PaintedFrame {
@@ -86,7 +88,7 @@ export function clippingRuns(layers: readonly Layer[]): readonly { base: Layer; 
   return runs
 }
 
-export function createPainter({ pictures, scratches, lookOf }: PainterNeeds): Painter {
+export function createPainter({ pictures, scratches, lookOf, shapeOf }: PainterNeeds): Painter {
   function compose(context: PaintContext, from: Scratch, { clip }: PaintedFrame, layer: Layer, mode?: BlendMode): void {
     context.save()
     context.globalAlpha = layer.opacity
@@ -148,6 +150,12 @@ export function createPainter({ pictures, scratches, lookOf }: PainterNeeds): Pa
   function drawProjected(context: PaintContext, layer: PixelLayer, projection: Projection, frame: PaintedFrame): void {
     const { scale } = frame.origin
     const place = shifted(frame.origin, layer.left, layer.top)
+    const shape = shapeOf(layer, scale)
+    if (shape) {
+      const at = { ...shifted(place, shape.left, shape.top), scale: scale * shape.factor }
+      drawTiles(context, pictures, shape.raster, at, frame.clip, frame.time)
+      return
+    }
     const toCanvas = combined(translation(place.x, place.y), scaling(scale, scale), projection)
     const part = seenPart(layer.raster, toCanvas, frame.clip)
     if (!part) return

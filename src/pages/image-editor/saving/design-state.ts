@@ -17,6 +17,7 @@ import {
   text,
   union,
 } from '#shared/kit/records.ts'
+import { eachLayer } from '../document/layers.ts'
 import type {
   Artboard,
   EditorDocument,
@@ -54,7 +55,7 @@ export interface StoredDesign {
   readonly layers: readonly Stored<Layer>[]
 }
 
-/** Each raster gives way to its place in the list of the packed part. */
+/** Each raster gives way to its place in the list of the packed part. Files that no layer uses any more are left out. */
 export function storeDesign({ artboards, layers, files }: EditorDocument): {
   state: StoredDesign
   pixels: PackedDesign
@@ -66,7 +67,11 @@ export function storeDesign({ artboards, layers, files }: EditorDocument): {
     if (Array.isArray(value)) return value.map(store) as Stored<Value>
     return Object.fromEntries(Object.entries(value).map(([key, each]) => [key, store(each)])) as Stored<Value>
   }
-  return { state: { version: VERSION, artboards, layers: store(layers) }, pixels: { rasters, files } }
+  const used = [...eachLayer(layers)].flatMap((layer) =>
+    layer.kind === 'pixels' && layer.drawnFrom?.kind === 'page' ? [layer.drawnFrom.file] : [],
+  )
+  const kept = Object.fromEntries(Object.entries(files).filter(([name]) => used.includes(name)))
+  return { state: { version: VERSION, artboards, layers: store(layers) }, pixels: { rasters, files: kept } }
 }
 
 export function restoreDesign(state: unknown, { rasters, files }: PackedDesign): EditorDocument {

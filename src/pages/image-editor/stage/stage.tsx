@@ -6,6 +6,7 @@ import type { Mask } from '../document/types.ts'
 import { createLooks } from '../drawing/looks.ts'
 import { createPainter } from '../drawing/painter.ts'
 import { createScratchPool } from '../drawing/scratch.ts'
+import { createShapes } from '../drawing/shapes.ts'
 import { createScreen } from '../drawing/screen.ts'
 import { createTilePictures } from '../drawing/tile-pictures.ts'
 import { documentPoint, type EditorView, fittedTo, stagePoint, zoomedAt } from '../drawing/view.ts'
@@ -132,7 +133,9 @@ function drawOn(canvas: HTMLCanvasElement, editor: EditorCore): () => void {
   const releases = createDisposalStore()
   const pictures = releases.own(createTilePictures())
   const looks = releases.own(createLooks(() => screen.invalidate()))
-  const painter = createPainter({ pictures, scratches: createScratchPool(), lookOf: looks.lookOf })
+  const shapes = releases.own(createShapes(() => screen.invalidate()))
+  const { lookOf } = looks
+  const painter = createPainter({ pictures, scratches: createScratchPool(), lookOf, shapeOf: shapes.shapeOf })
   const { shown, view, strokes } = editor
   const screen = releases.own(createScreen({ canvas, painter, shown, view, strokes: strokes.live }))
   releases.add(editor.attach(screen))

@@ -1,7 +1,7 @@
 // Plays the application around the editor's frame, to look at the editor by itself:
 //   npx vite --config src/pages/image-editor/testing/vite.config.ts
 // `?width=4096&height=4096` sets the picture's size, `?blank` begins with nothing. What was saved is opened again when the
-// page's own script calls `reopen()`. Pixel jobs run here with the loops that the application's worker runs.
+// page's own script calls `reopen()`, or `resume('request-1')` for a save that was broken off. Pixel jobs run here with the loops that the application's worker runs.
 
 import {
   CONNECT_MESSAGE,
@@ -162,7 +162,12 @@ async function start(): Promise<void> {
   const bounds = wishes.has('blank') ? { x: 0, y: 0, ...size } : null
   const fonts = ['Noto Sans CJK SC', 'DejaVu Sans', 'DejaVu Serif']
   input = { image, bounds, state: null, document: null, fonts, hasSource: !bounds, resume: null }
-  Object.assign(globalThis, { reopen: open })
+  const resume = (requestId: string) => {
+    const artboards = [...(input.state as { artboards: { id: string; name: string }[] }).artboards]
+    input = { ...input, resume: { requestId, artboards: artboards.map(({ id, name }) => ({ artboardId: id, name })) } }
+    open()
+  }
+  Object.assign(globalThis, { reopen: open, resume })
   open()
 }
 

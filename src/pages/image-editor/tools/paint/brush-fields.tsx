@@ -1,11 +1,12 @@
 import { ImagePlus } from 'lucide-react'
-import { type ChangeEvent, useRef } from 'react'
 import type { BrushSettings, BrushTip } from '#shared/extensions/editor/parameters/types.ts'
 import type { Store } from '#shared/kit/store.ts'
+import { isOneOf } from '#shared/kit/values.ts'
 import { IconButton } from '../../../ui/button.tsx'
 import { Segmented } from '../../../ui/field.tsx'
 import { useStore } from '../../../ui/use-store.ts'
 import { Slider } from '../../controls/slider.tsx'
+import type { Editor, ToolProps } from '../../editor/types.ts'
 import { encodeAlpha } from '../../painting/tips.ts'
 
 const TIPS = [
@@ -17,7 +18,7 @@ const TIPS = [
 
 const MAX_TIP = 256
 
-export function BrushFields({ settings }: { readonly settings: Store<BrushSettings> }) {
+export function BrushFields({ editor, settings }: ToolProps & { readonly settings: Store<BrushSettings> }) {
   const brush = useStore(settings)
   const set = (change: Partial<BrushSettings>) => settings.set({ ...settings.getSnapshot(), ...change })
   const percent = (key: 'hardness' | 'opacity' | 'flow' | 'spacing', label: string, min: number, max = 100) => (
@@ -62,41 +63,28 @@ export function BrushFields({ settings }: { readonly settings: Store<BrushSettin
           options={TIPS}
           onChange={(kind) => set({ tip: { kind } })}
         />
-        <TipFromPicture isChosen={brush.tip.kind === 'image'} onTip={(tip) => set({ tip })} />
+        <IconButton
+          icon={ImagePlus}
+          label="用图片做笔尖"
+          size="small"
+          aria-pressed={brush.tip.kind === 'image'}
+          onClick={() => void chooseTip(editor, (tip) => set({ tip }))}
+        />
       </div>
     </>
   )
 }
 
 /** Dark parts of the picture paint, light ones do not; a transparent picture paints with what it shows. */
-function TipFromPicture({ isChosen, onTip }: { readonly isChosen: boolean; readonly onTip: (tip: BrushTip) => void }) {
-  const input = useRef<HTMLInputElement>(null)
-
-  async function read({ currentTarget }: ChangeEvent<HTMLInputElement>): Promise<void> {
-    const [file] = currentTarget.files ?? []
-    currentTarget.value = ''
-    const tip = file && (await tipOf(file).catch(() => null))
-    if (tip) onTip(tip)
-  }
-
-  return (
-    <>
-      <IconButton
-        icon={ImagePlus}
-        label="用图片做笔尖"
-        size="small"
-        aria-pressed={isChosen}
-        onClick={() => input.current!.click()}
-      />
-      <input
-        ref={input}
-        type="file"
-        accept="image/png,image/jpeg,image/webp"
-        hidden
-        onChange={(event) => void read(event)}
-      />
-    </>
-  )
+async function chooseTip({ host, run }: Editor, onTip: (tip: BrushTip) => void): Promise<void> {
+  await run('正在读取笔尖图片', async () => {
+    const file = await host.selectFile('image')
+    if (file.canceled) return
+    if (!isOneOf(file.kind, ['png', 'jpeg', 'webp'])) throw new Error('请选择PNG、JPEG或WebP图片。')
+    const tip = await tipOf(new Blob([file.bytes], { type: `image/${file.kind}` }))
+    if (!tip) throw new Error('这张图片是空白的，不能做笔尖。')
+    onTip(tip)
+  })
 }
 
 async function tipOf(file: Blob): Promise<BrushTip | null> {

@@ -4,6 +4,7 @@ import { createStore, type Store } from '#shared/kit/store.ts'
 import { clamp } from '#shared/kit/values.ts'
 import { useStore } from '../../../ui/use-store.ts'
 import { ColorField } from '../../controls/color-field.tsx'
+import { hexColor } from '../../controls/colors.ts'
 import type { Point } from '../../document/geometry.ts'
 import { findLayer, isLocked } from '../../document/layers.ts'
 import { stagePoint } from '../../drawing/view.ts'
@@ -27,7 +28,17 @@ export function createBrushTool(kind: 'paint' | 'erase'): EditorTool {
   const pointer = createStore<Point | null>(null)
   const erases = kind === 'erase'
 
+  function pick(editor: Editor, at: Point): void {
+    const color = editor.colorAt(at)
+    if (color) editor.color.set(hexColor(...color))
+  }
+
   function press(editor: Editor, start: ToolPointer) {
+    if (start.alt && !erases) {
+      pick(editor, start)
+      const move = (at: Point) => pick(editor, at)
+      return { move, end: move, cancel: () => {} }
+    }
     const { document, layerId, onMask } = editor.state.getSnapshot()
     const layer = findLayer(document.layers, layerId)
     const refuse = (sentence: string) => {
@@ -72,7 +83,7 @@ export function createBrushTool(kind: 'paint' | 'erase'): EditorTool {
     Panel: ({ editor }) => (
       <>
         {!erases && <PaintColor editor={editor} />}
-        <BrushFields settings={settings} />
+        <BrushFields editor={editor} settings={settings} />
         <BrushPresets editor={editor} settings={settings} />
       </>
     ),

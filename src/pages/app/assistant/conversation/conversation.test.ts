@@ -232,6 +232,18 @@ it('a message that meets the last words of the task before it is sent again by i
   expect([sent('submit').length, draft().text, state().problem]).toEqual([2, '', ''])
 })
 
+it('one message at a time waits for a choice; the next one stays in the field', async () => {
+  const { draft, runtime, sending, sent, state } = showCanvas(working())
+  await settled(() => state().thread?.activeRunId, 'r1')
+  const first = { submissionId: 's1', body: '再亮一点', classification: 'pending', state: 'waiting-choice' } as const
+  runtime.changeThread('t1', { submissions: [{ ...first, targetRunId: 'r1', createdAt: 1 }] })
+  await settled(() => state().thread?.submissions.length, 1)
+  sending.type('也暖一点')
+  await sending.send()
+  expect([sent('submit'), draft().text]).toEqual([[], '也暖一点'])
+  expect(state().problem).toMatch(/^请先选择上一条消息/)
+})
+
 it.each([
   [
     'to a finished answer',

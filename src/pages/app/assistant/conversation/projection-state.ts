@@ -2,6 +2,7 @@ import type {
   CanvasProjection,
   OpenThread,
   ProjectedMessage,
+  ProjectedSubmission,
   RunDetail,
   RunProjection,
   ThreadProjection,
@@ -34,6 +35,10 @@ export const emptyProjection = (canvasScopeDigest: string, threadId: string): He
 
 export const hasEnded = (run: Pick<RunProjection, 'status'> | undefined): boolean =>
   run !== undefined && isOneOf(run.status, TERMINAL_STATUSES)
+
+/** A message that the user has yet to say what it is meant for. */
+export const awaitsChoice = ({ classification, state }: ProjectedSubmission): boolean =>
+  classification === 'pending' && isOneOf(state, ['received', 'waiting-choice'])
 
 /** Messages that did not change stay the same objects, so their elements are not drawn again. */
 function keepKnown(known: readonly ProjectedMessage[], read: readonly ProjectedMessage[]): ProjectedMessage[] {

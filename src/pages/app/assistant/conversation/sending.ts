@@ -11,7 +11,8 @@ import type { Conversation, SentMessage } from './conversation.ts'
 import { createDraftKey } from './draft-key.ts'
 import { type Drafts, EMPTY_DRAFT, joinDrafts, type MessageDraft } from './drafts.ts'
 import type { AssistantPort } from './port.ts'
-import { failureSentence, isPassing, TOO_LONG, unsentSentence } from './sentences.ts'
+import { awaitsChoice } from './projection-state.ts'
+import { CHOOSE_FIRST, failureSentence, isPassing, TOO_LONG, unsentSentence } from './sentences.ts'
 
 export type ExecutionMode = (typeof MODES)[number]
 
@@ -102,6 +103,14 @@ export function createSending(needs: SendingNeeds): Sending {
       conversation.refresh()
       await pause(REPEAT_AFTER_MS)
     }
+  }
+
+  /** A working task takes one message at a time that waits for the user's choice. */
+  function isHeldUp(): boolean {
+    const { thread } = conversation.getSnapshot()
+    const isHeld = !!thread?.activeRunId && thread.submissions.some(awaitsChoice)
+    if (isHeld) conversation.patch({ problem: CHOOSE_FIRST })
+    return isHeld
   }
 
   async function submit(message: SentMessage, attachments: readonly Attachment[]): Promise<Delivery> {
@@ -197,6 +206,7 @@ export function createSending(needs: SendingNeeds): Sending {
       const body = draft.text.trim()
       if (!place || phase !== 'ready' || outbox || body === '') return
       if (codePointLength(body) > MAX_MESSAGE_CODE_POINTS) return conversation.patch({ problem: TOO_LONG })
+      if (isHeldUp()) return
       const present = new Set(place.describe(draft.attachments.map(({ targetId }) => targetId)).map(({ id }) => id))
       const gone = draft.attachments.filter(({ targetId }) => !present.has(targetId))
       if (gone.length > 0) return conversation.patch({ problem: `${namesOf(gone)}已经不在画布上，请移除后再发送。` })
@@ -205,7 +215,7 @@ export function createSending(needs: SendingNeeds): Sending {
     },
     async sendAgain({ body, attachmentRefs }) {
       const { outbox, place } = conversation.getSnapshot()
-      if (!place || outbox) return
+      if (!place || outbox || isHeldUp()) return
       const key = draftKey()
       const sent = sentAttachments(attachmentRefs)
       let attachments: readonly Attachment[] = []

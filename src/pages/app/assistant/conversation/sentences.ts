@@ -38,4 +38,6 @@ export function failureSentence(failure: Failure): string {
 export const unsentSentence = (failure: Failure): string =>
   `消息没有发出，内容已留在输入框。${failureSentence(failure)}`
 
+export const CHOOSE_FIRST = '请先选择上一条消息怎么处理，再发送这一条。'
+
 export const TOO_LONG = '消息最长 100,000 字，请删减后再发送。'

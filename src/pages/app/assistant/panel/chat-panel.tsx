@@ -7,12 +7,11 @@ import {
   useRef,
   useState,
 } from 'react'
-import { isOneOf } from '#shared/kit/values.ts'
 import { classNames, IGNORE_CANVAS_GESTURE } from '#pages/ui/class-names.ts'
 import { Button, IconButton } from '#pages/ui/button.tsx'
 import { Notice } from '#pages/ui/notice.tsx'
 import { X } from 'lucide-react'
-import { hasEnded } from '../conversation/projection-state.ts'
+import { awaitsChoice, hasEnded } from '../conversation/projection-state.ts'
 import { ConfirmationCard } from './cards/confirmation-card.tsx'
 import { QuestionCard } from './cards/question-card.tsx'
 import { SubmissionCard } from './cards/submission-card.tsx'
@@ -40,11 +39,14 @@ function OpenQuestion() {
     }
     if (run.clarification) return <QuestionCard key={run.clarification.clarificationId} run={run} />
   }
-  const waiting = thread?.submissions.find(
-    ({ classification, state }) => classification === 'pending' && isOneOf(state, ['received', 'waiting-choice']),
-  )
+  const waiting = thread?.submissions.find(awaitsChoice)
   return waiting ? (
-    <SubmissionCard key={waiting.submissionId} submission={waiting} isWorking={!!thread?.activeRunId} />
+    <SubmissionCard
+      key={waiting.submissionId}
+      submission={waiting}
+      isWorking={!!thread?.activeRunId}
+      isInterrupted={run?.interrupted === true}
+    />
   ) : null
 }
 

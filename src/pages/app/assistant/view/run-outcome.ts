@@ -9,7 +9,7 @@ export interface RunOutcome {
   readonly remedies: readonly RunRemedy[]
 }
 
-const INTERRUPTED = '应用上次关闭时这个任务还没有完成。已完成的内容仍然保留，可以接着做，也可以在这里停止。'
+const INTERRUPTED = '这个任务中断了，还没有完成。已完成的内容仍然保留，可以接着做，也可以在这里停止。'
 const RECOVERY = '任务停在一个需要核对的步骤，系统不会自动重做。请先看看画布上的结果。'
 const RECOVERED = '中断的步骤已经核对完成，结果保存在画布上。'
 const WAY_OUT = '如果不再需要这个任务，归档或删除这个对话即可。'

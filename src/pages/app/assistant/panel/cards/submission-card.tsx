@@ -8,17 +8,25 @@ import { DecisionButton, DecisionCard } from './decision.tsx'
 export function SubmissionCard({
   submission,
   isWorking,
+  isInterrupted,
 }: {
   readonly submission: ProjectedSubmission
   /** False once the task has ended without it. */
   readonly isWorking: boolean
+  readonly isInterrupted: boolean
 }) {
   const { tasks } = useSurface().assistant
   const { body, submissionId } = submission
   const isTooLong = codePointLength(body) > MAX_GOAL_SUMMARY_CODE_POINTS
   return (
     <DecisionCard
-      title={isWorking ? '任务还在进行，这条消息怎么处理？' : '任务已经结束，这条消息还没有处理'}
+      title={
+        isInterrupted
+          ? '任务停在中途，这条消息怎么处理？'
+          : isWorking
+            ? '任务还在进行，这条消息怎么处理？'
+            : '任务已经结束，这条消息还没有处理'
+      }
       actions={
         <>
           <DecisionButton variant="quiet" label="撤回" decide={() => tasks.changeQueue(submissionId, 'cancel')} />

@@ -5,6 +5,7 @@ import { toVirtualAddress } from './src/shared/bridge/private-schemes.ts'
 import { ORIGIN } from './src/shared/bridge/renderer-resources.ts'
 import { prepareApplicationFolder, RUNTIME_PACKAGES } from './tools/build/application-folder.ts'
 import { builtPages } from './tools/build/built-pages.ts'
+import { builtInExtensions, trustTable } from './tools/build/extension-packages.ts'
 import { BUILT_PAGES, programEntries, STANDALONE_SCRIPTS } from './tools/build/outputs.ts'
 
 // `vite build --app` makes the whole application folder; tools/build/outputs.ts lists what goes into it.
@@ -91,10 +92,10 @@ function nodeProgram(name: string): EnvironmentOptions {
 export default defineConfig({
   base: toVirtualAddress(`${ORIGIN}/`),
   publicDir: false,
-  plugins: [builtPages(path.join(out, 'dist'))],
+  plugins: [builtPages(path.join(out, 'dist')), builtInExtensions(out)],
   environments: {
     client: pages,
-    main: nodeProgram('main'),
+    main: { ...nodeProgram('main'), define: { EXTENSION_TRUST: JSON.stringify(trustTable()) } },
     service: nodeProgram('service'),
     ...Object.fromEntries(
       Object.entries(STANDALONE_SCRIPTS).map(([name, entry]) => [

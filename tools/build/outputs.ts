@@ -38,6 +38,7 @@ export const STANDALONE_SCRIPTS: Readonly<Record<string, string>> = {
   'view-bridge': 'src/pages/documents/decoding/view-bridge.ts',
   'square-model': 'src/pages/documents/squares/model/main.tsx',
   'square-skill': 'src/pages/documents/squares/skill/main.tsx',
+  'image-editor': 'src/pages/image-editor/main.tsx',
   ...Object.fromEntries(hiddenViews().map((markup) => [path.parse(markup).name, markup.replace(/html$/, 'ts')])),
 }
 

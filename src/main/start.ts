@@ -11,6 +11,8 @@ import { createWebAccess } from './application/shell/window/web-access.ts'
 import { bindBackgroundCanvasApp } from './assistant/loop/background-canvas/background-app.ts'
 import { registerAssistant } from './assistant/register.ts'
 import { assistantData, readSettledAssistantScopes } from './assistant/store/folder/storage-ports.ts'
+import { createExtensionResources } from './extensions/packages/resources.ts'
+import { registerExtensionIpc } from './extensions/register.ts'
 import { createGenerationPriceCatalog } from './generation/manual/prices/price-catalog.ts'
 import { registerGeneration } from './generation/register.ts'
 import { readInstallation } from './platform/installation.ts'
@@ -38,10 +40,12 @@ const webAccess = createWebAccess({
     ...places.guard.listApprovedProjectRoots(),
   ],
 })
+const extensionResources = createExtensionResources()
 const shell = registerShell({
   host,
   installation,
   launch,
+  isExtensionDocumentUrl: extensionResources.isExtensionDocumentUrl,
   allowsResource: webAccess.allows,
   readSettingsFromDisk: settings.readStoredSettingsFromDisk,
   readPackageChannel: () => getPackageChannelInfo([installation.resourcesFolder, installation.root]),
@@ -88,6 +92,7 @@ function registerGroups(): void {
     priceCatalog,
     onTaskStep: (canvas) => background.noteStep(canvas),
   })
+  registerExtensionIpc({ ...common, storage, extensionResources })
   const background = bindBackgroundCanvasApp({
     ...common,
     canvasApp: assistant.canvasApp,

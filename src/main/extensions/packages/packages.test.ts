@@ -80,6 +80,14 @@ describe('the stores', () => {
     expect(() => store.current('tester.crop')).toThrow('扩展内容已变化，已停止加载。')
   })
 
+  it('are missing, not fatal, where their folder cannot be made', () => {
+    writeFileSync(join(folder, 'extensions-v1'), 'a file in its place')
+    const store = open()
+    expect(() => store.list()).toThrow()
+    rmSync(join(folder, 'extensions-v1'))
+    expect(store.install(packedExtension()).enabled).toBe(true)
+  })
+
   it('bring the built-in editor first, and show it also beside a damaged record', () => {
     const editor = { id: 'tessary.image-editor', hostApi: 3, documentVersion: 2 } as const
     const bytes = packedExtension(editor)

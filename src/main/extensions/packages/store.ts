@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
+import { ignoringFailure } from '#main/platform/files/failures.ts'
 import { openStableOwnedFile, readAndClose } from '#main/platform/files/owned-files.ts'
 import { ensureOrdinaryOwnedDirectory } from '#main/platform/files/owned-paths.ts'
 import type { ExtensionRow } from '#shared/bridge/extensions.ts'
@@ -48,8 +49,11 @@ function readRow(value: unknown): InstallRow {
 
 export function createExtensionStore(options: ExtensionStoreOptions) {
   const { trust, isActive = () => false, beforePublish } = options
-  const root = ensureOrdinaryOwnedDirectory(dirname(options.root), [basename(options.root)])
-  const packages = ensureOrdinaryOwnedDirectory(root, ['packages'])
+  const { root } = options
+  const packages = join(root, 'packages')
+  const ensureFolders = () => ensureOrdinaryOwnedDirectory(dirname(root), [basename(root), 'packages'])
+  // A folder that cannot be made keeps extensions from being used, never the application from starting.
+  ignoringFailure(ensureFolders)
   const statePath = join(root, STATE_FILE)
   const packagePath = (digest: string) => join(packages, `${digest}.kelpex`)
   const read = (path: string, maxBytes: number) => readAndClose(openStableOwnedFile(root, path, { maxBytes }))
@@ -63,6 +67,7 @@ export function createExtensionStore(options: ExtensionStoreOptions) {
   }
 
   function readEntries(): InstallEntries {
+    ensureFolders()
     if (!existsSync(statePath)) return {}
     const { schemaVersion, entries } = record(parseState(), ['schemaVersion', 'entries'])
     if (schemaVersion !== 1 || !isPlainObject(entries) || Object.keys(entries).length > MAX_EXTENSIONS) {
@@ -85,6 +90,7 @@ export function createExtensionStore(options: ExtensionStoreOptions) {
 
   /** A copy that is there already is verified, never replaced. */
   function keep(pkg: VerifiedExtensionPackage): VerifiedExtensionPackage {
+    ensureFolders()
     const destination = packagePath(pkg.digest)
     if (existsSync(destination)) return readPackage(pkg.digest)
     atomicWrite({ root, destination, bytes: pkg.bytes })

@@ -1,0 +1,71 @@
+import { join } from 'node:path'
+import type { DesktopHost, HostWindow } from '#desktop/host.ts'
+import { EXTENSION_CHANNELS } from '#shared/bridge/extensions.ts'
+import { asText } from '#shared/kit/values.ts'
+import type { Installation } from '#main/platform/installation.ts'
+import type { PageEvent, Registrar } from '#main/platform/requests/trusted-ipc.ts'
+import type { ShownCanvasNeeds } from '#main/storage/grants/shown-canvas.ts'
+import { createExtensionCanvasOwner } from './canvas/canvas-owner.ts'
+import type { ExtensionResults, ResultNeeds } from './canvas/results.ts'
+import { answerManagerRequest } from './manager-requests.ts'
+import { type BuiltInExtensionStore, createBuiltInExtensionStore } from './packages/built-in-store.ts'
+import type { ExtensionResources } from './packages/resources.ts'
+import { createExtensionStore } from './packages/store.ts'
+import { trust as builtInTrust } from './packages/trust.ts'
+import type { TrustTable } from './packages/package.ts'
+import { answerSessionRequest } from './sessions/requests.ts'
+import { createExtensionSessions, type ExtensionSessions } from './sessions/sessions.ts'
+
+export interface ExtensionNeeds extends ShownCanvasNeeds {
+  readonly registrar: Registrar
+  readonly host: DesktopHost
+  readonly installation: Installation
+  /** Made before the windows: their frames may only show what it knows. */
+  readonly extensionResources: ExtensionResources
+  readonly activeWindowForEvent: (event: PageEvent) => HostWindow | null
+  /** Whose packages are taken; by default those that the build names. */
+  readonly trust?: TrustTable
+  /** Without records of results no session is opened: it could not end in one. */
+  readonly createResults?: (needs: ResultNeeds) => ExtensionResults
+}
+
+export interface Extensions {
+  readonly store: BuiltInExtensionStore
+  readonly runtime: ExtensionSessions | null
+}
+
+export function registerExtensionIpc(needs: ExtensionNeeds): Extensions {
+  const { registrar, host, installation, extensionResources } = needs
+  const userDataPath = host.application.folder('userData')
+  const results = needs.createResults?.({ readPackage: (digest) => store.readPackage(digest) })
+  const runtime = results
+    ? createExtensionSessions({
+        results,
+        images: host.images,
+        resources: extensionResources,
+        getStore: () => store,
+        createOwner: (event, { rootGrantId }) => createExtensionCanvasOwner(needs, event, asText(rootGrantId)),
+      })
+    : null
+  const directory = join(installation.root, 'dist', 'built-in-extensions')
+  const { trust = builtInTrust } = needs
+  const installed = createExtensionStore({
+    root: join(userDataPath, 'extensions-v1'),
+    trust,
+    isActive: runtime?.isActive,
+  })
+  const store = createBuiltInExtensionStore({ directory, trust, installed })
+
+  host.schemes.handle('tessary-extension', extensionResources.handle)
+  registrar.handle(EXTENSION_CHANNELS.extensions, (event, request) => {
+    const parent = needs.activeWindowForEvent(event)
+    const pickFiles = (options: object) => host.dialogs.openFiles({ ...options, parent })
+    return answerManagerRequest({ store, pickFiles }, request)
+  })
+  if (runtime) {
+    registrar.handle(EXTENSION_CHANNELS.extensionSession, (event, request) =>
+      answerSessionRequest(runtime, event, request),
+    )
+  }
+  return Object.freeze({ store, runtime })
+}

@@ -20,6 +20,10 @@ export const reducedSize = ({ width, height }: Size, factor: number): Size => ({
   height: Math.ceil(height / factor),
 })
 
+/** By column of the picture, the cell that it falls into. */
+export const cellsOf = (width: number, factor: number): Int32Array =>
+  Int32Array.from({ length: width }, (_, x) => Math.floor(x / factor))
+
 /** What is taken to lie outside a plane: nothing, or the same as at its edge. */
 export type Surroundings = 'empty' | 'same'
 

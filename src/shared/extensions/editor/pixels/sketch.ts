@@ -11,8 +11,10 @@ import { projectedFrom } from './warp.ts'
 type Cleaning = Exclude<SketchParameters, { readonly kind: 'rectify' }>
 type LineArt = Extract<SketchParameters, { readonly kind: 'lineart' }>
 
-/** Paper in shade is at least this bright beside the paper in the light; anything darker was painted black. */
-const DARKEST_SHADE = 0.45
+/** Beside the usual paper, what is at most this bright was painted black, and what is at least that bright lies in shade. */
+const SHADE = [0.18, 0.3] as const
+/** How little paper around a painted surface is enough to tell the brightness under it. */
+const FAINT = 0.001
 /** Between these parts of the paper's brightness lies its grain, which turns white. */
 const GRAIN = [0.78, 0.94] as const
 
@@ -47,7 +49,7 @@ function unitSquareOnto([p0, p1, p2, p3]: readonly [Point, Point, Point, Point])
 function cleaningLoop(pixels: Pixels, parameters: Cleaning): PixelLoop {
   const { data, width, height } = pixels
   const output = blankPixels(pixels)
-  const factor = Math.max(2, Math.round(parameters.radius / 4))
+  const factor = Math.max(4, Math.round(parameters.radius / 4))
   const paper = [0, 1, 2].map(() => emptyPlane(reducedSize(pixels, factor)))
   const magnifier = magnifierOf(pixels, paper[0]!, factor)
   const paperRows = paper.map(() => new Float32Array(width))
@@ -81,27 +83,47 @@ function paperPasses({ data, width, height }: Pixels, paper: readonly Plane[], f
       }
     }
   })
-  const even = oneStep(() => {
-    for (const plane of paper) {
-      const least = usualPaper(plane) * DARKEST_SHADE
-      for (let cell = 0; cell < plane.data.length; cell++) plane.data[cell] = Math.max(least, plane.data[cell]!)
-    }
-  })
-  return [
-    collect,
-    ...paper.flatMap((plane) => [...extremePasses(plane, cells, Math.max), ...extremePasses(plane, cells, Math.min)]),
-    even,
-    ...blurPasses(paper, [cells, cells], 'same'),
-  ]
+  const passes = [collect]
+  for (const plane of paper) {
+    const weights = emptyPlane(plane)
+    const usual = { value: 0 }
+    const weigh = oneStep(() => {
+      usual.value = usualPaper(plane)
+      for (let cell = 0; cell < plane.data.length; cell++) {
+        const weight = smooth(SHADE, plane.data[cell]! / usual.value)
+        weights.data[cell] = weight
+        plane.data[cell]! *= weight
+      }
+    })
+    const fill = oneStep(() => {
+      for (let cell = 0; cell < plane.data.length; cell++) {
+        plane.data[cell] = (plane.data[cell]! + FAINT * usual.value) / (weights.data[cell]! + FAINT)
+      }
+    })
+    passes.push(
+      ...extremePasses(plane, cells, Math.max),
+      ...extremePasses(plane, cells, Math.min),
+      weigh,
+      ...blurPasses([plane, weights], [cells, cells], 'same'),
+      fill,
+    )
+  }
+  return passes
+}
+
+/** From 0 to 1 between the two limits, without a kink. */
+function smooth([from, to]: readonly [number, number], value: number): number {
+  const part = Math.min(1, Math.max(0, (value - from) / (to - from)))
+  return part * part * (3 - 2 * part)
 }
 
 /** The value that only a tenth of the cells exceed. */
 function usualPaper({ data }: Plane): number {
   const counts = new Uint32Array(256)
-  for (const value of data) counts[value]!++
+  for (const value of data) counts[Math.floor(value)]!++
   let value = 255
   for (let above = counts[255]!; above < data.length / 10 && value > 0; above += counts[value]!) value--
-  return value
+  return Math.max(1, value)
 }
 
 /** Writes a pixel from the source's, given the brightness of the bare paper there. */
@@ -110,8 +132,7 @@ type Write = (data: Uint8Array, at: number, red: number, green: number, blue: nu
 function writeClean(strength: number): Write {
   return (data, at, paperRed, paperGreen, paperBlue, out) => {
     const [red, green, blue] = [data[at]! / paperRed, data[at + 1]! / paperGreen, data[at + 2]! / paperBlue]
-    const part = Math.min(1, Math.max(0, (Math.min(red, green, blue) - GRAIN[0]) / (GRAIN[1] - GRAIN[0])))
-    const white = part * part * (3 - 2 * part)
+    const white = smooth(GRAIN, Math.min(red, green, blue))
     out[at] = toByte(data[at]! + ((red + (1 - red) * white) * 255 - data[at]!) * strength)
     out[at + 1] = toByte(data[at + 1]! + ((green + (1 - green) * white) * 255 - data[at + 1]!) * strength)
     out[at + 2] = toByte(data[at + 2]! + ((blue + (1 - blue) * white) * 255 - data[at + 2]!) * strength)

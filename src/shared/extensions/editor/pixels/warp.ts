@@ -34,7 +34,8 @@ function inverse([a, b, c, d, e, f, g, h, i]: Projection): Projection {
 export function projectedFrom(pixels: Pixels, size: Size, toSource: Projection): PixelLoop {
   const [a, b, c, d, e, f, g, h, i] = toSource
   const output = blankPixels(size)
-  const passes = mappingPasses(pixels, output, levelsNeeded(pixels, size, toSource), (u, v, place) => {
+  const isStraight = g === 0 && h === 0
+  const passes = mappingPasses(pixels, output, levelsNeeded(pixels, size, toSource), isStraight, (u, v, place) => {
     const w = g * u + h * v + i
     if (w <= 0) return false
     const x = (a * u + b * v + c) / w
@@ -56,8 +57,17 @@ export function projectedFrom(pixels: Pixels, size: Size, toSource: Projection):
  */
 export type Locate = (u: number, v: number, place: Float64Array) => boolean
 
-/** `levels`: how often the source has to be halved for the part that shrinks most. */
-export function mappingPasses(pixels: Pixels, output: Pixels, levels: number, locate: Locate): PixelPass[] {
+/**
+ * `levels`: how often the source has to be halved for the part that shrinks most. Straight: the source moves as far for a
+ * step everywhere.
+ */
+export function mappingPasses(
+  pixels: Pixels,
+  output: Pixels,
+  levels: number,
+  isStraight: boolean,
+  locate: Locate,
+): PixelPass[] {
   const { width, height } = pixels
   const out = output.data
   const smaller: Pixels[] = [pixels]
@@ -65,24 +75,35 @@ export function mappingPasses(pixels: Pixels, output: Pixels, levels: number, lo
   const place = new Float64Array(6)
 
   function row(v: number): void {
+    let [wide, high, longer, shorter, count, stepX, stepY] = [1, 1, 1, 1, 1, 0, 0]
     for (let u = 0, to = v * output.width * 4; u < output.width; u++, to += 4) {
       if (!locate(u + 0.5, v + 0.5, place)) continue
       const x = place[0]!
       const y = place[1]!
-      const [rightX, rightY, downX, downY] = [place[2]!, place[3]!, place[4]!, place[5]!]
+      if (!isStraight || u === 0) {
+        const rightX = place[2]!
+        const rightY = place[3]!
+        const downX = place[4]!
+        const downY = place[5]!
+        wide = 1 / Math.sqrt(rightX * rightX + downX * downX)
+        high = 1 / Math.sqrt(rightY * rightY + downY * downY)
+        const right = Math.sqrt(rightX * rightX + rightY * rightY)
+        const down = Math.sqrt(downX * downX + downY * downY)
+        longer = Math.max(right, down)
+        if (longer > SHARP) {
+          shorter = Math.max(1, Math.min(right, down), longer / MAX_SAMPLES)
+          count = Math.ceil(longer / shorter - 0.01)
+          stepX = (right > down ? rightX : downX) / count
+          stepY = (right > down ? rightY : downY) / count
+        }
+      }
       // The share of this pixel that lies within the picture: the edge is as soft as a pixel of the output.
-      const covered = Math.min(1, Math.min(x, width - x) / Math.sqrt(rightX * rightX + downX * downX) + 0.5)
-      const coveredDown = Math.min(1, Math.min(y, height - y) / Math.sqrt(rightY * rightY + downY * downY) + 0.5)
+      const covered = Math.min(1, (x < width - x ? x : width - x) * wide + 0.5)
+      const coveredDown = Math.min(1, (y < height - y ? y : height - y) * high + 0.5)
       if (!(covered > 0 && coveredDown > 0)) continue
 
-      const right = Math.sqrt(rightX * rightX + rightY * rightY)
-      const down = Math.sqrt(downX * downX + downY * downY)
-      const longer = Math.max(right, down)
       if (longer <= SHARP) sampleSharp(pixels, x, y, sum)
       else {
-        const shorter = Math.max(1, Math.min(right, down), longer / MAX_SAMPLES)
-        const count = Math.ceil(longer / shorter - 0.01)
-        const [stepX, stepY] = right > down ? [rightX / count, rightY / count] : [downX / count, downY / count]
         sum.fill(0)
         for (let sample = 0; sample < count; sample++) {
           const along = sample - (count - 1) / 2
@@ -150,12 +171,29 @@ function halveRow({ data, width, height }: Pixels, to: Pixels, y: number): void 
   }
 }
 
+/** The weights of four neighbours, for each of so many places between the second and the third. */
+const PLACES = 512
+const WEIGHTS = Float64Array.from({ length: (PLACES + 1) * 4 }, (_, index) => {
+  const part = Math.floor(index / 4) / PLACES
+  switch (index % 4) {
+    case 0:
+      return ((2 - part) * part - 1) * part * 0.5
+    case 1:
+      return (3 * part - 5) * part * part * 0.5 + 1
+    case 2:
+      return ((4 - 3 * part) * part + 1) * part * 0.5
+    default:
+      return (part - 1) * part * part * 0.5
+  }
+})
+
 /** A cubic filter over 4 by 4 pixels. The sum's colours are multiplied with their alpha. */
 function sampleSharp({ data, width, height }: Pixels, x: number, y: number, sum: Float64Array): void {
   const left = Math.floor(x - 0.5)
   const top = Math.floor(y - 0.5)
-  const [u, v] = [x - 0.5 - left, y - 0.5 - top]
-  if (u === 0 && v === 0) {
+  const across = Math.round((x - 0.5 - left) * PLACES) * 4
+  const down = Math.round((y - 0.5 - top) * PLACES) * 4
+  if (across === 0 && down === 0) {
     const at = (inside(top, height) * width + inside(left, width)) * 4
     const alpha = data[at + 3]!
     sum[0] = data[at]! * alpha
@@ -164,10 +202,10 @@ function sampleSharp({ data, width, height }: Pixels, x: number, y: number, sum:
     sum[3] = alpha
     return
   }
-  const u0 = ((2 - u) * u - 1) * u * 0.5
-  const u1 = (3 * u - 5) * u * u * 0.5 + 1
-  const u2 = ((4 - 3 * u) * u + 1) * u * 0.5
-  const u3 = (u - 1) * u * u * 0.5
+  const weight0 = WEIGHTS[across]!
+  const weight1 = WEIGHTS[across + 1]!
+  const weight2 = WEIGHTS[across + 2]!
+  const weight3 = WEIGHTS[across + 3]!
   const column0 = inside(left - 1, width) * 4
   const column1 = inside(left, width) * 4
   const column2 = inside(left + 1, width) * 4
@@ -177,20 +215,17 @@ function sampleSharp({ data, width, height }: Pixels, x: number, y: number, sum:
   let blue = 0
   let alpha = 0
   for (let tap = 0; tap < 4; tap++) {
+    const weight = WEIGHTS[down + tap]!
+    if (weight === 0) continue
     const line = inside(top - 1 + tap, height) * width * 4
-    const weight =
-      tap === 0
-        ? ((2 - v) * v - 1) * v * 0.5
-        : tap === 1
-          ? (3 * v - 5) * v * v * 0.5 + 1
-          : tap === 2
-            ? ((4 - 3 * v) * v + 1) * v * 0.5
-            : (v - 1) * v * v * 0.5
-    const [p, q, r, s] = [line + column0, line + column1, line + column2, line + column3]
-    const alphaP = data[p + 3]! * u0 * weight
-    const alphaQ = data[q + 3]! * u1 * weight
-    const alphaR = data[r + 3]! * u2 * weight
-    const alphaS = data[s + 3]! * u3 * weight
+    const p = line + column0
+    const q = line + column1
+    const r = line + column2
+    const s = line + column3
+    const alphaP = data[p + 3]! * weight0 * weight
+    const alphaQ = data[q + 3]! * weight1 * weight
+    const alphaR = data[r + 3]! * weight2 * weight
+    const alphaS = data[s + 3]! * weight3 * weight
     red += data[p]! * alphaP + data[q]! * alphaQ + data[r]! * alphaR + data[s]! * alphaS
     green += data[p + 1]! * alphaP + data[q + 1]! * alphaQ + data[r + 1]! * alphaR + data[s + 1]! * alphaS
     blue += data[p + 2]! * alphaP + data[q + 2]! * alphaQ + data[r + 2]! * alphaR + data[s + 2]! * alphaS

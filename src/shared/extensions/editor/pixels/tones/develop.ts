@@ -25,7 +25,7 @@ export function photoDevelop(source: Pixels, output: Pixels, parameters: Develop
   const clarity = parameters.clarity / 100
   const texture = parameters.texture / 100
   const vibrance = parameters.vibrance / 100
-  const saturation = 1 + parameters.saturation / 100
+  const saturation = 1 + (parameters.saturation / 100) * (parameters.saturation > 0 ? 0.8 : 1)
   const dehaze = parameters.dehaze / 100
 
   const isLocal = clarity !== 0 || dehaze !== 0 || parameters.highlights !== 0 || parameters.shadows !== 0
@@ -116,7 +116,7 @@ export function photoDevelop(source: Pixels, output: Pixels, parameters: Develop
 function lightTables({ temperature, tint, exposure }: Develop): Tables {
   const warm = temperature / 100
   const magenta = tint / 100
-  const gains = [2 ** (0.45 * warm + 0.12 * magenta), 2 ** (-0.3 * magenta), 2 ** (-0.55 * warm + 0.12 * magenta)]
+  const gains = [2 ** (0.6 * warm + 0.12 * magenta), 2 ** (-0.3 * magenta), 2 ** (-0.75 * warm + 0.12 * magenta)]
   // As bright as before.
   const light = lightOf(gains[0]!, gains[1]!, gains[2]!)
   const factor = 2 ** exposure
@@ -136,9 +136,9 @@ function toneTable({ contrast, whites, blacks }: Develop): Float32Array {
     const value = index / 4095
     const curved = value * value * (3 - 2 * value)
     // Less contrast is the same curve the other way, which would be too steep at the ends: a line towards grey.
-    let result = value + (amount > 0 ? (curved - value) * amount * 1.4 : (0.5 - value) * -amount * 0.5)
-    result += (whites / 100) * 0.28 * smooth(0.35, 1, value) * (whites > 0 ? 1 : value)
-    result += (blacks / 100) * 0.22 * smooth(0.6, 0, value) * (blacks > 0 ? 1 - value : 1)
+    let result = value + (amount > 0 ? (curved - value) * amount : (0.45 - value) * -amount * 0.35)
+    result += (whites / 100) * 0.2 * smooth(0.3, 1, value)
+    result += (blacks / 100) * 0.12 * smooth(0.6, 0, value)
     return limited(result)
   })
 }
@@ -147,10 +147,12 @@ function toneTable({ contrast, whites, blacks }: Develop): Float32Array {
 function regionTable({ highlights, shadows }: Develop): Float32Array {
   return Float32Array.from({ length: 1024 }, (_, index) => {
     const base = index / 1023
-    const dark = base * (1 - base) ** 3 * 5.2
-    const bright = base ** 3 * (1 - base * 0.45) * 0.62
+    // Strongest at a quarter, and nothing at black, which stays black.
+    const dark = 9.48 * base * (1 - base) ** 3
+    const bright = base ** 3 * (1.6 - base)
     return (
-      (shadows / 100) * dark * (shadows > 0 ? 0.55 : 0.4) + (highlights / 100) * bright * (highlights > 0 ? 0.4 : 0.6)
+      (shadows / 100) * dark * (shadows > 0 ? 0.17 : 0.11) +
+      (highlights / 100) * bright * (highlights > 0 ? 0.16 : 0.25)
     )
   })
 }

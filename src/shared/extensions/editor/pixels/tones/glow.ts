@@ -2,7 +2,7 @@ import type { ToneParameters } from '../../parameters/types.ts'
 import { shadowRadii } from '../../parameters/shadow.ts'
 import { lightOf } from '../colors.ts'
 import type { PixelPass, Pixels } from '../loop.ts'
-import { blurPasses, emptyPlane, magnifierOf, reducedSize } from '../planes.ts'
+import { blurPasses, cellsOf, emptyPlane, magnifierOf, reducedSize } from '../planes.ts'
 import { eachRow } from '../rows.ts'
 import { scatter } from './chance.ts'
 
@@ -20,6 +20,7 @@ export function glow(source: Pixels, output: Pixels, parameters: ToneParameters[
   const planes = [emptyPlane(size), emptyPlane(size), emptyPlane(size)] as const
   const [reds, greens, blues] = planes
   const magnifier = magnifierOf(source, size, factor)
+  const cells = cellsOf(width, factor)
   const line = () => new Float32Array(width)
   const [redLine, greenLine, blueLine] = [line(), line(), line()]
 
@@ -30,7 +31,7 @@ export function glow(source: Pixels, output: Pixels, parameters: ToneParameters[
         const above = (lightOf(red, green, blue) / 255 - threshold) / KNEE
         if (above <= 0) continue
         const share = ((above >= 1 ? 1 : above * above * (3 - 2 * above)) * data[at + 3]!) / (factor * factor * 65_025)
-        const cell = row * size.width + Math.floor(x / factor)
+        const cell = row * size.width + cells[x]!
         reds.data[cell]! += red * share
         greens.data[cell]! += green * share
         blues.data[cell]! += blue * share

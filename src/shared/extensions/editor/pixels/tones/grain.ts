@@ -6,8 +6,8 @@ import { hashOf } from './chance.ts'
 import { noiseTile, tileReader } from './tiles.ts'
 
 const SIDE = 512
-const STRONGEST_GRAIN = 90
-const STRONGEST_NOISE = 0.7
+const STRONGEST_GRAIN = 45
+const STRONGEST_NOISE = 0.5
 
 /** The grain of a film: soft, grey, and clearest in the middle tones. */
 export function grain(source: Pixels, output: Pixels, { amount, size, seed }: ToneParameters['grain']): PixelPass[] {

@@ -12,7 +12,7 @@ export function lens(source: Pixels, output: Pixels, { amount }: ToneParameters[
   const corner = middleX * middleX + middleY * middleY
   const nearest = Math.min(middleX, middleY) ** 2 / corner
   const scale = 1 / (1 + bend * (amount > 0 ? 1 : nearest))
-  return mappingPasses(source, output, amount > 0 ? 1 : 0, (u, v, place) => {
+  return mappingPasses(source, output, amount > 0 ? 1 : 0, false, (u, v, place) => {
     const x = u - middleX
     const y = v - middleY
     const factor = scale * (1 + (bend * (x * x + y * y)) / corner)

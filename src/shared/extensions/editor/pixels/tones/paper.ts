@@ -6,16 +6,31 @@ import { chanceOf } from './chance.ts'
 import { emptyTile, noiseTile, type Tile, tileReader } from './tiles.ts'
 
 const SIDE = 512
+const PAPER = [
+  [16, 0.5],
+  [8, 0.4],
+  [4, 0.35],
+  [2, 0.2],
+  [1, 0.1],
+] as const
+const TONER = [
+  [32, 0.45],
+  [2, 0.35],
+  [1, 0.9],
+] as const
+const FIBER_GROUND = [
+  [16, 0.1],
+  [2, 0.12],
+  [1, 0.12],
+] as const
 
-/** Noise of several sizes, each `falloff` times as strong as the next larger. */
-function cloudTile(seed: number, sizes: readonly number[], falloff: number): Tile {
+/** Noise of several sizes, each with its strength. */
+function cloudTile(seed: number, octaves: readonly (readonly [size: number, strength: number])[]): Tile {
   const tile = emptyTile(SIDE)
-  for (const [index, size] of sizes.entries()) {
+  for (const [index, [size, strength]] of octaves.entries()) {
     const read = tileReader(noiseTile(SIDE / size, seed + index), size, SIDE)
-    for (let y = 0; y < SIDE; y++) {
-      // The filter leaves about half of the noise.
-      read(y, tile.data.subarray(y * SIDE, (y + 1) * SIDE), 2 * falloff ** index)
-    }
+    // The filter leaves about half of the noise.
+    for (let y = 0; y < SIDE; y++) read(y, tile.data.subarray(y * SIDE, (y + 1) * SIDE), strength * 2)
   }
   return tile
 }
@@ -35,14 +50,13 @@ function lit({ data }: Tile): Tile {
 
 /** Curved hairs, some lighter and some darker than the paper. */
 function fiberTile(seed: number): Tile {
-  const tile = cloudTile(seed, [32, 8, 2], 0.7)
-  for (let at = 0; at < tile.data.length; at++) tile.data[at]! *= 0.3
+  const tile = cloudTile(seed, FIBER_GROUND)
   const chance = chanceOf(seed)
   for (let fiber = 0; fiber < 420; fiber++) {
     let [x, y, direction] = [chance() * SIDE, chance() * SIDE, chance() * Math.PI * 2]
     const bend = (chance() - 0.5) * 0.09
     const length = 20 + chance() * 70
-    const strength = (chance() < 0.6 ? -1 : 0.8) * (0.5 + chance() * 0.9)
+    const strength = (chance() < 0.6 ? -1 : 0.8) * (1 + chance() * 1.4)
     for (let step = 0; step < length; step++) {
       // Thin towards its ends.
       drop(tile, x, y, strength * Math.min(1, (Math.min(step, length - step) + 1) / 8))
@@ -72,8 +86,8 @@ function drop({ data }: Tile, x: number, y: number, value: number): void {
 }
 
 const TILES: Readonly<Record<ToneParameters['paperTexture']['style'], (seed: number) => Tile>> = {
-  paper: (seed) => lit(cloudTile(seed, [32, 16, 8, 4, 2], 0.75)),
-  toner: (seed) => cloudTile(seed, [64, 8, 2, 1], 1),
+  paper: (seed) => lit(cloudTile(seed, PAPER)),
+  toner: (seed) => cloudTile(seed, TONER),
   fibers: fiberTile,
 }
 
@@ -118,8 +132,8 @@ const toner =
   (amount: number): Change =>
   (value, data, at, out) => {
     const dark = 1 - lightOf(data[at]!, data[at + 1]!, data[at + 2]!) / 255
-    const bare = Math.min(1, Math.max(0, (value - 0.9) * 1.6)) * amount * dark
-    const dust = Math.min(1, Math.max(0, (-value - 2.1) * 2)) * amount * 0.8
+    const bare = Math.min(1, Math.max(0, (value - 1.1) * 1.5)) * amount * dark
+    const dust = Math.min(1, Math.max(0, (-value - 2.6) * 1.5)) * amount * 0.8
     for (let channel = 0; channel < 3; channel++) {
       const own = data[at + channel]!
       out[at + channel] = toByte((own + (255 - own) * bare) * (1 - dust))

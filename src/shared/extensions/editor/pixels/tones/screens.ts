@@ -3,7 +3,7 @@
 import type { ToneParameters } from '../../parameters/types.ts'
 import { lightOf, type Rgba, rgbaOf } from '../colors.ts'
 import type { PixelPass, Pixels } from '../loop.ts'
-import { blurPasses, emptyPlane, magnifierOf, reducedSize } from '../planes.ts'
+import { blurPasses, cellsOf, emptyPlane, magnifierOf, reducedSize } from '../planes.ts'
 import { eachRow } from '../rows.ts'
 
 export function threshold(source: Pixels, output: Pixels, parameters: ToneParameters['threshold']): PixelPass[] {
@@ -118,15 +118,16 @@ function mixtures(ink: Rgba, paper: Rgba): Uint8Array {
 /** The tone is taken from a copy as coarse as the screen: that makes the marks whole. */
 export function halftone(source: Pixels, output: Pixels, parameters: Screen): PixelPass[] {
   const { data, width, height } = source
-  const factor = Math.max(1, Math.round(parameters.size / 3))
+  const factor = Math.max(1, Math.round(parameters.size / 4))
   const size = reducedSize(source, factor)
   const [lights, weights] = [emptyPlane(size), emptyPlane(size)]
   const magnifier = magnifierOf(source, size, factor)
+  const cells = cellsOf(width, factor)
   const counts = new Float32Array(width)
   const collect = eachRow(size.height, (row) => {
     for (let y = row * factor; y < Math.min(height, (row + 1) * factor); y++) {
       for (let x = 0, at = y * width * 4; x < width; x++, at += 4) {
-        const cell = row * size.width + Math.floor(x / factor)
+        const cell = row * size.width + cells[x]!
         lights.data[cell]! += lightOf(data[at]!, data[at + 1]!, data[at + 2]!) * data[at + 3]!
         weights.data[cell]! += data[at + 3]!
       }

@@ -1,6 +1,6 @@
 import { lightOf } from '../colors.ts'
 import type { PixelPass, Pixels } from '../loop.ts'
-import { blurPasses, emptyPlane, extremePasses, magnifierOf, type Plane, reducedSize } from '../planes.ts'
+import { blurPasses, cellsOf, emptyPlane, extremePasses, magnifierOf, type Plane, reducedSize } from '../planes.ts'
 import { eachRow, oneStep } from '../rows.ts'
 
 /** By channel, the value from 0 to 1 that a byte stands for. */
@@ -10,7 +10,7 @@ export type Tables = readonly [Float32Array, Float32Array, Float32Array]
 const CELLS = 400
 const REACH = 9
 /** Differences in brightness whose square is well above this count as edges. */
-const EDGE = 0.012
+const EDGE = 0.006
 /** The share of the picture that is taken for bare haze. */
 const AIR = 0.005
 const LEAST_WEIGHT = 1e-4
@@ -150,6 +150,7 @@ export function softenedOf(source: Pixels, [reds, greens, blues]: Tables): Softe
   const size = reducedSize(source, factor)
   const [lights, weights] = [emptyPlane(size), emptyPlane(size)]
   const magnifier = magnifierOf(source, size, factor)
+  const cells = cellsOf(width, factor)
   const counts = new Float32Array(width)
 
   const collect = eachRow(size.height, (row) => {
@@ -157,7 +158,7 @@ export function softenedOf(source: Pixels, [reds, greens, blues]: Tables): Softe
     for (let y = row * factor; y < Math.min(height, (row + 1) * factor); y++) {
       for (let x = 0, at = y * width * 4; x < width; x++, at += 4) {
         const alpha = data[at + 3]!
-        const cell = start + Math.floor(x / factor)
+        const cell = start + cells[x]!
         lights.data[cell]! += alpha * lightOf(reds[data[at]!]!, greens[data[at + 1]!]!, blues[data[at + 2]!]!)
         weights.data[cell]! += alpha
       }

@@ -7,7 +7,7 @@ import { workflowJsonPieces, type WorkflowPayload } from '#shared/bridge/workflo
 import { testDraft, testNode } from '#shared/canvas/testing.ts'
 import { allEntries } from '#pages/app/library/entries.ts'
 import { type HeadlessApplication, startHeadless } from '../support/headless/application.ts'
-import { addProject, createPersonalCanvas, signIn } from '../support/headless/user.ts'
+import { addProject, createPersonalCanvas, openCanvas, signIn, untilShown } from '../support/headless/user.ts'
 import { until } from '../support/until.ts'
 
 const PICTURE = '.tessary/artifacts/images/海.png'
@@ -189,4 +189,30 @@ it('a canvas is copied to a project and back, each time with a picture of its ow
   expect(new Set(pictures).size).toBe(3)
   expect(pictures.map((path) => readFileSync(path, 'utf8'))).toEqual(['picture', 'picture', 'picture'])
   expect(readdirSync(join(app.userData, 'managed-canvas-transactions-v1'))).toEqual([])
+})
+
+it('a copy that nobody has opened is offered at the next start, and opens even when it was changed before', async () => {
+  const app = await startHeadless()
+  const { canvasId } = await canvasWithPicture(app)
+  const { identity } = await addProject(app)
+  async function copyAndStartAgain() {
+    const source = { storageKind: 'personal', canvasId } as const
+    const request = { source, targetProjectId: identity.rootPath }
+    const { locator, recoveryId } = succeeded(await app.page.bridge.copyPersonalCanvasToProject(request))
+    await app.kill()
+    const { toasts } = await app.launch()
+    const offer = await until('the offer', () => toasts.getSnapshot().find(({ action }) => action?.label === '打开'))
+    return { copiedId: locator.canvasId, recoveryId, open: offer.action!.run }
+  }
+  const first = await copyAndStartAgain()
+  const entry = allEntries(app.page.library.getSnapshot()).find(({ scopeKey }) => scopeKey.includes(first.copiedId))!
+  await app.page.canvases.rename(entry, '改名')
+  const renamed = await openCanvas(app, '改名')
+  expect([renamed.identity.canvasId, await renamed.saveAll()]).toEqual([first.copiedId, true])
+
+  const second = await copyAndStartAgain()
+  second.open()
+  const shown = await untilShown(app)
+  expect([shown.identity.canvasId, await shown.saveAll()]).toEqual([second.copiedId, true])
+  expect(readdirSync(join(app.userData, 'managed-canvas-transactions-v1'))).toEqual([`${first.recoveryId}.json`])
 })

@@ -52,7 +52,7 @@ export function createApp(bridge: DesktopBridge, storage: Storage, initialSettin
   })
   const assistant = createAssistant({ port: bridge, storage, onSpent: () => void account.refresh() })
   const account = createAccount({ bridge, settings, leaveCanvas: stage.leave })
-  const canvases = createCanvasActions({ bridge, library, stage, toasts })
+  const canvases = createCanvasActions({ bridge, library, stage, toasts, storage })
   const saveShownCanvas = async () => (await stage.getSnapshot().shown?.saveAll()) ?? true
   const remembersSwitch = (name: string) =>
     createRemembered(storage, `tessary.shell.${name}.v1`, (stored) => stored === true)

@@ -72,7 +72,10 @@ export interface CopyReceipt {
 }
 
 export type CopyRecovery =
-  | PackageAnswer<CopiedCanvas & { readonly status: 'renderer-ack-required' }>
+  | Result<
+      CopiedCanvas & { readonly status: 'renderer-ack-required' },
+      { readonly status: string; readonly recoveryId?: string; readonly locator?: CanvasLocator }
+    >
   | { readonly ok: true; readonly status: 'acknowledged-recovered'; readonly recoveryId: string }
 
 export interface ProjectExportRequest {

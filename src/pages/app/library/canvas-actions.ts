@@ -15,12 +15,14 @@ import type { Library, Project } from './library.ts'
 import { createPackageCommands } from './package-commands.ts'
 import { createPersonalCommands } from './personal-commands.ts'
 import { createProjectCommands } from './project-commands.ts'
+import { createWaitingCopies } from './waiting-copies.ts'
 
 export interface CanvasActionsNeeds {
   readonly bridge: DesktopBridge
   readonly library: Library
   readonly stage: Stage
   readonly toasts: Toasts
+  readonly storage: Storage
 }
 
 const COPY_TEXTS: Record<CanvasCopy['because'], (from: string, title: string) => string> = {
@@ -36,8 +38,9 @@ export type CanvasActions = ReturnType<typeof createCanvasActions>
  * What a user does with canvases. `rename`, `remove` and `addProject` run under a dialog and throw the sentence of
  * their failure; the others tell the user themselves.
  */
-export function createCanvasActions({ bridge, library, stage, toasts }: CanvasActionsNeeds) {
-  const projects = createProjectCommands(bridge, library, toasts)
+export function createCanvasActions({ bridge, library, stage, toasts, storage }: CanvasActionsNeeds) {
+  const waitingCopies = createWaitingCopies()
+  const projects = createProjectCommands(bridge, library, toasts, waitingCopies)
   const runEvidence = createRunEvidence(bridge, stage)
   const personal = createPersonalCommands(bridge, library, runEvidence)
 
@@ -54,7 +57,9 @@ export function createCanvasActions({ bridge, library, stage, toasts }: CanvasAc
     library,
     stage,
     toasts,
+    storage,
     runEvidence,
+    waitingCopies,
     personal,
     shownAs,
     readFromProject: (rootPath, canvasId) =>

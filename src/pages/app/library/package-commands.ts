@@ -1,22 +1,26 @@
 import type { DesktopBridge } from '#shared/bridge/index.ts'
-import type { CanvasLocator, ImportedProjectRecord, PackageProgress } from '#shared/bridge/packages.ts'
+import type { CanvasLocator, CopiedCanvas, ImportedProjectRecord, PackageProgress } from '#shared/bridge/packages.ts'
 import type { PackagePathAnswer } from '#shared/bridge/personal-canvases.ts'
 import { createStore } from '#shared/kit/store.ts'
 import type { Toasts } from '#pages/ui/toasts.tsx'
 import type { RunEvidence } from '../stage/run-evidence.ts'
 import type { HandedCanvas, ShownCanvas } from '../stage/shown-canvas.ts'
 import type { Stage } from '../stage/stage.ts'
+import { createRemembered, readTexts } from '../state/remembered.ts'
 import { succeeded } from '../state/succeeded.ts'
 import { type CanvasEntry, PERSONAL_SPACE_NAME } from './entries.ts'
 import type { Library, Project } from './library.ts'
 import type { createPersonalCommands } from './personal-commands.ts'
+import type { WaitingCopies } from './waiting-copies.ts'
 
 export interface PackageCommandNeeds {
   readonly bridge: DesktopBridge
   readonly stage: Stage
   readonly library: Pick<Library, 'refreshProject'>
   readonly toasts: Toasts
+  readonly storage: Storage
   readonly runEvidence: RunEvidence
+  readonly waitingCopies: Pick<WaitingCopies, 'note'>
   readonly personal: Pick<ReturnType<typeof createPersonalCommands>, 'importPackage' | 'takeCopy'>
   readonly readFromProject: (folderPath: string, canvasId: string) => Promise<HandedCanvas>
   readonly shownAs: (entry: CanvasEntry) => ShownCanvas | null
@@ -28,6 +32,12 @@ function chosenPath(answer: PackagePathAnswer): string | null {
   throw new Error(answer.error ?? '文件选择失败。')
 }
 
+const MOST_TOLD = 100
+const CHANGED_COPY = '上次复制到项目的画布之后又有变化，请打开项目核对。'
+const UNFINISHED_COPIES: Readonly<Record<string, string>> = {
+  'recovery-required': '上次复制画布时中断，已经复制的素材留在项目中。请重新复制画布。',
+}
+
 const locatorOf = (entry: CanvasEntry) =>
   entry.kind === 'personal'
     ? ({ storageKind: 'personal', canvasId: entry.record.canvasId } as const)
@@ -35,9 +45,17 @@ const locatorOf = (entry: CanvasEntry) =>
 
 /** Handing canvases to others and taking theirs. Each answers false when the user backed out. */
 export function createPackageCommands(needs: PackageCommandNeeds) {
-  const { bridge, stage, library, toasts, runEvidence, personal, readFromProject, shownAs } = needs
+  const { bridge, stage, library, toasts, runEvidence, waitingCopies, personal, readFromProject, shownAs } = needs
   const progress = createStore<PackageProgress | null>(null)
+  const told = createRemembered(needs.storage, 'tessary.shell.told-recoveries.v1', readTexts)
   bridge.onPackageProgress(progress.set)
+
+  /** Nobody can settle it, and it is found at every start. */
+  function warnOnce(recoveryId: string, text: string): void {
+    if (told.getSnapshot().includes(recoveryId)) return
+    told.set([...told.getSnapshot(), recoveryId].slice(-MOST_TOLD))
+    toasts.show({ tone: 'warning', text })
+  }
 
   /** The file may not change before the main process has read it: its first word says that it has. */
   function untilRead(work: Promise<unknown>): Promise<void> {
@@ -109,9 +127,30 @@ export function createPackageCommands(needs: PackageCommandNeeds) {
       else if (packageId && status === 'awaiting-renderer-ack') {
         await bridge.acknowledgeProjectExport({ transactionId, packageId })
       } else if (status === 'blocked-evidence') {
-        toasts.show({ tone: 'warning', text: '上次导出或导入项目时中断，文件之后又有变化，请检查保存位置。' })
+        warnOnce(transactionId, '上次导出或导入项目时中断，文件之后又有变化，请检查保存位置。')
       }
     }
+  }
+
+  /** A copy that a project holds already only waits for being opened. Personal canvases have notices of their own. */
+  async function finishCopies(): Promise<void> {
+    const { recoveries } = await bridge.listCopyRecoveries()
+    for (const recovery of recoveries) {
+      if (!recovery.ok) {
+        const { recoveryId = '', locator, status } = recovery
+        if (locator?.storageKind !== 'personal') warnOnce(recoveryId, UNFINISHED_COPIES[status] ?? CHANGED_COPY)
+      } else if (recovery.status === 'renderer-ack-required' && recovery.locator.storageKind === 'project') {
+        offer(recovery)
+      }
+    }
+  }
+
+  function offer(copied: CopiedCanvas): void {
+    const { projectWorkflow, locator } = copied
+    waitingCopies.note(copied)
+    const title = projectWorkflow?.title ?? ''
+    const run = () => void stage.enter(title, () => readFromProject(locator.projectId ?? '', locator.canvasId))
+    toasts.show({ text: `画布“${title}”已经复制到项目，还没有打开。`, action: { label: '打开', run } })
   }
 
   return Object.freeze({
@@ -168,11 +207,10 @@ export function createPackageCommands(needs: PackageCommandNeeds) {
     async copyToProject(entry: CanvasEntry, project: Project): Promise<boolean> {
       const { folderPath: targetProjectId } = project
       const ask = (source: CanvasLocator) => bridge.copyPersonalCanvasToProject({ source, targetProjectId })
-      const { recoveryId, locator, primaryDigest = '' } = succeeded(await askAbout(entry, ask))
+      const copied = succeeded(await askAbout(entry, ask))
+      waitingCopies.note(copied)
       const { name } = await library.refreshProject(project)
-      const workflowId = locator.canvasId
-      const copied = { transactionId: recoveryId, workflowId, primaryDigest }
-      void stage.enter(name, async () => ({ ...(await readFromProject(targetProjectId, workflowId)), copied }))
+      void stage.enter(name, () => readFromProject(targetProjectId, copied.locator.canvasId))
       return true
     },
 
@@ -188,17 +226,14 @@ export function createPackageCommands(needs: PackageCommandNeeds) {
 
     /** Ends the exports that a crash cut off after their file was in place, and names what nobody can settle. */
     async finishExports(): Promise<void> {
-      for (const recovery of (await bridge.listCopyRecoveries()).recoveries) {
-        if (!recovery.ok) toasts.show({ tone: 'warning', text: recovery.error })
-      }
+      await finishCopies().catch(() => {})
       await finishProjects().catch(() => {})
       const { recoveries } = await bridge.listCanvasExportRecoveries()
       for (const { status, recoveryId, packageId = '', outputName = '' } of recoveries) {
         if (status === 'awaiting-renderer-ack') {
           await bridge.acknowledgeCanvasExport({ transactionId: recoveryId, packageId })
         } else if (status === 'blocked-evidence') {
-          const text = `上次导出“${outputName}”时中断，文件之后又有变化，请检查保存位置。`
-          toasts.show({ tone: 'warning', text })
+          warnOnce(recoveryId, `上次导出“${outputName}”时中断，文件之后又有变化，请检查保存位置。`)
         }
       }
     },

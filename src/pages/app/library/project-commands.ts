@@ -13,6 +13,7 @@ import type { Toasts } from '#pages/ui/toasts.tsx'
 import type { HandedCanvas } from '../stage/shown-canvas.ts'
 import { succeeded } from '../state/succeeded.ts'
 import type { Library, Project } from './library.ts'
+import type { WaitingCopies } from './waiting-copies.ts'
 
 export const FIRST_CANVAS_TITLE = '画布 1'
 
@@ -41,7 +42,12 @@ function nextCanvasTitle(canvases: readonly WorkflowSummary[]): string {
 }
 
 /** The requests about a project's canvases. Each throws the sentence of its failure and keeps the library true. */
-export function createProjectCommands(bridge: DesktopBridge, library: Library, toasts: Pick<Toasts, 'show'>) {
+export function createProjectCommands(
+  bridge: DesktopBridge,
+  library: Library,
+  toasts: Pick<Toasts, 'show'>,
+  waitingCopies: Pick<WaitingCopies, 'receiptFor'>,
+) {
   /** The folder may have been renamed since it was listed. */
   async function located(listed: ProjectLocation): Promise<Project> {
     const project = await library.refreshProject(listed)
@@ -97,6 +103,7 @@ export function createProjectCommands(bridge: DesktopBridge, library: Library, t
       payload,
       storageActivationId,
       isOwnVersion,
+      copied: waitingCopies.receiptFor(folderPath, id),
     } satisfies HandedCanvas
   }
 

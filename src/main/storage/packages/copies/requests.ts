@@ -4,7 +4,7 @@ import { exactRecord } from '#shared/kit/records.ts'
 import { asText, type UnknownRecord } from '#shared/kit/values.ts'
 import type { Registrar } from '#main/platform/requests/trusted-ipc.ts'
 import type { CanvasStorageRuntime } from '../../grants/runtime.ts'
-import { refusal } from '../../personal/answers.ts'
+import { refusal, type RefusalStatus } from '../../personal/answers.ts'
 import { CREATE_KIND } from '../../personal/journal/record-shapes.ts'
 import type { ManagedCanvasRuntime } from '../../personal/register.ts'
 import { readCanvasLocator } from '../canvas/canvas-locator.ts'
@@ -49,14 +49,16 @@ export function registerPortableCrossOwnershipCopyIpc({
   /** A personal canvas that waits for its page, whichever request made it. */
   function personalRecoveries(): CopyRecovery[] {
     return lifecycle.recoverTransactions().flatMap(({ kind, recoveryId, status, phase, canvasId, error }) => {
-      if (kind !== CREATE_KIND || !recoveryId) return []
-      if (status === 'blocked-evidence') return refusal(status, packageSentence(error, FAILED), recoveryId)
-      if (phase !== 'main-registered') {
-        return refusal('recovery-required', '个人画布复制尚未完成主进程登记。', recoveryId)
-      }
+      if (kind !== CREATE_KIND || !recoveryId || !canvasId) return []
+      const locator = { storageKind: 'personal', canvasId, projectId: null } as const
+      const refuse = (refused: RefusalStatus, sentence: string) => ({
+        ...refusal(refused, sentence, recoveryId),
+        locator,
+      })
+      if (status === 'blocked-evidence') return refuse(status, packageSentence(error, FAILED))
+      if (phase !== 'main-registered') return refuse('recovery-required', '个人画布复制尚未完成主进程登记。')
       const canvas = lifecycle.getCanvas(canvasId)
-      if (!canvas) return refusal('blocked-evidence', '个人画布复制登记无法严格复读。', recoveryId)
-      const locator = { storageKind: 'personal', canvasId: canvas.canvasId, projectId: null } as const
+      if (!canvas) return refuse('blocked-evidence', '个人画布复制登记无法严格复读。')
       return { ok: true, status: 'renderer-ack-required', recoveryId, canvas, locator } as const
     })
   }

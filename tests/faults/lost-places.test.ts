@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import type { WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
 import { testNode } from '#shared/canvas/testing.ts'
-import type { CanvasDraft } from '#shared/canvas/types.ts'
+import type { CanvasDraft, DraftNodeOf } from '#shared/canvas/types.ts'
 import { allEntries } from '#pages/app/library/entries.ts'
 import type { ShownCanvas } from '#pages/app/stage/shown-canvas.ts'
 import { type HeadlessApplication, startHeadless } from '../support/headless/application.ts'
@@ -105,4 +105,18 @@ it('answers beside a canvas whose file another program has rewritten, and never 
   await app.page.assistant.sending.send()
   const own = await untilShown(app, '画布 1（我的改动）')
   expect([textsIn(fileOf(own)), textsIn(fileOf(canvas))]).toEqual([['一'], ['别人写的']])
+})
+
+it('takes the pictures along while the project, which cannot be written to, can still be read', async () => {
+  const app = await startHeadless()
+  const canvas = await addProject(app)
+  const filePath = join(canvas.identity.rootPath, '海港.png')
+  writeFileSync(filePath, 'picture')
+  canvas.session.insertDraftNode(testNode('material', 'picture', { data: { filePath } }))
+  app.answerDialog(0)
+  await app.page.canvases.moveToPersonal()
+  const kept = await untilShown(app, '画布 1（我的改动）')
+  const [node] = kept.session.readDraft().nodes as DraftNodeOf<'material'>[]
+  expect(node!.data.filePath).toBe(join(kept.identity.rootPath, 'files', '海港.png'))
+  expect(readFileSync(node!.data.filePath!, 'utf8')).toBe('picture')
 })

@@ -1,5 +1,6 @@
 import type { DesktopHost, HostWindow } from '#desktop/host.ts'
 import type { ManagedCanvasRecord } from '#shared/bridge/personal-canvases.ts'
+import { orNull } from '#shared/kit/records.ts'
 import { isRecycleBinIdle } from '#desktop/system/recycle-helper.ts'
 import type { SettingsStore } from '#main/account/settings/store-interface.ts'
 import type { Installation } from '#main/platform/installation.ts'
@@ -98,6 +99,7 @@ export function registerStorage(needs: StorageNeeds) {
     storage,
     worker,
     isRecycleBinIdle,
+    findProjectRoot: (path) => orNull(() => guard.assertVerifiedProjectRoot(path)),
     notifyStorageChanged: locations.notices.notify,
     verifyPersonalMigrationRehydrate: locations.migration.canRehydratePersonalCutover,
     reconcilePendingResults: (personalRecord) =>

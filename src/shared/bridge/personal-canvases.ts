@@ -93,16 +93,16 @@ export type CanvasExportAnswer = PersonalAnswer<{
 
 const AS_EVIDENCE = { grant: 'rootGrantId', storageEpoch: true, rendererSession: true } as const
 
+/** A personal canvas, or the project that a canvas cannot be saved in. */
+export type DraftSource = { readonly canvasId: string } | { readonly projectRoot: string }
+
 export const PERSONAL_CANVAS_CHANNELS = Object.freeze({
   listPersonalCanvases: request<[], PersonalAnswer<PersonalCanvasList>>('desktop:list-managed-canvases'),
   /** The first one asks where personal canvases are to be kept; backing out answers "cancelled". */
   createPersonalCanvas: request<[], PersonalAnswer<OpenedPersonalCanvas>>('desktop:create-managed-canvas'),
-  /**
-   * A new canvas of what the page holds, with the files of `canvasId`, whose own file is left alone. Null stands for a
-   * project's canvas, whose files stay where they are.
-   */
+  /** A new canvas of what the page holds, with the files of the canvas that it came from, which is left alone. */
   keepPersonalDraft: request<
-    [{ readonly canvasId: string | null; readonly payloadPieces: readonly string[] }],
+    [{ readonly source: DraftSource; readonly payloadPieces: readonly string[] }],
     PersonalAnswer<OpenedPersonalCanvas>
   >('desktop:keep-managed-canvas-draft'),
   openPersonalCanvas: request<[CanvasVersion], PersonalAnswer<OpenedPersonalCanvas>>(

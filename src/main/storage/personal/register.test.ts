@@ -32,6 +32,7 @@ function start() {
     settings: { persistStorage: vi.fn() },
     worker: createCanvasWorker(),
     isRecycleBinIdle: async () => true,
+    findProjectRoot: () => null,
     packages: { issueCapability: vi.fn(), releaseCapability: vi.fn(), exportCanvas },
     locations: {
       startup: resolveStartupStoragePaths({ documentsPath: root, userDataPath, storageSettings }),

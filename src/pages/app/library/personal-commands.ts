@@ -92,14 +92,16 @@ export function createPersonalCommands(bridge: DesktopBridge, library: Library, 
 
     async keepBeside({ canvasId }: CanvasIdentity, payload: WorkflowPayload): Promise<HandedCanvas> {
       const payloadPieces = workflowJsonPieces(payload)
-      const kept = succeeded(await bridge.keepPersonalDraft({ canvasId, payloadPieces }))
+      const kept = succeeded(await bridge.keepPersonalDraft({ source: { canvasId }, payloadPieces }))
       library.notePersonalCanvas(kept.canvas)
       return handed(kept)
     },
 
     /** For a project's canvas that cannot be saved in its folder. */
-    keep: async (payload: WorkflowPayload) =>
-      made(await bridge.keepPersonalDraft({ canvasId: null, payloadPieces: workflowJsonPieces(payload) })),
+    async keep({ rootPath: projectRoot }: CanvasIdentity, payload: WorkflowPayload): Promise<HandedCanvas | null> {
+      const payloadPieces = workflowJsonPieces(payload)
+      return made(await bridge.keepPersonalDraft({ source: { projectRoot }, payloadPieces }))
+    },
 
     async rename(canvasId: string, title: string): Promise<void> {
       library.notePersonalCanvas(succeeded(await bridge.renamePersonalCanvas(canvasId, title)).canvas)

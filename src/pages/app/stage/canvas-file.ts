@@ -17,7 +17,7 @@ export interface CanvasPlaces {
   /** Makes a new canvas of this content beside the one that it came from, whose file is left alone. */
   readonly keepBeside: (identity: CanvasIdentity, payload: WorkflowPayload) => Promise<HandedCanvas>
   /** Makes a personal canvas of this content; null when a new user names no place for such canvases. */
-  readonly keepInPersonal: (payload: WorkflowPayload) => Promise<HandedCanvas | null>
+  readonly keepInPersonal: (identity: CanvasIdentity, payload: WorkflowPayload) => Promise<HandedCanvas | null>
   /** The page saves elsewhere from now on, and has to show the canvas from there. */
   readonly onMoved: (to: CanvasIdentity, title: string, copy?: CanvasCopy) => void
 }
@@ -66,6 +66,19 @@ const withoutRuns = (draft: CanvasDraft): CanvasDraft => ({
   assistantTaskLedger: null,
 })
 
+/** Each text of `sent` that reads differently in `kept`: the paths of files that were copied along. */
+function movedPaths(sent: unknown, kept: unknown, moved = new Map<string, string>()): ReadonlyMap<string, string> {
+  if (typeof sent === 'string' && typeof kept === 'string' && sent !== kept) moved.set(sent, kept)
+  if (typeof sent === 'object' && typeof kept === 'object')
+    for (const [key, value] of Object.entries(sent ?? {})) movedPaths(value, Reflect.get(Object(kept), key), moved)
+  return moved
+}
+
+const withPaths = (draft: CanvasDraft, moved: ReadonlyMap<string, string>) =>
+  JSON.parse(JSON.stringify(draft), (_key, value: unknown) =>
+    typeof value === 'string' ? (moved.get(value) ?? value) : value,
+  ) as CanvasDraft
+
 /** The file behind a shown canvas. `flushDraft` gives the canvas as it is now. */
 export function createCanvasFile(
   { identity, payload }: HandedCanvas,
@@ -76,7 +89,8 @@ export function createCanvasFile(
   const { v2Canvas: _stored, ...otherFields } = payload.draft
   let place = identity
   let header = payload.workflow
-  let isCopy = false
+  /** Once the page goes on in a copy: where the files are that its own draft still names by their former paths. */
+  let movedInCopy: ReadonlyMap<string, string> | null = null
   const write = createCanvasWriter()
 
   const contentWith = (workflow: WorkflowHeader, v2Canvas: CanvasDraft): WorkflowPayload => ({
@@ -88,7 +102,8 @@ export function createCanvasFile(
   async function send(): Promise<void> {
     const { storageKind, canvasId, rootPath: folderPath, workflowFileName } = place
     header = { ...header, updatedAt: Math.max(Date.now(), header.updatedAt + 1) }
-    const payloadPieces = await write(contentWith(header, isCopy ? withoutRuns(flushDraft()) : flushDraft()))
+    const draft = movedInCopy ? withPaths(withoutRuns(flushDraft()), movedInCopy) : flushDraft()
+    const payloadPieces = await write(contentWith(header, draft))
     if (storageKind === 'personal') {
       const answer = await bridge.savePersonalCanvas({ canvasId, payloadPieces })
       if (!answer.ok) throw new Error(answer.error)
@@ -115,11 +130,12 @@ export function createCanvasFile(
     make: (payload: WorkflowPayload) => Promise<HandedCanvas | null>,
   ): Promise<boolean> {
     const title = `${header.title.replace(KEPT_MARK, '').slice(0, KEPT_TITLE_LENGTH)}${KEPT_MARK}`
-    const copy = await make(contentWith({ ...header, title }, withoutRuns(flushDraft())))
+    const draft = withoutRuns(flushDraft())
+    const copy = await make(contentWith({ ...header, title }, draft))
     if (!copy) return false
     await moveTo(copy)
     places.onMoved(place, title, { from: header.title, because })
-    isCopy = true
+    movedInCopy = movedPaths(draft, copy.payload.draft.v2Canvas)
     header = copy.payload.workflow
     return true
   }
@@ -153,6 +169,6 @@ export function createCanvasFile(
     async keepGrant() {
       if (!(await holdsGrant())) await takeNewGrant()
     },
-    moveToPersonal: () => goOnInCopy('folder-takes-no-save', places.keepInPersonal),
+    moveToPersonal: () => goOnInCopy('folder-takes-no-save', (payload) => places.keepInPersonal(place, payload)),
   })
 }

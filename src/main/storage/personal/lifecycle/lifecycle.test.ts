@@ -215,7 +215,7 @@ it('keeps what a page holds as a canvas of its own, with its files, beside one t
   const showing = (filePath: string) => documentShowing({ filePath }, { filePath: join(canvas.rootPath, 'gone.png') })
   const draft = { ...draftWith('mine'), v2Canvas: showing(picture) }
   const keep = () =>
-    succeeded(lifecycle.copyDraft(canvas.canvasId, testCanvas('a', draft, { title: '海港（我的改动）' })))
+    succeeded(lifecycle.copyDraft(canvas.rootPath, testCanvas('a', draft, { title: '海港（我的改动）' })))
   const first = keep().canvas
   const moved = join(first.rootPath, 'files/.tessary/artifacts/images/a.png')
   expect([first.title, noteOf(first), noteOf(canvas)]).toEqual(['海港（我的改动）', 'mine', 'old'])

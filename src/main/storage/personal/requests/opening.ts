@@ -5,10 +5,11 @@ import type { CanvasStorageRuntime } from '../../grants/runtime.ts'
 import { assertWorkflowShape } from '../../projects/canvases/canvas-file.ts'
 import { sentenceOf } from '../../projects/sentences.ts'
 import type { PageEvent } from '#main/platform/requests/trusted-ipc.ts'
-import { type Answer, refusal } from '../answers.ts'
+import { type Answer, demand, refusal } from '../answers.ts'
 import { type ActivationAnswer, type ActivationRequest, CANDIDATE_NOT_ISSUED } from '../lifecycle/activation-guard.ts'
 import type { LocatedCanvas } from '../lifecycle/canvas-record.ts'
 import type { ManagedCanvasLifecycle } from '../lifecycle/lifecycle.ts'
+import { expectedDeleteRoot } from '../store.ts'
 
 /** Whoever showed the canvas in the background is told how the opening ended: always one of the two. */
 export interface NavigationHandle {
@@ -22,6 +23,8 @@ export interface OpeningNeeds {
   readonly beforeCanvasOpen?: (event: PageEvent, canvasId: string) => Promise<NavigationHandle | undefined>
   /** Brings home the generation results that a crash left in this root. It may save the canvas. */
   readonly reconcilePendingResults?: (canvas: ManagedCanvasRecord) => Promise<unknown>
+  /** Null for a project that is gone or was never added. */
+  readonly findProjectRoot: (path: string) => string | null
   /** Whether a move of personal storage turned the file with this digest into the present one. */
   readonly verifyPersonalMigrationRehydrate?: (canvas: ManagedCanvasRecord, digest: string) => boolean
 }
@@ -88,17 +91,22 @@ export async function withRenderablePayload(
 
 /** For a page whose canvas can take no save: what it holds becomes a canvas of its own. */
 export async function keepPersonalDraft(needs: OpeningNeeds, event: PageEvent, request: unknown) {
-  const { canvasId, payloadPieces } = asRecord(request)
+  const { source, payloadPieces } = asRecord(request)
+  const { canvasId, projectRoot } = asRecord(source)
   try {
     const payload: unknown = JSON.parse(
       asList(payloadPieces)
         .map((piece) => asText(piece))
         .join(''),
     )
+    const isPersonal = projectRoot === undefined
+    const personalRoot = expectedDeleteRoot(needs.lifecycle, canvasId)
+    demand(!isPersonal || personalRoot, '画布不存在。')
+    const sourceRoot = isPersonal ? personalRoot : needs.findProjectRoot(asText(projectRoot))
     return await withRenderablePayload(
       needs,
       event,
-      needs.lifecycle.copyDraft(canvasId === null ? null : asText(canvasId), assertWorkflowShape(payload)),
+      needs.lifecycle.copyDraft(sourceRoot, assertWorkflowShape(payload)),
     )
   } catch (error) {
     return refusal('blocked', sentenceOf(error, '画布没有另存，请重试。'))

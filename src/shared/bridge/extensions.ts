@@ -41,6 +41,12 @@ export type ExtensionListRequest =
   | { readonly action: 'set-enabled'; readonly extensionId: string; readonly enabled: boolean }
   | { readonly action: 'rollback'; readonly extensionId: string }
 
+export interface SavedRecord {
+  /** Of a batch. Its result is only planned while it is staged: the files may not exist yet. */
+  readonly phase?: 'staged' | 'materialized' | 'committed'
+  readonly result: EditedResult | ArtboardBatch | null
+}
+
 /** By action: what goes along beside it, and the member of the answer. All but the first two name their `sessionId`. */
 export interface SessionActions {
   readonly open: [{ readonly extensionId: string; readonly nodeId: string }, { readonly session: ExtensionSession }]
@@ -64,7 +70,7 @@ export interface SessionActions {
     },
     { readonly batch: ArtboardBatch },
   ]
-  readonly inspect: [object, { readonly record: { readonly result: EditedResult | ArtboardBatch | null } | null }]
+  readonly inspect: [object, { readonly record: SavedRecord | null }]
   readonly commit: [object, { readonly result: EditedResult | ArtboardBatch }]
   readonly close: [object, object]
   readonly process: [{ readonly job: ImageEditorJob }, { readonly job: EditorJobResult }]

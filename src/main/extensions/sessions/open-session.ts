@@ -15,7 +15,7 @@ import type { BatchRecord, EditableDocument, ExtensionResults } from '../canvas/
 import type { EditedSession, RootWork } from '../canvas/types.ts'
 import { entryUrlOf } from '../packages/resources.ts'
 import { isSentence } from './answers.ts'
-import { arrayBufferOf } from './byte-buffers.ts'
+import { arrayBufferOf } from '#shared/extensions/byte-buffers.ts'
 import { isImageEditor, refuse, type SessionNeeds, type SessionRow } from './session.ts'
 
 /** By host interface. Use does not extend it. */

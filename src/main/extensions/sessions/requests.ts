@@ -3,7 +3,7 @@ import { isPlainObject } from '#shared/kit/records.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
 import type { PageEvent } from '#main/platform/requests/trusted-ipc.ts'
 import { failureAnswer } from './answers.ts'
-import { withArrayBuffers } from './byte-buffers.ts'
+import { withArrayBuffers } from '#shared/extensions/byte-buffers.ts'
 import { refuse } from './session.ts'
 import type { ExtensionSessions } from './sessions.ts'
 

@@ -1,8 +1,10 @@
+import type { SessionAction, SessionActions, SessionRequest } from '#shared/bridge/extensions.ts'
 import { canonicalJson } from '#shared/kit/canonical-json.ts'
 import { resolveImageEditSource } from '#shared/canvas/derived/image-edit.ts'
+import { withArrayBuffers } from '#shared/extensions/byte-buffers.ts'
 import type { WorkspaceCore } from '../../core/workspace-core.ts'
 import type { WorkspaceRuntime } from '../../core/workspace-host.ts'
-import type { ExtensionBridge, ExtensionRequest, SessionPayload } from './ports.ts'
+import type { ExtensionBridge } from './ports.ts'
 
 export interface EditorCanvasNeeds extends Pick<
   WorkspaceCore,
@@ -28,11 +30,13 @@ export function createEditorCanvas(needs: EditorCanvasNeeds) {
     runtime.activeWorkflowScopeKey === scopeKey &&
     runtime.getCurrentScopeKey() === runtime.safeDiagnosticsScopeKey
 
-  async function send(request: ExtensionRequest): Promise<SessionPayload> {
+  async function send<Action extends SessionAction>(
+    request: SessionRequest<Action>,
+  ): Promise<Partial<SessionActions[Action][1]>> {
     if (!bridge.extensionSession || !isCurrent()) refuse('当前画布尚未就绪。')
-    const answer = await bridge.extensionSession(request)
+    const answer = await bridge.extensionSession(request as SessionRequest)
     if (!answer.ok) throw Object.assign(new Error(answer.error), { code: answer.errorCode })
-    return answer
+    return withArrayBuffers(answer) as Partial<SessionActions[Action][1]>
   }
 
   async function saveFormally(): Promise<void> {

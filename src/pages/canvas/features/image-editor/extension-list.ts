@@ -1,5 +1,6 @@
+import type { ExtensionListRequest, ExtensionRow } from '#shared/bridge/extensions.ts'
 import { createStore, type ReadableStore } from '#shared/kit/store.ts'
-import type { ExtensionBridge, ExtensionRequest, ExtensionRow } from './ports.ts'
+import type { ExtensionBridge } from './ports.ts'
 
 export interface ExtensionListState {
   readonly rows: readonly ExtensionRow[]
@@ -11,7 +12,7 @@ export interface ExtensionListState {
 /** One for the page: the canvas and the extension manager share it. */
 export interface ExtensionListStore extends ReadableStore<ExtensionListState> {
   /** Never rejects. While one request is under way, another is not sent and waits for that one. */
-  readonly loadExtensionList: (request?: ExtensionRequest) => Promise<void>
+  readonly loadExtensionList: (request?: ExtensionListRequest) => Promise<void>
   readonly ensureLoaded: () => void
 }
 
@@ -31,7 +32,7 @@ export function createExtensionListStore(bridge: ExtensionBridge): ExtensionList
   const update = (change: Partial<ExtensionListState>) => set({ ...getSnapshot(), ...change })
   let underWay: Promise<void> | null = null
 
-  async function send(request: ExtensionRequest): Promise<void> {
+  async function send(request: ExtensionListRequest): Promise<void> {
     try {
       if (!bridge.extensions) throw new Error('扩展管理需要在Tessary Hub桌面应用中使用。')
       const answer = await bridge.extensions(request)
@@ -44,7 +45,7 @@ export function createExtensionListStore(bridge: ExtensionBridge): ExtensionList
     update({ busy: false })
   }
 
-  function loadExtensionList(request: ExtensionRequest = { action: 'list' }): Promise<void> {
+  function loadExtensionList(request: ExtensionListRequest = { action: 'list' }): Promise<void> {
     if (underWay) return underWay
     underWay = Promise.resolve(request).then(send)
     update({ busy: true, error: '' })

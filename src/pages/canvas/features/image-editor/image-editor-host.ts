@@ -1,3 +1,4 @@
+import type { ExtensionRow, SessionRequest } from '#shared/bridge/extensions.ts'
 import { cutText } from '#shared/canvas/draft/fields.ts'
 import { resolveNodeDisplayName } from '#shared/canvas/nodes/display-names.ts'
 import type { Point } from '#shared/canvas/types.ts'
@@ -5,7 +6,7 @@ import { createStore, type ReadableStore } from '#shared/kit/store.ts'
 import { createEditorCanvas, refuse, type EditorCanvasNeeds } from './editor-canvas.ts'
 import { createEditorSession, type SessionRecord } from './editor-session.ts'
 import { imageToolsOf, isBuiltInEditor, type ExtensionListStore } from './extension-list.ts'
-import type { EditorSurfaceProps, ExtensionRequest, ExtensionRow } from './ports.ts'
+import type { EditorSurfaceProps } from './ports.ts'
 
 export interface ImageEditorState {
   readonly editor: EditorSurfaceProps | null
@@ -51,7 +52,7 @@ export function createImageEditorHost(needs: EditorCanvasNeeds, extensionList: E
     }
   }
 
-  async function startSession(request: ExtensionRequest, whenMissing: string) {
+  async function startSession(request: SessionRequest<'open' | 'create'>, whenMissing: string) {
     const session = (await canvas.send(request)).session ?? refuse(whenMissing)
     if (canvas.isCurrent()) return session
     canvas.abandon(session.sessionId)
@@ -81,7 +82,7 @@ export function createImageEditorHost(needs: EditorCanvasNeeds, extensionList: E
       refuse('空白设计暂未就绪。')
     await opening(async () => {
       await canvas.saveFormally()
-      const request = { action: 'create', extensionId: editor.id, dimensions: BLANK_DIMENSIONS }
+      const request = { action: 'create' as const, extensionId: editor.id, dimensions: BLANK_DIMENSIONS }
       const session = await startSession(request, '编辑器没有返回会话。')
       const { editorProjectTitle: projectTitle, activeWorkflowTitle: canvasTitle } = runtime
       return { session, before: null, anchor, displayContext: { imageTitle: '空白设计图', projectTitle, canvasTitle } }

@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest'
+import type { ExtensionRow } from '#shared/bridge/extensions.ts'
 import { testNode, testSession } from '#shared/canvas/testing.ts'
 import { button, click, press, render } from '#pages/ui/testing.tsx'
 import type { WorkspaceRuntime } from '../../core/workspace-host.ts'
@@ -6,11 +7,14 @@ import { createExtensionListStore } from './extension-list.ts'
 import { createImageEditorHost } from './image-editor-host.ts'
 import { ImageEditorLayer } from './image-editor-layer.tsx'
 import { installEditorArtboards } from './install-results.ts'
-import type { ExtensionBridge, SessionPayload } from './ports.ts'
+import type { ExtensionBridge } from './ports.ts'
 
-const EDITOR = {
+const EDITOR: ExtensionRow = {
   id: 'tessary.image-editor',
+  version: '1.0.0',
   title: '编辑器',
+  description: '',
+  canRollback: false,
   hostApi: 3,
   builtIn: true,
   enabled: true,
@@ -18,7 +22,7 @@ const EDITOR = {
   contribution: 'image.toolbar',
 }
 const DIGEST = 'a'.repeat(64)
-const SAVE = { requestId: 'request', bytes: null, outputs: null, state: null, document: null }
+const SAVE = { requestId: 'request', bytes: new ArrayBuffer(1), outputs: [], state: null, document: new ArrayBuffer(1) }
 
 function output(sourceNodeId: string | null, resultId: string = crypto.randomUUID()) {
   const extensionSource = {
@@ -38,7 +42,7 @@ function output(sourceNodeId: string | null, resultId: string = crypto.randomUUI
   return { resultId, sourceNodeId, artboardId: resultId, name: '画板', extensionSource, ...file }
 }
 
-async function setUp(payload: SessionPayload = {}, tools = [EDITOR]) {
+async function setUp(payload: object = {}, tools = [EDITOR]) {
   const { session, scene } = testSession({ nodes: [testNode('material', 'photo')] })
   const steps: string[] = []
   const world = { saves: true, current: true, onRequest() {} }
@@ -88,6 +92,14 @@ it('commits a result only once it is saved, and recovers it without a second nod
     nodes: [{}, { data: { displayName: 'photo.png · 修图', fileSize: '1.5 KB' } }],
     edges: [{ source: 'photo' }],
   })
+})
+
+it('puts no artboards on the canvas whose files were only planned', async () => {
+  const batch = { batchId: 'batch', outputs: [output('photo')] }
+  const { host, editor, session } = await setUp({ record: { phase: 'staged', result: batch } })
+  await host.open('photo')
+  await expect(editor().onRecover()).rejects.toThrow('原保存结果尚未确认，请保留当前编辑数据。')
+  expect(session.flushDraft().nodes).toHaveLength(1)
 })
 
 it('installs nothing when the source image changed under the session', async () => {

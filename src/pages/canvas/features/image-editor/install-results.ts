@@ -1,3 +1,4 @@
+import type { ArtboardBatch, EditedResult } from '#shared/bridge/extensions.ts'
 import { NODE_GAP, NODE_TYPES } from '#shared/canvas/constants.ts'
 import {
   commitDerivedArtifactNodes,
@@ -14,7 +15,6 @@ import { sceneFromDraft } from '#shared/canvas/scene/adapter/from-draft.ts'
 import { createDeltaCommand } from '#shared/canvas/scene/commands.ts'
 import type { CanvasDraft, DraftNodeOf, Point } from '#shared/canvas/types.ts'
 import { asRecord } from '#shared/kit/values.ts'
-import type { ArtboardBatch, EditedResult } from './ports.ts'
 
 type MaterialNode = DraftNodeOf<'material'>
 

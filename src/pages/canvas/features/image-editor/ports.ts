@@ -1,71 +1,36 @@
 // What the page needs of the main process's extensions and of the editor surface.
 
-import type { Result } from '#shared/bridge/channel.ts'
-import type { EditedImageResult } from '#shared/canvas/derived/image-edit.ts'
-import type { ImageEditSource } from '#shared/canvas/types.ts'
-import type { UnknownRecord } from '#shared/kit/values.ts'
+import type { SessionAction, SessionActions } from '#shared/bridge/extensions.ts'
+import type { DesktopBridge } from '#shared/bridge/index.ts'
+import type { ExtensionSession } from '#shared/extensions/messages.ts'
 
-export interface ExtensionRow {
-  readonly id: string
-  readonly title: string
-  readonly hostApi: number
-  readonly contribution: string
-  readonly enabled: boolean
-  readonly available: boolean
-  readonly builtIn?: boolean
-}
+export type ExtensionBridge = Partial<Pick<DesktopBridge, 'extensions' | 'extensionSession'>>
 
-export interface EditorSession {
-  readonly sessionId: string
-  readonly hostApi: number
-  readonly title: string
-}
+/** A request of the editor, without its session. */
+export type Relayed<Action extends SessionAction> = {
+  readonly [Name in Action]: SessionActions[Name][0] & { readonly action: Name }
+}[Action]
 
-export interface EditedResult extends EditedImageResult {
-  readonly width: number
-  readonly height: number
-  readonly sizeBytes: number
-  readonly extensionSource: ImageEditSource
-}
+type Relay<Action extends SessionAction, Answer> = (request: Relayed<Action>) => Promise<Answer>
+type AnswerOf<
+  Action extends SessionAction,
+  Member extends keyof SessionActions[Action][1],
+> = SessionActions[Action][1][Member]
 
-export interface ArtboardBatch {
-  readonly batchId: string
-  readonly outputs: readonly (EditedResult & { readonly artboardId: string; readonly name: string })[]
-}
-
-export type ExtensionRequest = UnknownRecord & { readonly action: string }
-export type ForwardedField = 'job' | 'format' | 'exported' | 'file' | 'brushes' | 'clipboard'
-
-export interface SessionPayload extends Readonly<Partial<Record<ForwardedField, unknown>>> {
-  readonly session?: EditorSession
-  readonly result?: EditedResult
-  readonly batch?: ArtboardBatch
-  readonly record?: { readonly result?: EditedResult | ArtboardBatch | null }
-}
-
-export interface ExtensionBridge {
-  readonly extensions?: (request: ExtensionRequest) => Promise<Result<{ readonly extensions: readonly ExtensionRow[] }>>
-  readonly extensionSession?: (
-    request: ExtensionRequest,
-  ) => Promise<Result<SessionPayload, { readonly errorCode?: string }>>
-}
-
-export type Forward = (request: ExtensionRequest) => Promise<unknown>
-
-/** Every callback rejects with a sentence for the user. */
+/** Every callback rejects with a sentence for the user, and with the `code` that the editor's frame may know. */
 export interface EditorSurfaceProps {
-  readonly session: EditorSession
+  readonly session: ExtensionSession
   readonly displayContext: Readonly<Record<'imageTitle' | 'projectTitle' | 'canvasTitle', string>>
   readonly onClose: () => Promise<void>
-  readonly onJob: Forward
-  readonly onFormat: Forward
-  readonly onExport: Forward
-  readonly onFile: Forward
-  readonly onBrushLibrary: Forward
-  readonly onClipboard: Forward
-  readonly onSubmit: (save: Readonly<Record<'requestId' | 'bytes' | 'state' | 'document', unknown>>) => Promise<void>
-  readonly onSubmitBatch: (
-    save: Readonly<Record<'requestId' | 'outputs' | 'state' | 'document', unknown>>,
-  ) => Promise<void>
+  /** Nothing is answered for the last two. */
+  readonly onJob: Relay<'process' | 'cancel-job' | 'revision', AnswerOf<'process', 'job'> | undefined>
+  /** Nothing is answered for a cancellation. */
+  readonly onFormat: Relay<'format-convert' | 'cancel-format', AnswerOf<'format-convert', 'format'> | undefined>
+  readonly onExport: Relay<'export-file', AnswerOf<'export-file', 'exported'>>
+  readonly onFile: Relay<'select-file', AnswerOf<'select-file', 'file'>>
+  readonly onBrushLibrary: Relay<'brush-library' | 'save-brush-library', AnswerOf<'brush-library', 'brushes'>>
+  readonly onClipboard: Relay<'clipboard-read' | 'clipboard-write', AnswerOf<'clipboard-read', 'clipboard'>>
+  readonly onSubmit: (save: SessionActions['submit'][0]) => Promise<void>
+  readonly onSubmitBatch: (save: SessionActions['submit-batch'][0]) => Promise<void>
   readonly onRecover: () => Promise<void>
 }

@@ -1,4 +1,7 @@
-import { isPlainObject } from '#shared/kit/records.ts'
+import { isPlainObject } from '../kit/records.ts'
+
+// The bridge carries bytes as `Uint8Array`s, and what an extension's frame sends and gets are `ArrayBuffer`s. Each end of
+// the session's channel converts, and nothing behind it does.
 
 /** The bytes of a view as a buffer of their own; copied only when the view shows a part of a larger one. */
 export function arrayBufferOf({ buffer, byteOffset, byteLength }: Uint8Array): ArrayBuffer {
@@ -6,7 +9,6 @@ export function arrayBufferOf({ buffer, byteOffset, byteLength }: Uint8Array): A
   return isWhole ? buffer : new Uint8Array(new Uint8Array(buffer, byteOffset, byteLength)).buffer
 }
 
-/** Requests cross the bridge with their bytes as `Uint8Array`s, and everything behind it takes `ArrayBuffer`s. */
 export function withArrayBuffers(value: unknown): unknown {
   if (value instanceof Uint8Array) return arrayBufferOf(value)
   if (Array.isArray(value)) return value.map(withArrayBuffers)

@@ -30,35 +30,41 @@ export function threshold(source: Pixels, output: Pixels, parameters: ToneParame
 type Screen = ToneParameters['halftone']
 type Shape = Screen['shape']
 
-/** From the middle of a cell to its farthest place, in cells. */
-const FARTHEST: Readonly<Record<Shape, number>> = { round: Math.SQRT1_2, line: 0.5, square: 0.5 }
-
-/** The share of a cell that a mark of this radius covers. Large dots run into those of the next cells. */
+/** The share of a cell that a mark of this radius covers, in cells. Large dots run into those of the next cells. */
 function shareOf(shape: Shape, radius: number): number {
-  if (shape === 'line') return 2 * radius
-  if (shape === 'square') return 4 * radius * radius
+  if (radius <= 0) return 0
+  if (shape === 'line') return Math.min(1, 2 * radius)
+  if (shape === 'square') return Math.min(1, 4 * radius * radius)
   const circle = Math.PI * radius * radius
   if (radius <= 0.5) return circle
-  const cut = radius * radius * Math.acos(0.5 / radius) - 0.5 * Math.sqrt(radius * radius - 0.25)
-  return Math.min(1, circle - 4 * cut)
+  if (radius >= Math.SQRT1_2) return 1
+  return circle - 4 * (radius * radius * Math.acos(0.5 / radius) - 0.5 * Math.sqrt(radius * radius - 0.25))
 }
 
 const TONES = 1024
+const SAMPLES = 16
 
-/** By tone, the radius of a mark that covers as much. */
-function radiiOf(shape: Shape): Float32Array {
-  const radii = new Float32Array(TONES + 1)
-  for (let tone = 1; tone < TONES; tone++) {
-    let [low, high] = [0, FARTHEST[shape]]
-    for (let step = 0; step < 20; step++) {
+/**
+ * By tone, the place (in pixels from the middle of a cell) where its marks are half as dark as ink. They fade over one
+ * pixel there, so a mark smaller than that, or a gap, is faint rather than gone.
+ */
+function edgesOf(shape: Shape, size: number): Float32Array {
+  const inkUpTo = (edge: number) => {
+    let ink = 0
+    for (let sample = 0; sample < SAMPLES; sample++)
+      ink += shareOf(shape, (edge + (sample + 0.5) / SAMPLES - 0.5) / size)
+    return ink / SAMPLES
+  }
+  return Float32Array.from({ length: TONES + 1 }, (_, tone) => {
+    let [low, high] = [-0.5, size * Math.SQRT1_2 + 0.5]
+    if (tone === 0 || tone === TONES) return tone === 0 ? low : high
+    for (let step = 0; step < 16; step++) {
       const middle = (low + high) / 2
-      if (shareOf(shape, middle) < tone / TONES) low = middle
+      if (inkUpTo(middle) < tone / TONES) low = middle
       else high = middle
     }
-    radii[tone] = high
-  }
-  radii[TONES] = FARTHEST[shape]
-  return radii
+    return high
+  })
 }
 
 /** Prints a tone, the share of ink at each pixel, where the source is. Edges of the marks are a pixel soft. */
@@ -69,8 +75,7 @@ function printing(
   toneRow: (y: number, into: Float32Array) => void,
 ): PixelPass {
   const out = output.data
-  const radii = radiiOf(shape)
-  const farthest = FARTHEST[shape] * size
+  const edges = edgesOf(shape, size)
   const colors = mixtures(rgbaOf(ink), rgbaOf(paper))
   const turn = (angle * Math.PI) / 180
   const [along, across] = [Math.cos(turn) / size, Math.sin(turn) / size]
@@ -85,13 +90,8 @@ function printing(
       u = Math.abs(u - Math.floor(u) - 0.5)
       v = Math.abs(v - Math.floor(v) - 0.5)
       const distance = (shape === 'round' ? Math.sqrt(u * u + v * v) : shape === 'line' || v > u ? v : u) * size
-      const tone = tones[x]!
-      const radius = radii[(tone * TONES + 0.5) | 0]! * size
-      let share = radius - distance + 0.5
-      share = share < 0 ? 0 : share > 1 ? 1 : share
-      // A mark, or a gap between marks, that is smaller than a pixel is as faint as it is small.
-      if (tone < 0.5) share *= Math.min(1, radius * 2)
-      else share = 1 - (1 - share) * Math.min(1, (farthest - radius) * 2)
+      const inside = edges[(tones[x]! * TONES + 0.5) | 0]! - distance + 0.5
+      const share = inside < 0 ? 0 : inside > 1 ? 1 : inside
       const from = ((share * 255 + 0.5) | 0) * 4
       out[at] = colors[from]!
       out[at + 1] = colors[from + 1]!

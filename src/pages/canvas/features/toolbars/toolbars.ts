@@ -4,12 +4,16 @@ import type { WorkspaceCore } from '../../core/workspace-core.ts'
 import type { NodeResourceReveal } from '../resources/node-resource-reveal.ts'
 import type { CanvasUpload } from '../upload/canvas-upload.ts'
 import { createCandidateCommands } from './candidates/candidate-commands.ts'
-import { createNodeActionMenu } from './commands/node-action-menu.ts'
+import { createNodeActionMenu, type NodeActionMenuNeeds } from './commands/node-action-menu.ts'
 import { createRenaming } from './commands/renaming.ts'
 import { createNodeToolbarController, type NodeToolbarNeeds } from './node/node-toolbar-controller.ts'
 import { createGroupToolbarActions, createMultiSelectionToolbarActions } from './selection/selection-actions.ts'
 
-export interface ToolbarsNeeds extends Omit<NodeToolbarNeeds, 'files'>, Pick<EditCommands, 'clipboard' | 'runHistory'> {
+export interface ToolbarsNeeds
+  extends
+    Omit<NodeToolbarNeeds, 'files'>,
+    Pick<EditCommands, 'clipboard' | 'runHistory'>,
+    Pick<NodeActionMenuNeeds, 'canCreateBlankDesign' | 'createBlankDesign'> {
   readonly files: Pick<DesktopBridge, 'saveArtifactAs' | 'saveArtifactsAs' | 'saveTextFileAs'>
   readonly upload: Pick<CanvasUpload, 'canUpload' | 'open'>
   readonly resourceReveal: Pick<NodeResourceReveal, 'canReveal' | 'reveal'>
@@ -43,6 +47,8 @@ export function createToolbars(core: WorkspaceCore, needs: ToolbarsNeeds) {
     showResource: resourceReveal.reveal,
     canSplitImages: candidates.canSplit,
     splitImages: candidates.split,
+    canCreateBlankDesign: needs.canCreateBlankDesign,
+    createBlankDesign: needs.createBlankDesign,
     runHistory: needs.runHistory,
     arrangeScene() {
       core.draftFlush.flush()

@@ -22,6 +22,8 @@ export interface NodeToolbarNeeds {
   readonly frameCapture: { readonly isAvailable: () => boolean }
   /** Rejects with a sentence for the user. Without it pictures have no editing button. */
   readonly openImageExtensions?: (nodeId: string) => Promise<void>
+  /** Whether there is anything to open. */
+  readonly canOpenImageExtensions?: ReadableStore<boolean>
   readonly files: Partial<Pick<DesktopBridge, 'saveArtifactAs'>>
 }
 
@@ -45,11 +47,19 @@ const KIND_OF_ACTION = new Map(
 
 export function createNodeToolbarController(core: WorkspaceCore, needs: NodeToolbarNeeds): NodeToolbarController {
   const { creation, editing, media, frameCapture, openImageExtensions, files } = needs
+  const { canOpenImageExtensions = createStore(!!openImageExtensions) } = needs
   const { sceneStore, session, host } = core
   const scene = sceneStore.getSnapshot
   const failedPreviews = createStore<ReadonlySet<string>>(new Set())
   const { commandStore } = editing.table
-  const followed = [failedPreviews, commandStore, creation.nodesWithDraftContent, core.blocked, host.settings]
+  const followed = [
+    failedPreviews,
+    commandStore,
+    creation.nodesWithDraftContent,
+    core.blocked,
+    host.settings,
+    canOpenImageExtensions,
+  ]
   let built: { readonly inputs: readonly unknown[]; readonly model: NodeToolbarModel | null } | undefined
 
   function getModeRefusal(nodeId: string, mode: TextTableModeName): string {
@@ -64,7 +74,7 @@ export function createNodeToolbarController(core: WorkspaceCore, needs: NodeTool
       snapshot: scene(),
       nodeTypeChoices: creation.typeChoices(nodeId),
       canCaptureFrames: frameCapture.isAvailable(),
-      canUseImageExtensions: !!openImageExtensions,
+      canUseImageExtensions: canOpenImageExtensions.getSnapshot(),
       canSaveArtifact: !!files.saveArtifactAs,
       failedImagePreviewKeys: failedPreviews.getSnapshot(),
       mediaPresentation: media.presentations.get(nodeId),

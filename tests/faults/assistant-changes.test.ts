@@ -6,13 +6,15 @@ import { createAssistantCanvas } from '#pages/app/stage/assistant-canvas.ts'
 import type { ShownCanvas } from '#pages/app/stage/shown-canvas.ts'
 import { createModelCatalog } from '#pages/canvas/core/model-catalog.ts'
 import { type HeadlessApplication, startHeadless } from '../support/headless/application.ts'
-import { addProject, signIn } from '../support/headless/user.ts'
+import { addProject, createPersonalCanvas, openCanvas, signIn } from '../support/headless/user.ts'
 import { until } from '../support/until.ts'
 
 /** Seats the assistant beside a shown canvas. `beforeWrite` runs between the plan of a change and the change. */
 async function seatAssistant({ page }: HeadlessApplication, canvas: ShownCanvas, beforeWrite: () => Promise<unknown>) {
   const { assistant, bridge, library, settings, stage } = page
-  const projectKey = await until('the key of the project', () => library.getSnapshot().projects[0]?.identityKey)
+  const isPersonal = canvas.identity.storageKind === 'personal'
+  const readKey = () => library.getSnapshot().projects[0]?.identityKey
+  const projectKey = isPersonal ? '' : await until('the key of the project', readKey)
   const claimAssistantMainCanvasRequest: DesktopBridge['claimAssistantMainCanvasRequest'] = async (claim) => {
     await beforeWrite()
     return bridge.claimAssistantMainCanvasRequest(claim)
@@ -61,4 +63,50 @@ it('changes the canvas although an autosave comes between each plan and its chan
   )
   expect([textOf('theirs').text, textOf('mine').text, saves]).toEqual(['Alpha12', 'typed typed typed ', 3])
   expect(session.readDraft().nodes).toHaveLength(3)
+})
+
+it.each([
+  ['canvas file written beside', 'Alpha', 'recovery-required'],
+  ['canvas file replaced', 'Alpha1', 'succeeded'],
+])('makes a change at most once when the application dies at “%s”, and goes on', async (step, saved, status) => {
+  const app = await startHeadless()
+  await signIn(app)
+  const canvas = await createPersonalCanvas(app)
+  canvas.session.insertDraftNode(testNode('text', 'theirs', { data: { text: 'Alpha' } }))
+  let death: Promise<void> | undefined
+  await seatAssistant(app, canvas, async () => void (death = app.killAfter(step, async () => {})))
+  const nodeRef = { $result: 'canvas_find_nodes', path: 'nodes.0.nodeRef' }
+  const find = { calls: [{ name: 'canvas_find_nodes', arguments: { query: 'Alpha' } }] }
+  const append = (text: string) => ({ calls: [{ name: 'canvas_append_text', arguments: { nodeRef, text } }] })
+  const ask = (text: string) => {
+    const { sending } = app.page.assistant
+    sending.type(text)
+    return sending.send()
+  }
+  app.service.script([find, append('1'), { answer: '写好了。' }])
+  void ask('写一次')
+  await until('the change', () => death !== undefined)
+  await death
+
+  await app.launch()
+  const again = await openCanvas(app, '画布 1')
+  const textOf = () => (again.session.readDraft().nodes[0]!.data as { text: string }).text
+  await seatAssistant(app, again, async () => {})
+  const { conversation, tasks } = app.page.assistant
+  const lastRun = () => {
+    const { runs, thread } = conversation.getSnapshot()
+    return thread?.activeRunId ? undefined : runs[thread?.runIds.at(-1) ?? '']
+  }
+  const { runId } = await until('the interrupted task', () =>
+    Object.values(conversation.getSnapshot().runs).find(({ interrupted }) => interrupted),
+  )
+  await tasks.resume(runId)
+  expect(await until('its end', () => lastRun()?.status)).toBe(status)
+  expect(textOf()).toBe(saved)
+
+  app.service.clearScript()
+  app.service.script([find, append('2'), { answer: '又写好了。' }])
+  await ask('再写一次')
+  await until('the next task', () => lastRun()?.runId !== runId && lastRun()?.status === 'succeeded')
+  expect(textOf()).toBe(`${saved}2`)
 })

@@ -17,7 +17,11 @@ it('answers the user, and leaves nothing behind', async () => {
   const { service, startProcess, messages, handles } = await connectRuntime()
   const { runtime, start } = startProcess()
   const heard: string[] = []
-  const unsubscribe = runtime.subscribeProgress(({ runId, reason }) => heard.push(`${reason} ${runId}`))
+  let isOwned: boolean | undefined
+  const unsubscribe = runtime.subscribeProgress(({ runId, reason }) => {
+    heard.push(`${reason} ${runId}`)
+    isOwned = runtime.ownsRun({ scope: { ...THREAD, runId: runId! } })
+  })
   service.script([callLook, { answer: 'A door.' }])
   const { runId, completion } = await start('What is there?')
   expect(await messages()).toEqual(['user: What is there?'])
@@ -28,6 +32,8 @@ it('answers the user, and leaves nothing behind', async () => {
   await expect.poll(() => runtime.ownsRun({ scope }), SLOWLY).toBe(false)
   expect(handles.open).toBe(0)
   expect(new Set(heard)).toEqual(new Set([`run ${runId}`]))
+  // Whoever looks at the last notice sees that nobody works on the run any more.
+  expect(isOwned).toBe(false)
   unsubscribe()
 })
 

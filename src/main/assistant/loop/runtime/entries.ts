@@ -76,6 +76,8 @@ export function createTaskEntries(needs: EntriesNeeds): TaskEntries {
     abortCaptures(entry)
     entry.runTools.release()
     entry.owner.release()
+    // A run without an end, such as one that met a full disk, counts as interrupted only from now on.
+    notify(entry.scope)
   }
 
   function releaseWhenIdle(entry: HarnessTaskEntry): void {

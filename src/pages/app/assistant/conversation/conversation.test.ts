@@ -179,6 +179,20 @@ it.each([
   expect(state().problem).toMatch(problem)
 })
 
+it('a refused message that is sent again unchanged stays the same message', async () => {
+  const { runtime, sending, sent, state } = showCanvas({ threads: { t1: openThread('t1') }, runs: {} })
+  await settled(() => state().phase, 'ready')
+  runtime.on('submit', () => 'invalid')
+  sending.attach(['a'])
+  sending.type('画一片海')
+  await sending.send()
+  await sending.send()
+  sending.type('画一座山')
+  await sending.send()
+  const ids = sent('submit').map(({ sourceMessageId }) => sourceMessageId)
+  expect([ids.length, ids[1] === ids[0], ids[2] === ids[0]]).toEqual([3, true, false])
+})
+
 it.each([
   ['another thread', false],
   ['another thread', true],

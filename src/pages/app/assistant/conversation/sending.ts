@@ -2,6 +2,7 @@ import type { ExecutionModeChoice, ExecutionModeOffer } from '#shared/assistant/
 import { choiceForOffer, MODES } from '#shared/assistant/runtime/execution-modes.ts'
 import type { AssistantRuntimeMode } from '#shared/assistant/runtime/risk-policy.ts'
 import { MAX_MESSAGE_CODE_POINTS } from '#shared/assistant/runtime/thread-terms.ts'
+import { equalValues } from '#shared/canvas/scene/freeze.ts'
 import type { ThreadScope } from '#shared/kit/runtime-scopes.ts'
 import { createStore, type ReadableStore } from '#shared/kit/store.ts'
 import { codePointLength } from '#shared/kit/values.ts'
@@ -146,12 +147,23 @@ export function createSending(needs: SendingNeeds): Sending {
     return { place: found, problem: found === 'thread' ? failureSentence(answer) : unsentSentence(answer) }
   }
 
+  let refused: { readonly threadId: string; readonly message: SentMessage } | null = null
+
+  /** Of a refused message a line may have been written all the same: the same words again are the same message. */
+  function idOf(body: string, attachmentRefs: readonly string[]): string {
+    const isSame =
+      refused?.threadId === conversation.getSnapshot().threadId &&
+      equalValues([refused.message.body, refused.message.attachmentRefs], [body, attachmentRefs])
+    return isSame ? refused!.message.messageId : newId()
+  }
+
   async function deliver(message: SentMessage, unsent: MessageDraft, key: string): Promise<void> {
     const { place, threadId } = conversation.getSnapshot()
     conversation.patch({ outbox: message, problem: '' })
     const { place: found, problem } = await submit(message, unsent.attachments).catch(() => NOT_SENT)
     const state = conversation.getSnapshot()
     const isShown = state.place === place && state.threadId === threadId
+    refused = found === 'nowhere' ? { threadId, message } : null
     if (found === 'nowhere') {
       const current = isShown ? draftKey() : key
       drafts.change(current, joinDrafts(unsent, drafts.get(current)))
@@ -159,17 +171,11 @@ export function createSending(needs: SendingNeeds): Sending {
     if (problem && isShown) conversation.patch({ outbox: null, problem })
   }
 
-  const deliverDraft = (draft: MessageDraft, key: string) =>
-    deliver(
-      {
-        messageId: newId(),
-        body: draft.text,
-        attachmentRefs: draft.attachments.map(({ id }) => id),
-        createdAt: now(),
-      },
-      draft,
-      key,
-    )
+  function deliverDraft(draft: MessageDraft, key: string): Promise<void> {
+    const attachmentRefs = draft.attachments.map(({ id }) => id)
+    const messageId = idOf(draft.text, attachmentRefs)
+    return deliver({ messageId, body: draft.text, attachmentRefs, createdAt: now() }, draft, key)
+  }
 
   return Object.freeze<Sending>({
     modes,

@@ -145,7 +145,7 @@ function FrameNotices({ canvas }: { readonly canvas: ShownCanvas }) {
   const save = useStore(canvas.autosave)
   const { phase } = useStore(account)
   const saveActions = (
-    <>
+    <div className="canvas-frame-save-actions">
       <Button size="small" onClick={() => void canvas.saveAll()}>
         重试保存
       </Button>
@@ -157,7 +157,7 @@ function FrameNotices({ canvas }: { readonly canvas: ShownCanvas }) {
       <Button size="small" variant="quiet" onClick={() => dialog.set({ kind: 'give-up-changes' })}>
         放弃改动…
       </Button>
-    </>
+    </div>
   )
   return (
     <div className="canvas-frame-notices" {...IGNORE_CANVAS_GESTURE}>

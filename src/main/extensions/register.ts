@@ -6,13 +6,14 @@ import type { Installation } from '#main/platform/installation.ts'
 import type { PageEvent, Registrar } from '#main/platform/requests/trusted-ipc.ts'
 import type { ShownCanvasNeeds } from '#main/storage/grants/shown-canvas.ts'
 import { createExtensionCanvasOwner } from './canvas/canvas-owner.ts'
-import type { ExtensionResults, ResultNeeds } from './canvas/results.ts'
 import { answerManagerRequest } from './manager-requests.ts'
 import { type BuiltInExtensionStore, createBuiltInExtensionStore } from './packages/built-in-store.ts'
 import type { ExtensionResources } from './packages/resources.ts'
 import { createExtensionStore } from './packages/store.ts'
 import { trust as builtInTrust } from './packages/trust.ts'
 import type { TrustTable } from './packages/package.ts'
+import { createBrushLibrary } from './results/brush-library.ts'
+import { createExtensionResults } from './results/create-results.ts'
 import { answerSessionRequest } from './sessions/requests.ts'
 import { createExtensionSessions, type ExtensionSessions } from './sessions/sessions.ts'
 
@@ -25,34 +26,30 @@ export interface ExtensionNeeds extends ShownCanvasNeeds {
   readonly activeWindowForEvent: (event: PageEvent) => HostWindow | null
   /** Whose packages are taken; by default those that the build names. */
   readonly trust?: TrustTable
-  /** Without records of results no session is opened: it could not end in one. */
-  readonly createResults?: (needs: ResultNeeds) => ExtensionResults
 }
 
 export interface Extensions {
   readonly store: BuiltInExtensionStore
-  readonly runtime: ExtensionSessions | null
+  readonly runtime: ExtensionSessions
 }
 
 export function registerExtensionIpc(needs: ExtensionNeeds): Extensions {
   const { registrar, host, installation, extensionResources } = needs
   const userDataPath = host.application.folder('userData')
-  const results = needs.createResults?.({ readPackage: (digest) => store.readPackage(digest) })
-  const runtime = results
-    ? createExtensionSessions({
-        results,
-        images: host.images,
-        resources: extensionResources,
-        getStore: () => store,
-        createOwner: (event, { rootGrantId }) => createExtensionCanvasOwner(needs, event, asText(rootGrantId)),
-      })
-    : null
+  const runtime = createExtensionSessions({
+    results: createExtensionResults({ readPackage: (digest) => store.readPackage(digest) }),
+    images: host.images,
+    editorBrushes: createBrushLibrary({ parent: userDataPath }),
+    resources: extensionResources,
+    getStore: () => store,
+    createOwner: (event, { rootGrantId }) => createExtensionCanvasOwner(needs, event, asText(rootGrantId)),
+  })
   const directory = join(installation.root, 'dist', 'built-in-extensions')
   const { trust = builtInTrust } = needs
   const installed = createExtensionStore({
     root: join(userDataPath, 'extensions-v1'),
     trust,
-    isActive: runtime?.isActive,
+    isActive: runtime.isActive,
   })
   const store = createBuiltInExtensionStore({ directory, trust, installed })
 
@@ -62,10 +59,8 @@ export function registerExtensionIpc(needs: ExtensionNeeds): Extensions {
     const pickFiles = (options: object) => host.dialogs.openFiles({ ...options, parent })
     return answerManagerRequest({ store, pickFiles }, request)
   })
-  if (runtime) {
-    registrar.handle(EXTENSION_CHANNELS.extensionSession, (event, request) =>
-      answerSessionRequest(runtime, event, request),
-    )
-  }
+  registrar.handle(EXTENSION_CHANNELS.extensionSession, (event, request) =>
+    answerSessionRequest(runtime, event, request),
+  )
   return Object.freeze({ store, runtime })
 }

@@ -4,6 +4,7 @@ import path from 'node:path'
 import { build } from 'vite'
 import type { TestProject } from 'vitest/node'
 import { prepareApplicationFolder, RUNTIME_PACKAGES } from '../../../tools/build/application-folder.ts'
+import { trustTable } from '../../../tools/build/extension-packages.ts'
 import { programEntries } from '../../../tools/build/outputs.ts'
 
 declare module 'vitest' {
@@ -23,6 +24,7 @@ export default async function buildHeadlessApplication(project: TestProject): Pr
     configFile: false,
     publicDir: false,
     logLevel: 'error',
+    define: { EXTENSION_TRUST: JSON.stringify(trustTable()) },
     resolve: { alias: { '#desktop/create-host.ts': path.join(import.meta.dirname, 'host.ts') } },
     ssr: { noExternal: true, external: RUNTIME_PACKAGES },
     build: {

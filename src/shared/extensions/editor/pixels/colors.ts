@@ -14,5 +14,3 @@ export const lightOf = (red: number, green: number, blue: number): number => 0.2
 export const toLinear = (value: number): number => (value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4)
 export const fromLinear = (light: number): number =>
   light <= 0.0031308 ? light * 12.92 : 1.055 * light ** (1 / 2.4) - 0.055
-
-export const toByte = (value: number): number => (value <= 0 ? 0 : value >= 255 ? 255 : value + 0.5)

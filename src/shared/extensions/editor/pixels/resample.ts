@@ -1,6 +1,6 @@
 import type { Size } from '../jobs.ts'
-import { toByte } from './colors.ts'
 import type { PixelLoop, Pixels } from './loop.ts'
+import { cubic, toByte } from './numbers.ts'
 import { blankPixels, eachRow } from './rows.ts'
 
 /** For each place along the output, the first source place that it sees, and the weights of that one and the next. */
@@ -8,13 +8,6 @@ interface Taps {
   readonly count: number
   readonly first: Int32Array
   readonly weights: Float64Array
-}
-
-/** Sharp, with next to no halo: for making larger. */
-function cubic(distance: number): number {
-  const x = Math.abs(distance)
-  if (x < 1) return (1.5 * x - 2.5) * x * x + 1
-  return x < 2 ? ((-0.5 * x + 2.5) * x - 4) * x + 2 : 0
 }
 
 /** Keeps fine detail without a false pattern: for making smaller. */

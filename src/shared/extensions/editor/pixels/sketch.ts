@@ -2,8 +2,9 @@
 
 import type { Projection } from '../jobs.ts'
 import type { Point, SketchParameters } from '../parameters/types.ts'
-import { lightOf, rgbaOf, toByte } from './colors.ts'
+import { lightOf, rgbaOf } from './colors.ts'
 import type { PixelLoop, Pixels } from './loop.ts'
+import { smooth, toByte } from './numbers.ts'
 import { blurPasses, emptyPlane, extremePasses, magnifierOf, type Plane, reducedSize } from './planes.ts'
 import { blankPixels, eachRow, oneStep } from './rows.ts'
 import { projectedFrom } from './warp.ts'
@@ -90,7 +91,7 @@ function paperPasses({ data, width, height }: Pixels, paper: readonly Plane[], f
     const weigh = oneStep(() => {
       usual.value = usualPaper(plane)
       for (let cell = 0; cell < plane.data.length; cell++) {
-        const weight = smooth(SHADE, plane.data[cell]! / usual.value)
+        const weight = smooth(...SHADE, plane.data[cell]! / usual.value)
         weights.data[cell] = weight
         plane.data[cell]! *= weight
       }
@@ -111,12 +112,6 @@ function paperPasses({ data, width, height }: Pixels, paper: readonly Plane[], f
   return passes
 }
 
-/** From 0 to 1 between the two limits, without a kink. */
-function smooth([from, to]: readonly [number, number], value: number): number {
-  const part = Math.min(1, Math.max(0, (value - from) / (to - from)))
-  return part * part * (3 - 2 * part)
-}
-
 /** The value that only a tenth of the cells exceed. */
 function usualPaper({ data }: Plane): number {
   const counts = new Uint32Array(256)
@@ -132,7 +127,7 @@ type Write = (data: Uint8Array, at: number, red: number, green: number, blue: nu
 function writeClean(strength: number): Write {
   return (data, at, paperRed, paperGreen, paperBlue, out) => {
     const [red, green, blue] = [data[at]! / paperRed, data[at + 1]! / paperGreen, data[at + 2]! / paperBlue]
-    const white = smooth(GRAIN, Math.min(red, green, blue))
+    const white = smooth(...GRAIN, Math.min(red, green, blue))
     out[at] = toByte(data[at]! + ((red + (1 - red) * white) * 255 - data[at]!) * strength)
     out[at + 1] = toByte(data[at + 1]! + ((green + (1 - green) * white) * 255 - data[at + 1]!) * strength)
     out[at + 2] = toByte(data[at + 2]! + ((blue + (1 - blue) * white) * 255 - data[at + 2]!) * strength)

@@ -1,6 +1,6 @@
 import type { Projection, Size } from '../jobs.ts'
-import { toByte } from './colors.ts'
 import type { PixelLoop, PixelPass, Pixels } from './loop.ts'
+import { cubicWeights, inside, toByte } from './numbers.ts'
 import { blankPixels, eachRow } from './rows.ts'
 
 /** Where the picture shrinks more one way than the other, this many samples are set along the longer one. */
@@ -9,10 +9,15 @@ const MAX_SAMPLES = 8
 const SHARP = 1.25
 
 export function warpLoop(pixels: Pixels, parameters: Size & { readonly projection: Projection }): PixelLoop {
-  return projectedFrom(pixels, parameters, inverse(parameters.projection))
+  const { projection } = parameters
+  const [, , , , , , g, h, i] = projection
+  // The same projection with all signs changed would have the picture behind the viewer.
+  const isBehind = (g * pixels.width + h * pixels.height) / 2 + i < 0
+  const toOutput = isBehind ? (projection.map((entry) => -entry) as unknown as Projection) : projection
+  return projectedFrom(pixels, parameters, inverse(toOutput))
 }
 
-/** The other way round, up to a factor, which a projection does not mind. */
+/** The other way round. */
 function inverse([a, b, c, d, e, f, g, h, i]: Projection): Projection {
   const entries = [
     e * i - f * h,
@@ -25,9 +30,10 @@ function inverse([a, b, c, d, e, f, g, h, i]: Projection): Projection {
     b * g - a * h,
     a * e - b * d,
   ]
-  const sign = Math.sign(a * entries[0]! + b * entries[3]! + c * entries[6]!)
-  const largest = Math.max(...entries.map(Math.abs))
-  return entries.map((entry) => (entry * sign) / largest) as unknown as Projection
+  // With a last entry of 1, as a straight mapping has, moving by whole pixels stays exact.
+  const isStraight = entries[6] === 0 && entries[7] === 0
+  const determinant = a * entries[0]! + b * entries[3]! + c * entries[6]!
+  return entries.map((entry) => entry / (isStraight ? entries[8]! : determinant)) as unknown as Projection
 }
 
 /** `toSource` leads from the output to the source; what lies on the far side of its horizon stays empty. */
@@ -38,14 +44,15 @@ export function projectedFrom(pixels: Pixels, size: Size, toSource: Projection):
   const passes = mappingPasses(pixels, output, levelsNeeded(pixels, size, toSource), isStraight, (u, v, place) => {
     const w = g * u + h * v + i
     if (w <= 0) return false
-    const x = (a * u + b * v + c) / w
-    const y = (d * u + e * v + f) / w
+    const scale = 1 / w
+    const x = (a * u + b * v + c) * scale
+    const y = (d * u + e * v + f) * scale
     place[0] = x
     place[1] = y
-    place[2] = (a - g * x) / w
-    place[3] = (d - g * y) / w
-    place[4] = (b - h * x) / w
-    place[5] = (e - h * y) / w
+    place[2] = (a - g * x) * scale
+    place[3] = (d - g * y) * scale
+    place[4] = (b - h * x) * scale
+    place[5] = (e - h * y) * scale
     return true
   })
   return { output, passes }
@@ -112,9 +119,10 @@ export function mappingPasses(
       }
       const alpha = sum[3]!
       if (alpha < 0.5) continue
-      out[to] = toByte(sum[0]! / alpha)
-      out[to + 1] = toByte(sum[1]! / alpha)
-      out[to + 2] = toByte(sum[2]! / alpha)
+      const scale = 1 / alpha
+      out[to] = toByte(sum[0]! * scale)
+      out[to + 1] = toByte(sum[1]! * scale)
+      out[to + 2] = toByte(sum[2]! * scale)
       out[to + 3] = toByte(Math.min(255, alpha) * covered * coveredDown)
     }
   }
@@ -173,26 +181,14 @@ function halveRow({ data, width, height }: Pixels, to: Pixels, y: number): void 
 
 /** The weights of four neighbours, for each of so many places between the second and the third. */
 const PLACES = 512
-const WEIGHTS = Float64Array.from({ length: (PLACES + 1) * 4 }, (_, index) => {
-  const part = Math.floor(index / 4) / PLACES
-  switch (index % 4) {
-    case 0:
-      return ((2 - part) * part - 1) * part * 0.5
-    case 1:
-      return (3 * part - 5) * part * part * 0.5 + 1
-    case 2:
-      return ((4 - 3 * part) * part + 1) * part * 0.5
-    default:
-      return (part - 1) * part * part * 0.5
-  }
-})
+const WEIGHTS = Float64Array.from(Array.from({ length: PLACES + 1 }, (_, place) => cubicWeights(place / PLACES)).flat())
 
 /** A cubic filter over 4 by 4 pixels. The sum's colours are multiplied with their alpha. */
 function sampleSharp({ data, width, height }: Pixels, x: number, y: number, sum: Float64Array): void {
   const left = Math.floor(x - 0.5)
   const top = Math.floor(y - 0.5)
-  const across = Math.round((x - 0.5 - left) * PLACES) * 4
-  const down = Math.round((y - 0.5 - top) * PLACES) * 4
+  const across = (((x - 0.5 - left) * PLACES + 0.5) | 0) * 4
+  const down = (((y - 0.5 - top) * PLACES + 0.5) | 0) * 4
   if (across === 0 && down === 0) {
     const at = (inside(top, height) * width + inside(left, width)) * 4
     const alpha = data[at + 3]!
@@ -274,5 +270,3 @@ function addPixel(data: Uint8Array, at: number, weight: number, sum: Float64Arra
   sum[2]! += data[at + 2]! * alpha
   sum[3]! += alpha
 }
-
-const inside = (place: number, length: number) => (place < 0 ? 0 : place >= length ? length - 1 : place)

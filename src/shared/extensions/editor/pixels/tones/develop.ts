@@ -2,18 +2,13 @@
 // edges: shadows can be lifted without losing their drawing, and no light rims appear around dark things.
 
 import type { ToneParameters } from '../../parameters/types.ts'
-import { fromLinear, lightOf, toByte, toLinear } from '../colors.ts'
+import { fromLinear, lightOf, toLinear } from '../colors.ts'
 import type { PixelPass, Pixels } from '../loop.ts'
+import { limited, smooth, toByte } from '../numbers.ts'
 import { eachRow } from '../rows.ts'
 import { softenedOf, surroundingsOf, type Tables } from './surroundings.ts'
 
 type Develop = ToneParameters['photoDevelop']
-
-const limited = (value: number) => (value < 0 ? 0 : value > 1 ? 1 : value)
-const smooth = (from: number, to: number, value: number) => {
-  const part = limited((value - from) / (to - from))
-  return part * part * (3 - 2 * part)
-}
 
 export function photoDevelop(source: Pixels, output: Pixels, parameters: Develop): PixelPass[] {
   const { data, width, height } = source

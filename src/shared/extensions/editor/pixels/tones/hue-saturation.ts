@@ -1,6 +1,6 @@
 import type { ToneParameters } from '../../parameters/types.ts'
-import { toByte } from '../colors.ts'
 import type { PixelPass, Pixels } from '../loop.ts'
+import { toByte } from '../numbers.ts'
 import { eachRow } from '../rows.ts'
 
 /** Turns the hue, and stretches a colour's distance from the grey of its lightness. */

@@ -1,6 +1,6 @@
 import type { ToneParameters } from '../../parameters/types.ts'
-import { toByte } from '../colors.ts'
 import type { PixelPass, Pixels } from '../loop.ts'
+import { cubicWeights, inside, toByte } from '../numbers.ts'
 import { blankPixels, eachRow } from '../rows.ts'
 
 export function motionBlur(
@@ -57,8 +57,8 @@ function blurLines({ data, width, height }: Pixels, output: Pixels, slope: numbe
   const backWeights = new Float32Array(width * 4)
   for (let x = 0; x < width; x++) {
     const rest = Math.max(0, slope * x - shifts[x]!)
-    cubicWeights(rest, weights, x * 4)
-    cubicWeights(1 - rest, backWeights, x * 4)
+    weights.set(cubicWeights(rest), x * 4)
+    backWeights.set(cubicWeights(1 - rest), x * 4)
   }
   const fall = shifts[width - 1]!
   const firstLine = Math.min(0, -fall) - 1
@@ -143,14 +143,4 @@ function blurLines({ data, width, height }: Pixels, output: Pixels, slope: numbe
     }
   }
   return [eachRow(lines, averageLine), eachRow(height, row)]
-}
-
-const inside = (place: number, length: number) => (place < 0 ? 0 : place >= length ? length - 1 : place)
-
-/** For a place between the second and the third of four pixels. */
-function cubicWeights(part: number, into: Float32Array, at: number): void {
-  into[at] = ((2 - part) * part - 1) * part * 0.5
-  into[at + 1] = (3 * part - 5) * part * part * 0.5 + 1
-  into[at + 2] = ((4 - 3 * part) * part + 1) * part * 0.5
-  into[at + 3] = (part - 1) * part * part * 0.5
 }

@@ -1,6 +1,7 @@
 import type { ToneParameters } from '../../parameters/types.ts'
-import { lightOf, toByte } from '../colors.ts'
+import { lightOf } from '../colors.ts'
 import type { PixelPass, Pixels } from '../loop.ts'
+import { toByte } from '../numbers.ts'
 import { eachRow } from '../rows.ts'
 import { chanceOf } from './chance.ts'
 import { emptyTile, noiseTile, type Tile, tileReader } from './tiles.ts'

@@ -153,6 +153,9 @@ export function softenedOf(source: Pixels, [reds, greens, blues]: Tables): Softe
   const cells = cellsOf(width, factor)
   const counts = new Float32Array(width)
 
+  // A small copy has its texture in fewer pixels.
+  const radii = Math.max(width, height) < FINE_CELLS * 0.75 ? [1] : [1, 1]
+
   const collect = eachRow(size.height, (row) => {
     const start = row * size.width
     for (let y = row * factor; y < Math.min(height, (row + 1) * factor); y++) {
@@ -165,7 +168,7 @@ export function softenedOf(source: Pixels, [reds, greens, blues]: Tables): Softe
     }
   })
   return {
-    passes: [collect, ...blurPasses([lights, weights], [1, 1], 'same')],
+    passes: [collect, ...blurPasses([lights, weights], radii, 'same')],
     row(y, into) {
       magnifier.row(lights, y, into)
       magnifier.row(weights, y, counts)

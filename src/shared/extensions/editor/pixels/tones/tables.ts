@@ -1,11 +1,10 @@
 // Adjustments that change each channel, or each brightness, by a table.
 
 import type { LevelsChannel, Point, ToneParameters } from '../../parameters/types.ts'
-import { fromLinear, rgbaOf, toByte, toLinear } from '../colors.ts'
+import { fromLinear, rgbaOf, toLinear } from '../colors.ts'
 import type { PixelPass, Pixels } from '../loop.ts'
+import { limited, toByte } from '../numbers.ts'
 import { eachRow } from '../rows.ts'
-
-const limited = (value: number) => Math.min(1, Math.max(0, value))
 
 /** By channel, what each value becomes. `change` works from 0 to 1. */
 function tableOf(change: (value: number) => number): Uint8Array {

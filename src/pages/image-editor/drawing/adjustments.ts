@@ -13,6 +13,8 @@ export const activeAdjustments = ({ adjustments }: PixelLayer): readonly LayerAd
 const LENGTHS: { readonly [Kind in ToneKind]?: readonly (readonly [name: string, least: number])[] } = {
   motionBlur: [['distance', 0]],
   grain: [['size', 0.25]],
+  // No length, but single pixels of noise average out just so.
+  noise: [['amount', 0]],
   halftone: [['size', 2]],
   toneGradient: [
     ['size', 2],

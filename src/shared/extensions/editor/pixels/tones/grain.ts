@@ -4,7 +4,7 @@ import type { PixelPass, Pixels } from '../loop.ts'
 import { toByte } from '../numbers.ts'
 import { eachRow } from '../rows.ts'
 import { hashOf } from './chance.ts'
-import { noiseTile, tileReader } from './tiles.ts'
+import { keptTile, noiseTile, tileReader } from './tiles.ts'
 
 const SIDE = 512
 const STRONGEST_GRAIN = 45
@@ -14,7 +14,7 @@ const STRONGEST_NOISE = 0.5
 export function grain(source: Pixels, output: Pixels, { amount, size, seed }: ToneParameters['grain']): PixelPass[] {
   const { data, width, height } = source
   const out = output.data
-  const tile = noiseTile(SIDE, seed)
+  const tile = keptTile(`grain ${seed}`, () => noiseTile(SIDE, seed))
   // Two layers of grains that never meet again in the same way.
   const fine = tileReader(tile, size, width)
   const coarse = tileReader(tile, size * 1.618, width, 71)

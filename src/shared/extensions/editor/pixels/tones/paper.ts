@@ -4,7 +4,7 @@ import type { PixelPass, Pixels } from '../loop.ts'
 import { toByte } from '../numbers.ts'
 import { eachRow } from '../rows.ts'
 import { chanceOf } from './chance.ts'
-import { emptyTile, noiseTile, type Tile, tileReader } from './tiles.ts'
+import { emptyTile, keptTile, noiseTile, type Tile, tileReader } from './tiles.ts'
 
 const SIDE = 512
 const PAPER = [
@@ -96,7 +96,7 @@ export function paperTexture(source: Pixels, output: Pixels, parameters: TonePar
   const { amount, scale, seed, style } = parameters
   const { data, width, height } = source
   const out = output.data
-  const tile = TILES[style](seed)
+  const tile = keptTile(`${style} ${seed}`, () => TILES[style](seed))
   // Two readings of different size, which never meet again in the same way.
   const one = tileReader(tile, scale, width)
   const other = tileReader(tile, scale * 1.37, width, 193)

@@ -49,22 +49,25 @@ const SAMPLES = 16
  * pixel there, so a mark smaller than that, or a gap, is faint rather than gone.
  */
 function edgesOf(shape: Shape, size: number): Float32Array {
-  const inkUpTo = (edge: number) => {
+  const edges = new Float32Array(TONES + 1)
+  const farthest = size * Math.SQRT1_2 + 0.5
+  let tone = 1
+  let before = 0
+  for (let step = 1; step <= TONES; step++) {
+    const edge = -0.5 + ((farthest + 0.5) * step) / TONES
     let ink = 0
-    for (let sample = 0; sample < SAMPLES; sample++)
-      ink += shareOf(shape, (edge + (sample + 0.5) / SAMPLES - 0.5) / size)
-    return ink / SAMPLES
-  }
-  return Float32Array.from({ length: TONES + 1 }, (_, tone) => {
-    let [low, high] = [-0.5, size * Math.SQRT1_2 + 0.5]
-    if (tone === 0 || tone === TONES) return tone === 0 ? low : high
-    for (let step = 0; step < 16; step++) {
-      const middle = (low + high) / 2
-      if (inkUpTo(middle) < tone / TONES) low = middle
-      else high = middle
+    for (let sample = 0; sample < SAMPLES; sample++) {
+      ink += shareOf(shape, (edge + (sample + 0.5) / SAMPLES - 0.5) / size) / SAMPLES
     }
-    return high
-  })
+    for (; tone < TONES && tone / TONES <= ink; tone++) {
+      const rest = (ink - tone / TONES) / (ink - before)
+      edges[tone] = edge - (rest * (farthest + 0.5)) / TONES
+    }
+    before = ink
+  }
+  edges[0] = -0.5
+  edges.fill(farthest, tone)
+  return edges
 }
 
 /** Prints a tone, the share of ink at each pixel, where the source is. Edges of the marks are a pixel soft. */

@@ -9,6 +9,18 @@ export interface Tile {
 
 export const emptyTile = (side: number): Tile => ({ side, data: new Float32Array(side * side) })
 
+const MAX_KEPT = 4
+const kept = new Map<string, Tile>()
+
+/** While a slider moves, the same pattern is asked for again and again. */
+export function keptTile(key: string, make: () => Tile): Tile {
+  let tile = kept.get(key)
+  if (tile) return tile
+  if (kept.size === MAX_KEPT) kept.delete(kept.keys().next().value!)
+  kept.set(key, (tile = make()))
+  return tile
+}
+
 /** Independent values around 0, mostly within 1 and always within 3. */
 export function noiseTile(side: number, seed: number): Tile {
   const tile = emptyTile(side)

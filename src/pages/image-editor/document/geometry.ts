@@ -1,5 +1,6 @@
 import type { Box, Projection } from '#shared/extensions/editor/jobs.ts'
 import type { Point } from '#shared/extensions/editor/parameters/types.ts'
+import { adjugateOf, unitSquareOnto } from '#shared/extensions/editor/pixels/projections.ts'
 
 export type { Box, Point }
 
@@ -68,48 +69,21 @@ export function combined(...projections: readonly Projection[]): Projection {
 }
 
 /** Null when the projection folds the plane onto a line. */
-export function inverted([a, b, c, d, e, f, g, h, i]: Projection): Projection | null {
-  const determinant = a * (e * i - f * h) - b * (d * i - f * g) + c * (d * h - e * g)
+export function inverted(projection: Projection): Projection | null {
+  const entries = adjugateOf(projection)
+  const determinant = projection[0] * entries[0] + projection[1] * entries[3] + projection[2] * entries[6]
   if (!Number.isFinite(determinant) || Math.abs(determinant) < 1e-12) return null
-  const entries = [
-    e * i - f * h,
-    c * h - b * i,
-    b * f - c * e,
-    f * g - d * i,
-    a * i - c * g,
-    c * d - a * f,
-    d * h - e * g,
-    b * g - a * h,
-    a * e - b * d,
-  ]
   return entries.map((entry) => entry / determinant) as unknown as Projection
 }
 
 /** Maps the corners of a box, clockwise from its upper left, onto four points. Null when they form no convex shape. */
-export function projectionOnto(box: Box, [p0, p1, p2, p3]: readonly [Point, Point, Point, Point]): Projection | null {
-  const quad = [p0, p1, p2, p3]
+export function projectionOnto(box: Box, quad: readonly [Point, Point, Point, Point]): Projection | null {
   const turns = quad.map((p, index) => {
     const [q, r] = [quad[(index + 1) % 4]!, quad[(index + 2) % 4]!]
     return (q.x - p.x) * (r.y - q.y) - (q.y - p.y) * (r.x - q.x)
   })
   if (!turns.every((turn) => turn > 1e-6) && !turns.every((turn) => turn < -1e-6)) return null
-  const [dx1, dx2, dx3] = [p1.x - p2.x, p3.x - p2.x, p0.x - p1.x + p2.x - p3.x]
-  const [dy1, dy2, dy3] = [p1.y - p2.y, p3.y - p2.y, p0.y - p1.y + p2.y - p3.y]
-  const area = dx1 * dy2 - dx2 * dy1
-  const g = (dx3 * dy2 - dx2 * dy3) / area
-  const h = (dx1 * dy3 - dx3 * dy1) / area
-  const fromUnit: Projection = [
-    p1.x - p0.x + g * p1.x,
-    p3.x - p0.x + h * p3.x,
-    p0.x,
-    p1.y - p0.y + g * p1.y,
-    p3.y - p0.y + h * p3.y,
-    p0.y,
-    g,
-    h,
-    1,
-  ]
-  return combined(fromUnit, scaling(1 / box.width, 1 / box.height), translation(-box.x, -box.y))
+  return combined(unitSquareOnto(quad), scaling(1 / box.width, 1 / box.height), translation(-box.x, -box.y))
 }
 
 export const isAffine = ([, , , , , , g, h]: Projection): boolean => g === 0 && h === 0

@@ -87,22 +87,24 @@ function* tilesUnder(box: Box): Generator<{ column: number; row: number; part: B
   }
 }
 
-/** Copies a part of the picture out. What lies outside is empty. */
-export function readRaster(raster: Raster, box: Box): Pixels {
+/** Copies a part of the picture out, one step for each tile. What lies outside is empty. */
+export function* readingRaster(raster: Raster, box: Box): Generator<void, Pixels & { data: Uint8Array<ArrayBuffer> }> {
   const { channels } = raster
   const data = new Uint8Array(box.width * box.height * channels)
   const inside = intersection(box, { x: 0, y: 0, width: raster.width, height: raster.height })
-  if (!inside) return { width: box.width, height: box.height, data }
-  for (const { column, row, part } of tilesUnder(inside)) {
+  for (const { column, row, part } of inside ? tilesUnder(inside) : []) {
     const tile = tileAt(raster, column, row)
     if (!tile) continue
     for (let y = part.y; y < part.y + part.height; y++) {
       const from = ((y - row * TILE) * TILE + part.x - column * TILE) * channels
       data.set(tile.subarray(from, from + part.width * channels), ((y - box.y) * box.width + part.x - box.x) * channels)
     }
+    yield
   }
   return { width: box.width, height: box.height, data }
 }
+
+export const readRaster = (raster: Raster, box: Box) => finish(readingRaster(raster, box))
 
 const wordsOf = (tile: Tile) => new Uint32Array(tile.buffer, tile.byteOffset, tile.length / 4)
 

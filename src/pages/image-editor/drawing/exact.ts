@@ -3,7 +3,7 @@
 
 import { MAX_PIXELS, MAX_SIDE } from '#shared/extensions/editor/parameters/rules.ts'
 import type { ShadowParameters } from '#shared/extensions/editor/parameters/types.ts'
-import { type Pixels, runLoop } from '#shared/extensions/editor/pixels/loop.ts'
+import { bandsOf, type Pixels, runLoop } from '#shared/extensions/editor/pixels/loop.ts'
 import { maskLoop } from '#shared/extensions/editor/pixels/mask.ts'
 import { mergeLoop } from '#shared/extensions/editor/pixels/merge.ts'
 import { codedError } from '#shared/kit/errors.ts'
@@ -12,7 +12,8 @@ import { contentBounds, filledPart } from '../document/bounds.ts'
 import { type Box, combined, intersection, moved, translation, union } from '../document/geometry.ts'
 import { boundsOfPixels } from '../document/layers.ts'
 import { maskValues } from '../document/masks.ts'
-import { emptyRaster, readRaster, tileAt, TILE, writingRaster } from '../document/raster.ts'
+import { emptyRaster, readingRaster, readRaster, tileAt, TILE, writingRaster } from '../document/raster.ts'
+import { inTurns } from '../document/turns.ts'
 import type { EditorDocument, Layer, Mask, PixelLayer, Place, Raster, Size } from '../document/types.ts'
 import { CANCELED, type EditorPort } from '../frame/port.ts'
 import { activeAdjustments, isPointwise } from './adjustments.ts'
@@ -36,7 +37,7 @@ interface Resolved extends PlacedRaster {
   readonly mask: Mask | null
 }
 
-const STRIP_PIXELS = 262_144
+const STRIP_PIXELS = 65_536
 const SHADOW_REACH = 3
 
 const bufferOf = (pixels: Uint8Array): ArrayBuffer => pixels.buffer as ArrayBuffer
@@ -52,7 +53,7 @@ export function createRendering({ compute }: Pick<EditorPort, 'compute'>): Rende
       const part = isPointwise(adjustment) ? filledPart(raster) : whole
       if (!part) return raster
       const limits = mask && bufferOf(maskValues(mask, part))
-      const inputs = { pixels: bufferOf(readRaster(raster, part).data), mask: limits }
+      const inputs = { pixels: (await read(raster, part, signal)).data.buffer, mask: limits }
       const result = await compute('tone', part, adjustment, inputs, signal)
       raster = await written(emptyRaster(raster), { left: part.x, top: part.y }, result, signal)
     }
@@ -92,9 +93,10 @@ export function createRendering({ compute }: Pick<EditorPort, 'compute'>): Rende
     const box = drawn && clip ? intersection(drawn, moved(clip, -left, -top)) : drawn
     if (!part || !box) return { raster: emptyRaster({ width: 1, height: 1 }), left: 0, top: 0 }
     if (!isAllowed(box)) throw new Error('变换后的图层太大，请先缩小或裁剪。')
-    const pixels = readRaster(raster, part)
+    const pixels = await read(raster, part, signal)
     const values = mask?.enabled ? maskValues(mask, part) : null
-    const shown = values ? runLoop(maskLoop(pixels, { ...part, data: values }, { inverted: false })) : pixels
+    const masked = values && bandsOf(maskLoop(pixels, { ...part, data: values }, { inverted: false }))
+    const shown = masked ? await inTurns(masked, signal) : pixels
     const { x, y, width, height } = box
     const parameters = { width, height, projection: combined(translation(-x, -y), shape!) }
     const result = await compute('warp', part, parameters, { pixels: bufferOf(shown.data) }, signal)
@@ -124,7 +126,7 @@ export function createRendering({ compute }: Pick<EditorPort, 'compute'>): Rende
     const box = isAllowed(whole) ? whole : part
     const [left, top] = [part.x - box.x, part.y - box.y]
     const size = { width: box.width, height: box.height, left, top, shadow: parameters }
-    const pixels = bufferOf(readRaster(source!.raster, part).data)
+    const pixels = (await read(source!.raster, part, signal)).data.buffer
     const result = await compute('shadow', part, size, { pixels }, signal)
     const raster = await written(emptyRaster(result), { left: 0, top: 0 }, result, signal)
     return { raster, left: source!.left + box.x - layer.left, top: source!.top + box.y - layer.top }
@@ -211,16 +213,10 @@ const isAllowed = ({ width, height }: Size): boolean =>
 
 const blank = ({ width, height }: Box): Pixels => ({ width, height, data: new Uint8Array(width * height * 4) })
 
-async function written(raster: Raster, place: Place, pixels: Pixels, signal?: AbortSignal): Promise<Raster> {
-  const writing = writingRaster(raster, place, pixels)
-  const slices = startSlices()
-  for (;;) {
-    const step = writing.next()
-    if (step.done) return step.value
-    if (signal?.aborted) throw codedError(CANCELED)
-    if (slices.isOver()) await slices.next()
-  }
-}
+const written = (raster: Raster, place: Place, pixels: Pixels, signal?: AbortSignal): Promise<Raster> =>
+  inTurns(writingRaster(raster, place, pixels), signal)
+
+const read = async (raster: Raster, box: Box, signal?: AbortSignal) => inTurns(readingRaster(raster, box), signal)
 
 /** Where a shadow may fall, from the corner of its source. */
 function shadowBox(part: Box, { mode, offsetX, offsetY, blur, stretch }: ShadowParameters): Box {

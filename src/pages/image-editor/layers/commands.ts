@@ -21,6 +21,7 @@ import {
 } from '../document/layers.ts'
 import { boundsOfMask, invertedMask, maskOf, maskValues, openMask } from '../document/masks.ts'
 import { filledMask, rasterFrom, readRaster, TILE, tilesOf, writeRaster } from '../document/raster.ts'
+import { inTurns } from '../document/turns.ts'
 import type { EditorDocument, Layer, Mask, PixelLayer, Raster } from '../document/types.ts'
 import type { Editor, Scene } from '../editor/types.ts'
 import { applyingStroke, type StrokeInk } from '../painting/apply-stroke.ts'
@@ -278,16 +279,6 @@ async function inkSelection(editor: Editor, label: string, acts: StrokeInk['acts
     const next = await inTurns(applyingStroke(layer, fullCoverage(box), ink, selection, document.artboards), signal)
     replaceIfSame(editor, label, [layer], () => next)
   })
-}
-
-async function inTurns<Result>(steps: Generator<void, Result>, signal: AbortSignal): Promise<Result> {
-  const slices = startSlices()
-  for (;;) {
-    const step = steps.next()
-    if (step.done) return step.value
-    if (slices.isOver()) await slices.next()
-    signal.throwIfAborted()
-  }
 }
 
 export const setLayer = (editor: Editor, label: string, id: string, change: Partial<Layer>, joins?: string): void =>

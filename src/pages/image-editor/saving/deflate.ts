@@ -1,12 +1,12 @@
-import { type Slices, startSlices } from '#shared/kit/slices.ts'
+import { startSlices } from '#shared/kit/slices.ts'
 
 import { damaged } from './damaged.ts'
 
-const CHUNK_BYTES = 262_144
+const CHUNK_BYTES = 65_536
 
 /** Packs what `parts` gives, in turns with everything else. The same parts always give the same bytes. */
 export async function deflated(
-  parts: (slices: Slices) => AsyncIterable<Uint8Array> | Iterable<Uint8Array>,
+  parts: () => AsyncIterable<Uint8Array> | Iterable<Uint8Array>,
   signal?: AbortSignal,
 ): Promise<Uint8Array<ArrayBuffer>> {
   const slices = startSlices()
@@ -15,7 +15,7 @@ export async function deflated(
   // Its failure is the writer's, which is waited for first.
   packed.catch(() => {})
   const writer = writable.getWriter()
-  for await (const part of parts(slices)) {
+  for await (const part of parts()) {
     for (let from = 0; from < part.length; from += CHUNK_BYTES) {
       await writer.ready
       // The stream may keep what it is given, so it gets a copy.

@@ -1,9 +1,11 @@
 // PNG files from pixels as they are: a canvas would multiply colours by their alpha and lose some of them.
 
 import type { Pixels } from '#shared/extensions/editor/pixels/loop.ts'
+import { type Slices, startSlices } from '#shared/kit/slices.ts'
 import { deflated } from './deflate.ts'
 
 const SIGNATURE = [0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]
+const CHUNK_BYTES = 1024 * 1024
 const RGB = 2
 const RGBA = 6
 /** Every how many bytes a row is looked at to choose its filter. */
@@ -82,8 +84,11 @@ function filterRow(row: Uint8Array, above: Uint8Array, width: number, out: Uint8
   }
 }
 
-function isOpaque({ data }: Pixels): boolean {
-  for (let at = 3; at < data.length; at += 4) if (data[at] !== 255) return false
+async function isOpaque({ data, width }: Pixels, slices: Slices): Promise<boolean> {
+  for (let from = 0; from < data.length; from += width * 64) {
+    for (let at = from + 3; at < Math.min(data.length, from + width * 64); at += 4) if (data[at] !== 255) return false
+    if (slices.isOver()) await slices.next()
+  }
   return true
 }
 
@@ -100,9 +105,10 @@ function withoutAlpha(row: Uint8Array): Uint8Array {
 /** The same pixels always give the same bytes. */
 export async function encodePng(pixels: Pixels, signal?: AbortSignal): Promise<ArrayBuffer> {
   const { width, height, data } = pixels
-  const channels = isOpaque(pixels) ? 3 : 4
+  const slices = startSlices()
+  const channels = (await isOpaque(pixels, slices)) ? 3 : 4
 
-  async function* rows(slices: { isOver: () => boolean; next: () => Promise<void> }) {
+  async function* rows() {
     let above: Uint8Array = new Uint8Array(width * channels)
     const block = Math.max(1, Math.floor(65_536 / (width * channels)))
     for (let top = 0; top < height; top += block) {
@@ -127,12 +133,12 @@ export async function encodePng(pixels: Pixels, signal?: AbortSignal): Promise<A
   view.setUint32(4, height)
   header[8] = 8
   header[9] = channels === 3 ? RGB : RGBA
-  const parts = [
-    Uint8Array.from(SIGNATURE),
-    chunk('IHDR', header),
-    chunk('sRGB', new Uint8Array(1)),
-    chunk('IDAT', await deflated(rows, signal)),
-    chunk('IEND', new Uint8Array()),
-  ]
+  const parts = [Uint8Array.from(SIGNATURE), chunk('IHDR', header), chunk('sRGB', new Uint8Array(1))]
+  const packed = await deflated(rows, signal)
+  for (let from = 0; from < packed.length; from += CHUNK_BYTES) {
+    parts.push(chunk('IDAT', packed.subarray(from, from + CHUNK_BYTES)))
+    if (slices.isOver()) await slices.next()
+  }
+  parts.push(chunk('IEND', new Uint8Array()))
   return new Blob(parts).arrayBuffer()
 }

@@ -1,7 +1,8 @@
 import { MAX_PIXELS, MAX_SIDE } from '#shared/extensions/editor/parameters/rules.ts'
 import { combined, IDENTITY, scaling } from '../../document/geometry.ts'
 import { findLayer, isLocked } from '../../document/layers.ts'
-import { emptyRaster, readRaster } from '../../document/raster.ts'
+import { emptyRaster, readingRaster } from '../../document/raster.ts'
+import { inTurns } from '../../document/turns.ts'
 import type { Artboard, Layer, Mask, PixelLayer, Raster, Size } from '../../document/types.ts'
 import { rasterInTurns } from '../../drawing/exact.ts'
 import type { Editor } from '../../editor/types.ts'
@@ -12,9 +13,9 @@ async function resampled(editor: Editor, raster: Raster, size: Size, signal: Abo
   if (size.width === raster.width && size.height === raster.height) return raster
   if (!raster.root) return emptyRaster(size, raster.channels)
   const whole = { x: 0, y: 0, width: raster.width, height: raster.height }
-  const { data } = readRaster(raster, whole)
+  const { data } = await inTurns(readingRaster(raster, whole), signal)
   if (raster.channels === 4) {
-    const pixels = data.buffer as ArrayBuffer
+    const pixels = data.buffer
     return rasterInTurns(await editor.compute('resample', whole, size, { pixels }, signal), 4, signal)
   }
   // A mask travels as the transparency of black.

@@ -9,9 +9,14 @@ const SOURCES = ['renderer', 'removal', 'assistant', 'disk'] as const
 export type RunEvidence = Readonly<Partial<Record<(typeof SOURCES)[number], unknown>>>
 
 export type RunPreflightResult =
-  | { readonly ok: true; readonly status: 'terminal' }
+  | {
+      readonly ok: true
+      readonly status: 'terminal'
+      readonly evidence: Readonly<Record<keyof RunEvidence, 'terminal'>>
+    }
   | { readonly ok: false; readonly status: 'running-task' | 'state-unverified'; readonly source: keyof RunEvidence }
 
+const ALL_TERMINAL = { renderer: 'terminal', removal: 'terminal', assistant: 'terminal', disk: 'terminal' } as const
 const TERMINAL_WORDS = ['terminal', 'idle', 'done', 'completed', 'verified', 'none']
 const ACTIVE_WORDS = [
   'active',
@@ -48,7 +53,7 @@ export function normalizeEvidence(value: unknown): RunState | 'missing' | 'unkno
 
 export function combinePortableRunPreflight(evidence: RunEvidence): RunPreflightResult {
   const source = SOURCES.find((name) => normalizeEvidence(evidence[name]) !== 'terminal')
-  if (!source) return { ok: true, status: 'terminal' }
+  if (!source) return { ok: true, status: 'terminal', evidence: ALL_TERMINAL }
   return {
     ok: false,
     status: normalizeEvidence(evidence[source]) === 'active' ? 'running-task' : 'state-unverified',

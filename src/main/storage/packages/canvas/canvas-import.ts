@@ -1,8 +1,8 @@
-import { statfsSync } from 'node:fs'
+import { join } from 'node:path'
 import type { HostPage } from '#desktop/host.ts'
-import { fileError } from '#main/platform/files/failures.ts'
 import type { CreateAnswer } from '../../personal/lifecycle/create.ts'
 import type { CapabilityStore } from '../capabilities.ts'
+import { assertFreeSpace, FRAME_PREFIX_BYTES } from '../container/package-size.ts'
 import { packageSentence } from '../sentences.ts'
 import type { StartPackageWork } from '../work/package-work.ts'
 import { reportTo } from './canvas-export.ts'
@@ -19,11 +19,6 @@ const FAILED = '画布没有导入，请重试。'
 /** For the canvas file, its backup and their folders. */
 const SPARE_BYTES = 4_194_304
 
-function assertRoom(folder: string, bytes: number): void {
-  const { bavail, bsize } = statfsSync(folder)
-  if (bavail * bsize < bytes) throw fileError('PORTABLE_FREE_SPACE_INSUFFICIENT')
-}
-
 /** Makes a new personal canvas of a package. It still waits for the page that will show it. */
 export async function importCanvas(
   { capabilities, lifecycle, startWork }: CanvasImportNeeds,
@@ -37,7 +32,8 @@ export async function importCanvas(
     const file = { path: source.canonicalPath, descriptor: source.descriptor! }
     work.enter('reading', 0)
     const judged = await work.run('judgeCanvasPackage', file)
-    assertRoom(lifecycle.personalParentPath, judged.totalBytes + SPARE_BYTES)
+    const required = judged.totalBytes + SPARE_BYTES + FRAME_PREFIX_BYTES * judged.entryCount
+    assertFreeSpace(join(lifecycle.personalParentPath, 'new'), String(required))
     work.enter('copying', judged.totalBytes)
     return await createStagedCanvas(lifecycle, {
       work,

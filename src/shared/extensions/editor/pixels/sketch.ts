@@ -1,11 +1,12 @@
 // Drawings on photographed paper: straightened, freed from shadows and stains, or taken off the paper.
 
 import type { Projection } from '../jobs.ts'
-import type { Point, SketchParameters } from '../parameters/types.ts'
+import type { SketchParameters } from '../parameters/types.ts'
 import { lightOf, rgbaOf } from './colors.ts'
 import type { PixelLoop, Pixels } from './loop.ts'
 import { smooth, toByte } from './numbers.ts'
 import { blurPasses, emptyPlane, extremePasses, magnifierOf, type Plane, reducedSize } from './planes.ts'
+import { unitSquareOnto } from './projections.ts'
 import { blankPixels, eachRow, oneStep } from './rows.ts'
 import { projectedFrom } from './warp.ts'
 
@@ -25,26 +26,6 @@ export function sketchLoop(pixels: Pixels, parameters: SketchParameters): PixelL
   const [a, b, c, d, e, f, g, h, i] = unitSquareOnto(quad)
   const toSource: Projection = [a / width, b / height, c, d / width, e / height, f, g / width, h / height, i]
   return projectedFrom(pixels, parameters, toSource)
-}
-
-/** Corners clockwise from the upper left one. */
-function unitSquareOnto([p0, p1, p2, p3]: readonly [Point, Point, Point, Point]): Projection {
-  const [dx1, dx2, dx3] = [p1.x - p2.x, p3.x - p2.x, p0.x - p1.x + p2.x - p3.x]
-  const [dy1, dy2, dy3] = [p1.y - p2.y, p3.y - p2.y, p0.y - p1.y + p2.y - p3.y]
-  const area = dx1 * dy2 - dx2 * dy1
-  const g = (dx3 * dy2 - dx2 * dy3) / area
-  const h = (dx1 * dy3 - dx3 * dy1) / area
-  return [
-    p1.x - p0.x + g * p1.x,
-    p3.x - p0.x + h * p3.x,
-    p0.x,
-    p1.y - p0.y + g * p1.y,
-    p3.y - p0.y + h * p3.y,
-    p0.y,
-    g,
-    h,
-    1,
-  ]
 }
 
 function cleaningLoop(pixels: Pixels, parameters: Cleaning): PixelLoop {

@@ -1,6 +1,7 @@
 import type { Projection, Size } from '../jobs.ts'
 import type { PixelLoop, PixelPass, Pixels } from './loop.ts'
 import { cubicWeights, inside, toByte } from './numbers.ts'
+import { adjugateOf } from './projections.ts'
 import { blankPixels, eachRow } from './rows.ts'
 
 /** Where the picture shrinks more one way than the other, this many samples are set along the longer one. */
@@ -17,23 +18,13 @@ export function warpLoop(pixels: Pixels, parameters: Size & { readonly projectio
   return projectedFrom(pixels, parameters, inverse(toOutput))
 }
 
-/** The other way round. */
-function inverse([a, b, c, d, e, f, g, h, i]: Projection): Projection {
-  const entries = [
-    e * i - f * h,
-    c * h - b * i,
-    b * f - c * e,
-    f * g - d * i,
-    a * i - c * g,
-    c * d - a * f,
-    d * h - e * g,
-    b * g - a * h,
-    a * e - b * d,
-  ]
+function inverse(projection: Projection): Projection {
+  const [a, b, c] = projection
+  const entries = adjugateOf(projection)
   // With a last entry of 1, as a straight mapping has, moving by whole pixels stays exact.
   const isStraight = entries[6] === 0 && entries[7] === 0
-  const determinant = a * entries[0]! + b * entries[3]! + c * entries[6]!
-  return entries.map((entry) => entry / (isStraight ? entries[8]! : determinant)) as unknown as Projection
+  const scale = isStraight ? entries[8] : a * entries[0] + b * entries[3] + c * entries[6]
+  return entries.map((entry) => entry / scale) as unknown as Projection
 }
 
 /** `toSource` leads from the output to the source; what lies on the far side of its horizon stays empty. */

@@ -76,6 +76,15 @@ it('follows a working task by its run alone, and reads the thread when it has en
   await settled(() => [state().thread?.activeRunId, state().runs['r1']?.status], [null, 'succeeded'])
 })
 
+it('reads a run again that could not be read when its last notice came', async () => {
+  const { runtime, sent, state } = showCanvas(working())
+  await settled(() => state().thread?.activeRunId, 'r1')
+  const isFirst = () => sent('read-run').length === 1
+  runtime.on('read-run', () => (isFirst() ? 'unreadable' : undefined))
+  runtime.changeRun('t1', 'r1', { interrupted: true })
+  await settled(() => state().runs['r1']?.interrupted, true)
+})
+
 it('has the balance read again with every result and with the end of a task', async () => {
   const { onSpent, runtime, state } = showCanvas(working())
   await settled(() => state().runs['r1']?.status, 'waiting-model')

@@ -176,7 +176,8 @@ export function createConversation({ port, newId = () => crypto.randomUUID(), wa
 
   async function readRun(runId: string): Promise<boolean> {
     const answer = await command('read-run', { scope: runScope(runId), limit: ITEMS_READ })
-    return answer.ok
+    // While the disk is full, for one, a run cannot be read.
+    return answer.ok && !answer.projection.readFailed && answer.projection.runs?.[runId]?.readFailed !== true
   }
 
   function isAtWork(runId: string): boolean {

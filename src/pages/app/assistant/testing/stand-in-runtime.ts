@@ -74,7 +74,7 @@ export interface StandInState {
 
 export type StandInCommand = UnknownRecord & { readonly type: RuntimeCommand['type'] }
 /** Answers how the command fails, or changes the state and answers nothing. */
-export type Reaction = (command: StandInCommand) => FailureStatus | 'lost' | void
+export type Reaction = (command: StandInCommand) => FailureStatus | 'lost' | 'unreadable' | void
 
 /** As strict as the main process. */
 const readCommand = createRuntimeCommandReader('STAND_IN_REQUEST_INVALID')
@@ -148,6 +148,11 @@ export function createStandInRuntime(initial: StandInState) {
     await Promise.resolve()
     const failure = reactions.get(command.type)?.(command)
     if (failure === 'lost') throw new Error('The answer was lost.')
+    if (failure === 'unreadable') {
+      const { runId } = command['scope'] as { readonly runId: string }
+      const runs = { [runId]: { readFailed: true } }
+      return { ok: true, status: 'ready', projection: { canvasScopeDigest, projectionRevision: revision, runs } }
+    }
     return failure
       ? { ok: false, status: failure, reasonClass: 'STAND_IN' }
       : { ok: true, status: 'ready', projection: projectionAfter(command) }

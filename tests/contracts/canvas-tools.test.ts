@@ -54,6 +54,8 @@ describe('a new node', () => {
     expect(told).toMatch(/node-[0-9a-f]{64}/)
     expect(run.executionTruthRefs).toMatchObject([{ owner: 'canvas-action', state: 'verified' }])
     expect(canvas.heard.filter((operation) => operation === 'create-commit')).toHaveLength(1)
+    const { targetNodeIds } = await until('the view of it', () => canvas.focused[0])
+    expect(targetNodeIds).toEqual([savedNodes(canvas)[0]!.id])
   })
 
   it.each<[JsonObject]>([

@@ -33,7 +33,8 @@ const MODES: Readonly<Record<CanvasCommandKind, readonly CommandMode[]>> = {
   context: ANY,
   'query-capture': ANY,
   'focus-state': ANY,
-  focus: ['prepare', 'execute'],
+  // What a call has done is shown once its result is written.
+  focus: ANY,
   create: ['execute'],
   mutate: ['execute'],
   // What was written has to reach the file, whatever became of the task meanwhile.

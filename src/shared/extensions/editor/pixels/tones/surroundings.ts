@@ -26,7 +26,7 @@ export interface Surroundings {
   readonly brightness: (y: number, slopes: Float32Array, bases: Float32Array) => void
   readonly haze: (y: number, slopes: Float32Array, bases: Float32Array) => void
   /** The colour of the haziest part, known after the passes. */
-  readonly air: Float64Array
+  readonly air: readonly [number, number, number]
 }
 
 export function surroundingsOf(source: Pixels, [reds, greens, blues]: Tables): Surroundings {
@@ -38,7 +38,7 @@ export function surroundingsOf(source: Pixels, [reds, greens, blues]: Tables): S
   const plane = () => emptyPlane(size)
   const [weights, lights, squares, haze, products] = [plane(), plane(), plane(), plane(), plane()]
   const magnifier = magnifierOf(source, size, factor)
-  const air = new Float64Array(3)
+  const air: [number, number, number] = [0, 0, 0]
 
   const collect = eachRow(size.height, (row) => {
     for (let cell = 0; cell < size.width; cell++) {
@@ -89,9 +89,9 @@ export function surroundingsOf(source: Pixels, [reds, greens, blues]: Tables): S
       const x = Math.min(width - 1, (cell % size.width) * factor + (factor >> 1))
       const y = Math.min(height - 1, Math.floor(cell / size.width) * factor + (factor >> 1))
       const at = (y * width + x) * 4
-      air[0]! += reds[data[at]!]!
-      air[1]! += greens[data[at + 1]!]!
-      air[2]! += blues[data[at + 2]!]!
+      air[0] += reds[data[at]!]!
+      air[1] += greens[data[at + 1]!]!
+      air[2] += blues[data[at + 2]!]!
       found++
     }
     for (let channel = 0; channel < 3; channel++) air[channel] = found === 0 ? 1 : air[channel]! / found

@@ -1,4 +1,4 @@
-import { appendFileSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { appendFileSync, fstatSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
@@ -45,6 +45,10 @@ it('holds the package that was chosen, and refuses one that changed before it wa
   expect(() => store.verifyConsumed(record)).toThrow('长流操作期间包源身份已经变化。')
   store.releaseOwner('page')
   expect(() => store.verifyConsumed(record)).toThrow('路径能力尚未使用。')
+  // Whoever reads it still does: the number must not become another file's.
+  expect(fstatSync(record.descriptor!).isFile()).toBe(true)
+  store.complete(record)
+  expect(() => fstatSync(record.descriptor!)).toThrow('EBADF')
 })
 
 it('notices what another program puts at an export target', () => {

@@ -169,6 +169,7 @@ export interface CapabilityStore {
   readonly consume: (capabilityId: unknown, kind: CapabilityKind) => PortableCapability
   /** For the steps of a long operation; `committedTarget` after the export stands in its place. */
   readonly verifyConsumed: (record: PortableCapability, state?: { readonly committedTarget?: boolean }) => true
+  /** Whoever consumed a package ends its work first: its number would be another file's. */
   readonly complete: (record: PortableCapability) => boolean
   readonly release: (capabilityId: unknown, owner?: string | readonly CapabilityKind[]) => boolean
   readonly releaseOwner: (ownerKey: string) => number
@@ -178,6 +179,7 @@ export interface CapabilityStore {
 interface StoredCapability extends PortableCapability {
   consumed: boolean
   consumedAt?: number
+  isClosed?: boolean
   readonly expiryTimer?: NodeJS.Timeout
 }
 
@@ -189,14 +191,26 @@ export function createCapabilityStore({
 }: CapabilityStoreSettings = {}): CapabilityStore {
   const records = new Map<string, StoredCapability>()
 
-  function complete(record: PortableCapability): boolean {
+  function close(record: StoredCapability): void {
+    const { descriptor, isClosed } = record
+    record.isClosed = true
+    if (descriptor !== undefined && !isClosed) ignoringFailure(() => closeSync(descriptor))
+  }
+
+  function withdraw(record: PortableCapability): boolean {
     const stored = records.get(record.capabilityId)
     if (!stored || stored !== record) return false
     clearTimeout(stored.expiryTimer)
-    const { descriptor } = stored
-    if (descriptor !== undefined) ignoringFailure(() => closeSync(descriptor))
     return records.delete(record.capabilityId)
   }
+
+  function complete(record: PortableCapability): boolean {
+    close(record as StoredCapability)
+    return withdraw(record)
+  }
+
+  /** An operation may still read a consumed package: it finds the record gone, and closes the file itself. */
+  const release = (record: PortableCapability) => (record.consumed ? withdraw(record) : complete(record))
 
   const ownedBy = (ownerKey: string) => [...records.values()].filter((record) => record.ownerKey === ownerKey)
   const isSourceUnchanged = ({ descriptor, openedIdentity }: PortableCapability) =>
@@ -273,8 +287,8 @@ export function createCapabilityStore({
         typeof owner === 'string'
           ? record.ownerKey === owner
           : !owner || (!record.consumed && owner.includes(record.kind))
-      return isReleasable && complete(record)
+      return isReleasable && release(record)
     },
-    releaseOwner: (ownerKey) => ownedBy(ownerKey).filter(complete).length,
+    releaseOwner: (ownerKey) => ownedBy(ownerKey).filter(release).length,
   })
 }

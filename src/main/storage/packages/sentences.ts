@@ -47,7 +47,9 @@ export interface NamedPlace {
 
 export function packageSentence(error: unknown, fallback: string, place: NamedPlace = {}): string {
   const code = errorCode(error) ?? /^[A-Z][A-Z_]+/.exec(errorMessage(error))?.[0] ?? ''
-  const sentence = SENTENCES.find(([pattern]) => pattern.test(code))?.[1] ?? sentenceOf(error, fallback)
+  const own = sentenceOf(error, '').trim()
+  const isForUsers = own !== '' && !/^[A-Z]/.test(own)
+  const sentence = isForUsers ? own : (SENTENCES.find(([pattern]) => pattern.test(code))?.[1] ?? fallback)
   const { canvas, node, file } = place
   const named = [canvas && `画布“${canvas}”`, node && `节点“${node}”`, file && `文件“${file}”`].filter(Boolean)
   return named.length > 0 ? `${named.join('，')}：${sentence}` : sentence

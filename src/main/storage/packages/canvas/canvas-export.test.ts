@@ -50,9 +50,14 @@ it.each([undefined, 'an old file'])(
   'a stop after any step of an export over %j leaves the old file or the new one',
   async (old) => {
     const seen = new Set<string>()
-    for (let [allowed, done] = [0, 0]; done === allowed; allowed += 1) {
+    for (let [allowed, done] = [0, 0]; done >= allowed; allowed += 1) {
       const { target, userDataPath, start, run, leftovers } = withCanvas(old)
-      done = (await stopAfter(allowed, () => run())).length + 1
+      const exportAndAcknowledge = async () => {
+        const committer = start()
+        const answer = await run(committer)
+        if (answer.ok) await committer.acknowledge({ transactionId: answer.recoveryId, packageId: answer.packageId })
+      }
+      done = (await stopAfter(allowed, exportAndAcknowledge)).length + 1
       removeLeftWork(userDataPath)
       const next = start()
       for (const { status, recoveryId: transactionId, packageId = '' } of await next.recover()) {

@@ -28,8 +28,9 @@ export async function importCanvas(
   const work = startWork(reportTo(page))
   let source: ReturnType<CapabilityStore['consume']> | undefined
   try {
-    source = capabilities.consume(sourceCapabilityId, 'package-source')
-    const file = { path: source.canonicalPath, descriptor: source.descriptor! }
+    const chosen = capabilities.consume(sourceCapabilityId, 'package-source')
+    source = chosen
+    const file = { path: chosen.canonicalPath, descriptor: chosen.descriptor! }
     work.enter('reading', 0)
     const judged = await work.run('judgeCanvasPackage', file)
     const required = judged.totalBytes + SPARE_BYTES + FRAME_PREFIX_BYTES * judged.entryCount
@@ -39,10 +40,12 @@ export async function importCanvas(
       work,
       title: judged.title,
       fallback: FAILED,
-      stage(place) {
+      async stage(place) {
         const { manifestDigest } = judged
         const title = safePackageTitle(judged.title)
-        return work.run('stageCanvasPackage', { source: file, manifestDigest, title, ...place })
+        const staged = await work.run('stageCanvasPackage', { source: file, manifestDigest, title, ...place })
+        capabilities.verifyConsumed(chosen)
+        return staged
       },
     })
   } catch (error) {

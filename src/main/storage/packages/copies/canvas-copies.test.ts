@@ -72,7 +72,7 @@ async function atEachStep(
   check: (allowed: number) => Promise<{ readonly done: number; readonly seen: string }>,
 ): Promise<Set<string>> {
   const seen = new Set<string>()
-  for (let [allowed, done] = [0, 0]; done === allowed; allowed += 1) {
+  for (let [allowed, done] = [0, 0]; done >= allowed; allowed += 1) {
     const outcome = await check(allowed)
     done = outcome.done
     seen.add(outcome.seen)

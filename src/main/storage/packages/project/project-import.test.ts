@@ -64,13 +64,20 @@ async function withPackage() {
 
 it('a stop after any step of an import leaves a whole project or none', async () => {
   const seen = new Set<number>()
-  for (let [allowed, done] = [0, 0]; done === allowed; allowed += 1) {
+  for (let [allowed, done] = [0, 0]; done >= allowed; allowed += 1) {
     const { parent, userDataPath, start, run, leftovers } = await withPackage()
-    done = (await stopAfter(allowed, run)).length + 1
+    const importAndConfirm = async () => {
+      const answer = await run()
+      if (!answer.ok) return
+      const receipt = { ...answer.project, transactionId: answer.recoveryId }
+      await start().acknowledgeImport(receipt)
+      await start().finalizeImport(receipt)
+    }
+    done = (await stopAfter(allowed, importAndConfirm)).length + 1
     removeLeftWork(userDataPath)
     const next = start()
-    for (const { recoveryId: transactionId = '', project } of await next.recoverProjectTransactions()) {
-      if (!project) continue
+    for (const { status, recoveryId: transactionId = '', project } of await next.recoverProjectTransactions()) {
+      if (!project || !status.startsWith('awaiting')) continue
       const receipt = { ...project, transactionId }
       expect((await next.acknowledgeImport(receipt)).status, `after ${allowed} steps`).toBe('ready-to-finalize')
       expect((await next.finalizeImport(receipt)).status).toBe('acknowledged')

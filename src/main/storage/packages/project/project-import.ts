@@ -101,7 +101,7 @@ export function createProjectImports(needs: ProjectImportNeeds) {
         targetIdentity,
         createdAt: Date.now(),
       })
-      capabilities.verifyConsumed(target)
+      for (const capability of held) capabilities.verifyConsumed(capability)
       if (isPresent(finalPath)) throw codedError('PORTABLE_TARGET_CHANGED')
       renameSync(stagingPath, finalPath)
       fsyncDirectory(parent)

@@ -1,0 +1,105 @@
+// The main process from top to bottom: one call for each group of folders.
+import { createDesktopHost } from '#desktop/create-host.ts'
+import { quitWhenAsked } from '#desktop/end-requests.ts'
+import { registerAccount } from './account/register.ts'
+import { getPackageChannelInfo } from './account/settings/package-channel.ts'
+import { applyHardwareAcceleration } from './account/settings/register.ts'
+import { createDesktopSettingsStore } from './account/settings/settings-store.ts'
+import { prepareLaunch } from './application/shell/launch/launch.ts'
+import { registerShell } from './application/shell/register.ts'
+import { createWebAccess } from './application/shell/window/web-access.ts'
+import { bindBackgroundCanvasApp } from './assistant/loop/background-canvas/background-app.ts'
+import { registerAssistant } from './assistant/register.ts'
+import { assistantData, readSettledAssistantScopes } from './assistant/store/folder/storage-ports.ts'
+import { createExtensionResources } from './extensions/packages/resources.ts'
+import { registerExtensionIpc } from './extensions/register.ts'
+import { createGenerationPriceCatalog } from './generation/manual/prices/price-catalog.ts'
+import { registerGeneration } from './generation/register.ts'
+import { readInstallation } from './platform/installation.ts'
+import type { WithoutHiddenPage } from './storage/projects/storage-needs.ts'
+import { prepareStorage, registerStorage } from './storage/register.ts'
+
+const host = createDesktopHost()
+const { application } = host
+const installation = readInstallation(import.meta.url)
+// When the application runs already, it has been asked to come forward and this process has nothing to do.
+const launch = (await prepareLaunch(application, process.argv)) ?? process.exit(0)
+quitWhenAsked(application, process.argv)
+
+const settings = createDesktopSettingsStore({ userDataPath: application.folder('userData'), secrets: host.secrets })
+applyHardwareAcceleration(application, settings)
+const places = prepareStorage({ application, installation, settings, launchArguments: process.argv })
+
+const webAccess = createWebAccess({
+  readServiceAddress: () => settings.readStoredSettingsFromDisk().cloud.baseUrl,
+  listOwnFolders: () => [
+    application.folder('home'),
+    application.folder('userData'),
+    places.locations.startup.personalCanvasRoot,
+    places.locations.startup.cacheRoot,
+    ...places.guard.listApprovedProjectRoots(),
+  ],
+})
+const extensionResources = createExtensionResources()
+const shell = registerShell({
+  host,
+  installation,
+  launch,
+  isExtensionDocumentUrl: extensionResources.isExtensionDocumentUrl,
+  allowsResource: webAccess.allows,
+  readSettingsFromDisk: settings.readStoredSettingsFromDisk,
+  readPackageChannel: () => getPackageChannelInfo([installation.resourcesFolder, installation.root]),
+})
+
+/** Runs once the host is ready and before the first page loads. Each call may use what the ones above it gave back. */
+function registerGroups(): void {
+  const common = { ...shell, ...places, host, installation, settings }
+  const priceCatalog = createGenerationPriceCatalog()
+  const cloud = registerAccount({
+    ...common,
+    mainPage: () => shell.getMainWindow()?.page,
+    observeCatalog: priceCatalog.observe,
+  })
+  const withoutHiddenPage: WithoutHiddenPage = (...write) => background.withoutHiddenPage(...write)
+  const { storage, personal } = registerStorage({
+    ...common,
+    withoutHiddenPage,
+    assistantData,
+    readSettledAssistantScopes,
+    assistantRuntime: () => assistant.router,
+    isAssistantAtWork: (rootPath, workflowFileName) =>
+      assistant.isAtWork(storage.inspectCanvasScope({ storageKind: 'project', rootPath, workflowFileName })),
+    isPerformanceMode: launch.canvasPerformance !== null,
+    beforeProjectLoad: (event, rootPath, workflowFileName) =>
+      background.beforeLoad(event, { storageKind: 'project', rootPath, workflowFileName }),
+    beforeCanvasOpen: (event, canvasId) => background.beforeLoad(event, { storageKind: 'personal', canvasId }),
+    reconcileGenerationRoot: (root) => generation.results.reconcileGenerationRoot(root),
+  })
+  const generation = registerGeneration({
+    ...common,
+    withoutHiddenPage,
+    cloud,
+    storage,
+    priceCatalog,
+    personalCanvases: personal.managedCanvasLifecycle,
+    onRemoteResult: webAccess.admitResult,
+  })
+  const assistant = registerAssistant({
+    ...common,
+    cloud,
+    storage,
+    generation,
+    priceCatalog,
+    onTaskStep: (canvas) => background.noteStep(canvas),
+  })
+  registerExtensionIpc({ ...common, storage, extensionResources })
+  const background = bindBackgroundCanvasApp({
+    ...common,
+    canvasApp: assistant.canvasApp,
+    runtimeStore: assistant.router,
+    storage,
+    allowsResource: webAccess.allows,
+  })
+}
+
+await shell.run(registerGroups)

@@ -53,6 +53,8 @@ export function createApp(bridge: DesktopBridge, storage: Storage, initialSettin
   const assistant = createAssistant({ port: bridge, storage, onSpent: () => void account.refresh() })
   const account = createAccount({ bridge, settings, leaveCanvas: stage.leave })
   const canvases = createCanvasActions({ bridge, library, stage, toasts, storage })
+  /** A picture in an open editor is no part of the canvas yet, so saving that does not keep it. */
+  const unsavedPicture = createStore(false)
   const saveShownCanvas = async () => (await stage.getSnapshot().shown?.saveAll()) ?? true
   const remembersSwitch = (name: string) =>
     createRemembered(storage, `tessary.shell.${name}.v1`, (stored) => stored === true)
@@ -96,7 +98,8 @@ export function createApp(bridge: DesktopBridge, storage: Storage, initialSettin
     stage,
     canvases,
     saveShownCanvas,
-    closeSave: createCloseSave(bridge, saveShownCanvas),
+    unsavedPicture,
+    closeSave: createCloseSave(bridge, { save: saveShownCanvas, isEditingPicture: unsavedPicture.getSnapshot }),
     sidebarCollapsed: remembersSwitch('sidebar-collapsed'),
     foldedProjects: createRemembered(storage, 'tessary.shell.folded-projects.v1', readTexts),
     resourcePanelOpen: remembersSwitch('resource-panel-open'),

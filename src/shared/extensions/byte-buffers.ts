@@ -15,3 +15,10 @@ export function withArrayBuffers(value: unknown): unknown {
   if (!isPlainObject(value)) return value
   return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, withArrayBuffers(member)]))
 }
+
+/** All buffers in a message, so that it can move them instead of copying. */
+export function buffersIn(value: unknown): ArrayBuffer[] {
+  if (value instanceof ArrayBuffer) return [value]
+  if (Array.isArray(value)) return value.flatMap(buffersIn)
+  return isPlainObject(value) ? Object.values(value).flatMap(buffersIn) : []
+}

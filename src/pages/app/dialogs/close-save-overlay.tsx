@@ -21,8 +21,9 @@ const TEXTS = {
 }
 
 export function CloseSaveOverlay() {
-  const { closeSave } = useApp()
+  const { closeSave, unsavedPicture } = useApp()
   const view = useStore(closeSave)
+  const isEditingPicture = useStore(unsavedPicture)
 
   useEffect(() => {
     if (view) closeSave.reportDisplayed()
@@ -38,6 +39,7 @@ export function CloseSaveOverlay() {
     )
   }
 
+  const losesPicture = isEditingPicture && view.action === 'exit'
   const stay = () => closeSave.decide('stay')
   const actions = (
     <>
@@ -52,8 +54,8 @@ export function CloseSaveOverlay() {
   return (
     <Dialog
       key="decision"
-      title="保存没有完成"
-      description={`${texts.unconfirmed}。${texts.risk}`}
+      title={losesPicture ? '正在编辑的图片还没有保存' : '保存没有完成'}
+      description={losesPicture ? '现在退出，这次编辑中的修改会丢失。' : `${texts.unconfirmed}。${texts.risk}`}
       onClose={stay}
       actions={actions}
     />

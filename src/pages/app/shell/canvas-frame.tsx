@@ -105,6 +105,7 @@ function workspaceHost(
     settings: app.settings,
     toasts: app.toasts,
     resourcePanelOpen: app.resourcePanelOpen,
+    unsavedPicture: app.unsavedPicture,
     navigationSuspended: {
       subscribe: app.stage.subscribe,
       getSnapshot: () => app.stage.getSnapshot().entering !== null,

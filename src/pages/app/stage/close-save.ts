@@ -25,11 +25,17 @@ export type CloseSaveBridge = Pick<
   | 'onCloseSaveSettled'
 >
 
+export interface CloseSaveNeeds {
+  readonly save: () => Promise<boolean>
+  /** With changes that only the user can save. Hiding the window keeps them, closing it does not. */
+  readonly isEditingPicture: () => boolean
+}
+
 /** A save faster than this shows nothing. */
 const DISPLAY_DELAY_MS = 300
 
 /** The page's side of saving before the window closes or hides. */
-export function createCloseSave(bridge: CloseSaveBridge, save: () => Promise<boolean>): CloseSave {
+export function createCloseSave(bridge: CloseSaveBridge, { save, isEditingPicture }: CloseSaveNeeds): CloseSave {
   const { getSnapshot, subscribe, set } = createStore<CloseSaveView | null>(null)
   let presentations = 0
   let displayTimer: ReturnType<typeof setTimeout> | undefined
@@ -43,7 +49,10 @@ export function createCloseSave(bridge: CloseSaveBridge, save: () => Promise<boo
   bridge.onCloseSaveRequest(({ requestId, action }) => {
     if (action) displayTimer = setTimeout(() => show({ requestId, action }), DISPLAY_DELAY_MS)
     const complete = (ok: boolean) => bridge.completeCloseSave({ requestId, ok })
-    save().then(complete, () => complete(false))
+    save().then(
+      (saved) => complete(saved && (action === 'hide' || !isEditingPicture())),
+      () => complete(false),
+    )
   })
   bridge.onCloseSaveDecision(show)
   bridge.onCloseSaveSettled(({ action, outcome }) => {

@@ -64,6 +64,8 @@ export interface WorkspaceHost {
   readonly settings: SettingsAccess
   readonly toasts: Toasts
   readonly resourcePanelOpen: Store<boolean>
+  /** Whether a picture is being edited whose changes are not saved. The canvas tells it. */
+  readonly unsavedPicture?: Store<boolean>
   /** True during a change of canvas: an edit made after the last save would be lost. */
   readonly navigationSuspended?: ReadableStore<boolean>
   readonly registerDraftFlush: (editors: EditorFlushes) => () => void

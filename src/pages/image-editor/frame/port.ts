@@ -8,6 +8,7 @@ import {
 import type { EditorOperation, ImageEditorJob, Size } from '#shared/extensions/editor/jobs.ts'
 import type { FormatRequest } from '#shared/extensions/editor/formats.ts'
 import type { Pixels } from '#shared/extensions/editor/pixels/loop.ts'
+import { buffersIn } from '#shared/extensions/byte-buffers.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { asRecord } from '#shared/kit/values.ts'
 import { createQueue, defer, type Deferred } from '#shared/kit/waiting.ts'
@@ -40,11 +41,6 @@ export interface EditorPort extends EditorHost {
 type Answer<Type extends HostMessage['type']> = Extract<HostMessage, { readonly type: Type }>
 
 export const newRequestId = (): string => crypto.randomUUID()
-
-function buffersIn(value: unknown): ArrayBuffer[] {
-  if (value instanceof ArrayBuffer) return [value]
-  return typeof value === 'object' && value !== null ? Object.values(value).flatMap(buffersIn) : []
-}
 
 /** Waits for the application around the frame and gives its port and what there is to edit. */
 export function connect(

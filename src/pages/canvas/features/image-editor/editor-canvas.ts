@@ -13,6 +13,7 @@ export interface EditorCanvasNeeds extends Pick<
   readonly runtime: WorkspaceRuntime
   readonly bridge: ExtensionBridge
   readonly focusAfterEdit: (nodeId: string) => void
+  readonly onUnsavedChange?: (isUnsaved: boolean) => void
 }
 
 export type EditorCanvas = ReturnType<typeof createEditorCanvas>

@@ -65,6 +65,7 @@ export function createEditorSession(
   return Object.freeze<EditorSurfaceProps>({
     session,
     displayContext,
+    onUnsavedChange: canvas.onUnsavedChange,
     async onJob(request) {
       if (request.action === 'process') return (await forward(request)).job ?? refuse('图片处理没有返回结果。')
       await forward(request)

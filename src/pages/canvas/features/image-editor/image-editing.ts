@@ -31,6 +31,7 @@ export function createImageEditing(core: WorkspaceCore, bridge: ExtensionBridge)
     bridge,
     runtime: core.host.runtime,
     focusAfterEdit: (nodeId: string) => void core.camera.focusNode(nodeId, 'reveal'),
+    onUnsavedChange: core.host.unsavedPicture?.set,
   }
   const editorHost = createImageEditorHost(needs, extensionList)
   core.owned.add(editorHost.dispose)

@@ -22,6 +22,8 @@ export interface EditorSurfaceProps {
   readonly session: ExtensionSession
   readonly displayContext: Readonly<Record<'imageTitle' | 'projectTitle' | 'canvasTitle', string>>
   readonly onClose: () => Promise<void>
+  /** The frame holds changes that are lost with it. */
+  readonly onUnsavedChange?: (isUnsaved: boolean) => void
   /** Nothing is answered for the last two. */
   readonly onJob: Relay<'process' | 'cancel-job' | 'revision', AnswerOf<'process', 'job'> | undefined>
   /** Nothing is answered for a cancellation. */

@@ -3,13 +3,14 @@
 
 import { createRoot } from 'react-dom/client'
 import type { Benchmark, Figure } from '#shared/kit/benchmark.ts'
+import type { Pixels } from '#shared/extensions/editor/pixels/loop.ts'
 import { nextTask } from '#shared/kit/slices.ts'
 import { layerOfPixels, updateLayer } from './document/layers.ts'
+import { emptyRaster } from './document/raster.ts'
 import type { EditorDocument, PixelLayer } from './document/types.ts'
 import { EditorPage } from './editor-page.tsx'
 import { createEditor, type EditorCore } from './editor/create-editor.ts'
 import type { EditorPort } from './frame/port.ts'
-import { emptyRaster } from './document/raster.ts'
 import { prepareDesign } from './saving/save-design.ts'
 import { createTools } from './tools.ts'
 import '../ui/base.css'
@@ -17,15 +18,16 @@ import '../ui/base.css'
 const MOVES = 60
 const LONGEST_TASK = 100
 
-/** Answers a job with pixels of the right size; the work itself is done elsewhere. */
-const port = {
-  compute: async (_operation: string, { width, height }: { width: number; height: number }) => {
-    await nextTask()
-    return { width, height, data: new Uint8Array(width * height * 4).fill(90) }
-  },
-  readBrushes: async () => ({ version: 1, revision: 0, presets: [] }),
-  markDirty: () => {},
-} as unknown as EditorPort
+/** The work of a job is done elsewhere; its result is there from the beginning. */
+const portWith = (result: Pixels) =>
+  ({
+    compute: async () => {
+      await nextTask()
+      return result
+    },
+    readBrushes: async () => ({ version: 1, revision: 0, presets: [] }),
+    markDirty: () => {},
+  }) as unknown as EditorPort
 
 /** Soft colours with fine detail, different on each layer. */
 function pixelsOf(side: number, seed: number) {
@@ -67,6 +69,7 @@ function openEditor(document: EditorDocument) {
   window.document.body.replaceChildren(container)
   const [layer] = document.layers
   const scene = { document, layerId: layer!.id, onMask: false, artboardId: 'a', selection: null }
+  const port = portWith((layer as PixelLayer).raster.width > 1024 ? pixelsOf(4096, 3) : pixelsOf(1024, 3))
   const editor = createEditor({ port, scene, fonts: [] })
   const root = createRoot(container)
   const nothing = () => {}

@@ -26,14 +26,17 @@ export interface Screen {
 
 const FRAME_MS = 12
 
-/** What stays the same while one layer is worked on, drawn once. */
+/** What stays the same while one layer is worked on. */
 interface Surroundings {
   readonly below: readonly Layer[]
   readonly above: readonly Layer[]
   readonly origin: Placement
-  readonly belowCanvas: OffscreenCanvas
-  /** Null when the layers above mix with what lies below them. */
-  readonly aboveCanvas: OffscreenCanvas | null
+  /** Drawn once, in turns; null until then. */
+  drawn: {
+    readonly below: OffscreenCanvas
+    /** Null when the layers above mix with what lies below them. */
+    readonly above: OffscreenCanvas | null
+  } | null
 }
 
 const isSameList = (a: readonly Layer[], b: readonly Layer[]): boolean =>
@@ -74,9 +77,9 @@ export function createScreen({ canvas, painter, shown, view, strokes }: ScreenNe
     return different.length === 1 ? different[0]!.id : null
   }
 
+  /** Null while they are being drawn, and when they would save nothing. */
   function surroundingsOf(layers: readonly Layer[], origin: Placement): Surroundings | null {
-    const stroke = strokes()[0]?.layerId
-    const id = stroke ?? worked
+    const id = strokes()[0]?.layerId ?? worked
     const runs = clippingRuns(layers)
     const at = runs.findIndex(({ base, clipped }) => [base, ...clipped].some((layer) => holds(layer, id)))
     if (id === null || at === -1 || runs.length < 3) return null
@@ -88,19 +91,30 @@ export function createScreen({ canvas, painter, shown, view, strokes }: ScreenNe
       known?.origin.x === origin.x &&
       known.origin.y === origin.y &&
       known.origin.scale === origin.scale &&
-      known.belowCanvas.width === canvas.width &&
-      known.belowCanvas.height === canvas.height
-    if (isKnown && isSameList(known.below, below) && isSameList(known.above, above)) return known
-    const time: FrameTime = { slices: startSlices(FRAME_MS), missing: [] }
-    const drawn = (part: readonly Layer[]) => {
-      const picture = new OffscreenCanvas(canvas.width, canvas.height)
-      painter.paint(picture.getContext('2d')!, part, { origin, clip: whole(), strokes: [], time })
+      isSameList(known.below, below) &&
+      isSameList(known.above, above)
+    if (isKnown) return known.drawn ? known : null
+    surroundings = { below, above, origin, drawn: null }
+    void drawSurroundings(surroundings)
+    return null
+  }
+
+  async function drawSurroundings(wanted: Surroundings): Promise<void> {
+    const slices = startSlices()
+    async function drawn(layers: readonly Layer[]): Promise<OffscreenCanvas | null> {
+      const picture = new OffscreenCanvas(next.width, next.height)
+      const target = picture.getContext('2d')!
+      for (const { base, clipped } of clippingRuns(layers)) {
+        const time: FrameTime = { slices: { isOver: () => false }, missing: [] }
+        painter.paint(target, [base, ...clipped], { origin: wanted.origin, clip: whole(), strokes: [], time })
+        await slices.next()
+        if (surroundings !== wanted || releases.isDisposed()) return null
+      }
       return picture
     }
-    const aboveCanvas = above.some(mixes) ? null : drawn(above)
-    const made = { below, above, origin, belowCanvas: drawn(below), aboveCanvas }
-    // Copies that are still being made must not be kept.
-    return (surroundings = time.missing.length === 0 ? made : null)
+    const below = await drawn(wanted.below)
+    const above = below && !wanted.above.some(mixes) ? await drawn(wanted.above) : null
+    if (below && surroundings === wanted) wanted.drawn = { below, above }
   }
 
   /** Right before it is drawn anew: a new size empties the canvas. */
@@ -108,6 +122,7 @@ export function createScreen({ canvas, painter, shown, view, strokes }: ScreenNe
     if (canvas.width === width && canvas.height === height) return
     canvas.width = next.width = width
     canvas.height = next.height = height
+    surroundings = null
     dirty = whole()
   }
 
@@ -131,11 +146,11 @@ export function createScreen({ canvas, painter, shown, view, strokes }: ScreenNe
     context.clearRect(clip.x, clip.y, clip.width, clip.height)
     const copy = (from: OffscreenCanvas) =>
       context.drawImage(from, clip.x, clip.y, clip.width, clip.height, clip.x, clip.y, clip.width, clip.height)
-    if (around) {
-      copy(around.belowCanvas)
+    if (around?.drawn) {
+      copy(around.drawn.below)
       const end = layers.length - around.above.length
       painter.paint(context, layers.slice(around.below.length, end), painted)
-      if (around.aboveCanvas) copy(around.aboveCanvas)
+      if (around.drawn.above) copy(around.drawn.above)
       else painter.paint(context, around.above, painted)
     } else painter.paint(context, layers, painted)
     context.restore()

@@ -1,12 +1,19 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { type CDPSession, chromium, type Page } from 'playwright-core'
 import { build } from 'vite'
 import { findBrowser } from '#desktop/browser/find-browser.ts'
-import type { Benchmark } from '#shared/kit/benchmark.ts'
+import { testCanvas } from '#main/storage/projects/testing.ts'
+import { testDraft, testNode } from '#shared/canvas/testing.ts'
+import type { Benchmark, Figure } from '#shared/kit/benchmark.ts'
+import { pause } from '#shared/kit/waiting.ts'
 import { PROJECT_ROOT } from '../../tools/setup/project.js'
+import { type Application, type Keeper, startApplication } from '../support/application.ts'
+import { canvasPoint } from '../support/canvas.ts'
+import { controlOf } from '../support/generation.ts'
+import { addProject, openCanvas, signIn } from '../support/user.ts'
 
 const ROUNDS = 4
 const SENTENCE = '把第三镜改成黄昏，'.repeat(6)
@@ -60,6 +67,86 @@ async function scriptTime(session: CDPSession, work: () => Promise<unknown>): Pr
   return (await read()) - before
 }
 
+const PAN_ROUNDS = 4
+const PAN_MS = 2500
+const NODES = 200
+
+function writeCanvas(folder: string): void {
+  const nodes = Array.from({ length: NODES }, (_, index) =>
+    testNode('text', `n${index}`, {
+      x: (index % 20) * 400,
+      y: Math.floor(index / 20) * 400,
+      data: { text: SENTENCE },
+    }),
+  )
+  const canvas = testCanvas('pan', { v2Canvas: testDraft({ nodes, edges: [], viewport: { x: 0, y: 0, scale: 0.3 } }) })
+  writeFileSync(path.join(folder, 'pan.kelpflow.json'), JSON.stringify(canvas))
+}
+
+/** The length of every frame while the user pans to and fro, in milliseconds. */
+async function panFrames({ page }: Application): Promise<number[]> {
+  await page.evaluate(() => {
+    const times: number[] = []
+    Object.assign(window, { frameTimes: times })
+    const note = (time: number) => times.push(time) > 0 && 'frameTimes' in window && requestAnimationFrame(note)
+    requestAnimationFrame(note)
+  })
+  const startedAt = performance.now()
+  for (let step = 0; performance.now() - startedAt < PAN_MS; step += 1) {
+    await page.mouse.wheel(step % 60 < 30 ? 24 : -24, 0)
+    await pause(16)
+  }
+  const times = await page.evaluate(() => {
+    const holder = window as unknown as { frameTimes?: number[] }
+    const { frameTimes = [] } = holder
+    delete holder.frameTimes
+    return frameTimes
+  })
+  return times.slice(1).map((time, index) => time - times[index]!)
+}
+
+/** In the built application: the same pan with the panel at rest and while an answer of 100 pieces a second comes in. */
+async function measurePan(): Promise<Figure[]> {
+  const releases: Parameters<Keeper>[0][] = []
+  try {
+    const screen = { width: 1500, height: 920 }
+    const app = await startApplication({ screen, assistant: true }, (release) => releases.unshift(release))
+    await signIn(app)
+    writeCanvas(app.folder('短片'))
+    await addProject(app)
+    await openCanvas(app, 'pan')
+    const panel = app.page.getByRole('complementary', { name: '助手' })
+    const stop = panel.getByRole('button', { name: '停止任务', exact: true })
+    const over = await canvasPoint(app, 0.5, 0.5)
+    const [quiet, streaming]: [number[], number[]] = [[], []]
+    // The first round only warms up.
+    for (let round = 0; round <= PAN_ROUNDS; round += 1) {
+      await app.page.mouse.move(over.x, over.y)
+      const before = await panFrames(app)
+      await controlOf(app).script([{ answer: `${SENTENCE}\n\n`.repeat(250), pieceLength: 2, pauseMs: 10 }])
+      await panel.locator('textarea').fill(`第 ${round} 版`)
+      await panel.locator('textarea').press('Enter')
+      await panel.locator('.chat-turn').last().getByText(SENTENCE.slice(0, 8)).first().waitFor()
+      await app.page.mouse.move(over.x, over.y)
+      const during = await panFrames(app)
+      if ((await stop.count()) === 0) throw new Error('The answer was over before the pan.')
+      await stop.click()
+      await stop.waitFor({ state: 'detached' })
+      if (round === 0) continue
+      quiet.push(...before)
+      streaming.push(...during)
+    }
+    const mean = (frames: readonly number[]) => frames.reduce((sum, each) => sum + each, 0) / frames.length
+    const name = 'a pan frame while an answer streams, against a quiet one'
+    return [
+      { name, value: mean(streaming), baseline: mean(quiet), limit: 1.5 },
+      { name: `${name}: the longest`, value: Math.max(...streaming), baseline: Math.max(...quiet), limit: 1.5 },
+    ]
+  } finally {
+    for (const release of releases) await release()
+  }
+}
+
 const benchmark: Benchmark = async () => {
   const folder = await buildStates()
   const browser = await chromium.launch({
@@ -96,6 +183,7 @@ const benchmark: Benchmark = async () => {
         baseline: streaming[0]!,
         limit: 1.5,
       },
+      ...(await measurePan()),
     ]
   } finally {
     await browser.close()

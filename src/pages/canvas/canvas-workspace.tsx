@@ -14,6 +14,7 @@ import { AddBar } from './features/dock/add-bar.tsx'
 import { EmptyCanvasHint } from './features/dock/empty-canvas-hint.tsx'
 import { FirstLinkHint } from './features/dock/first-link-hint.tsx'
 import { ViewportDock } from './features/dock/viewport-dock.tsx'
+import { ImageEditor } from './features/image-editor/image-editor.tsx'
 import { PointerMenus } from './features/menus/pointer-menus.tsx'
 import { ImageCandidateLayer } from './core/overlay/image-candidate-controls.tsx'
 import { ResourcePanel } from './features/resources/resource-panel.tsx'
@@ -61,6 +62,7 @@ export function CanvasWorkspace({ host, attention }: CanvasWorkspaceProps) {
         <CanvasFileUpload />
       </CanvasSurface>
       <ResourcePanel />
+      <ImageEditor />
     </WorkspaceContext>
   )
 }

@@ -10,6 +10,7 @@ import { registerAssistantAttention } from './core/focus/assistant-attention.ts'
 import { createContextMenuPress } from './features/menus/context-menu-press.ts'
 import { createCanvasUpload } from './features/upload/canvas-upload.ts'
 import { createEditing } from './features/editing/editing.ts'
+import { createImageEditing } from './features/image-editor/image-editing.ts'
 import { createMedia } from './features/media/media.ts'
 import { createPresentationReports } from './features/media/presentation-reports.ts'
 import { createFrameCapture } from './features/tools/frames/frame-capture.ts'
@@ -39,8 +40,10 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
   const media = createMedia(core, generation.video)
   const frameCapture = createFrameCapture(core, desktop())
   const presentationReports = createPresentationReports(core, generation.feedback, desktop())
+  const imageEditing = createImageEditing(core, desktop())
   const toolbars = createToolbars(core, {
     ...editCommands,
+    ...imageEditing,
     creation,
     editing,
     media,
@@ -66,6 +69,7 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
     editing,
     media,
     frameCapture,
+    imageEditing,
     presentationReports,
     generation,
     productionEditors,

@@ -7,6 +7,7 @@ import type { createConnections } from './connections/connections.ts'
 import type { createEditing } from './editing/editing.ts'
 import type { ProductionEditors } from './generation/editor/production-editors.ts'
 import type { GenerationNodes } from './generation/generation-nodes.ts'
+import type { ImageEditing } from './image-editor/image-editing.ts'
 import type { WorkspaceMedia } from './media/media.ts'
 import type { createPresentationReports } from './media/presentation-reports.ts'
 import type { createContextMenuPress } from './menus/context-menu-press.ts'
@@ -25,6 +26,7 @@ export interface Workspace extends WorkspaceCore, EditCommands {
   readonly editing: ReturnType<typeof createEditing>
   readonly media: WorkspaceMedia
   readonly frameCapture: ReturnType<typeof createFrameCapture>
+  readonly imageEditing: ImageEditing
   readonly presentationReports: ReturnType<typeof createPresentationReports>
   readonly generation: GenerationNodes
   readonly productionEditors: ProductionEditors

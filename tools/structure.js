@@ -49,7 +49,14 @@ const ORDER = {
   'main/generation': ['records', 'delivery', 'runs', 'video-frames', 'manual'],
   'main/assistant': ['records', 'store', 'context', 'tasks', 'loop', 'cloud-agent', 'control'],
   'main/extensions': ['packages', 'canvas', 'jobs', 'formats', 'results', 'sessions'],
-  pages: [['ui', 'bridge'], ['image-editor', 'canvas'], 'assistant', 'app', 'canvas-executor', 'documents'],
+  pages: [
+    ['ui', 'bridge'],
+    ['image-editor', 'extension-sdk', 'canvas'],
+    'assistant',
+    'app',
+    'canvas-executor',
+    'documents',
+  ],
   'pages/image-editor': [
     'controls',
     'document',

@@ -115,25 +115,48 @@ describe('in one running host', () => {
     await expect.poll(() => judged.toSorted()).toEqual(['tessary-square://model/', 'tessary-square://skill/'])
   })
 
-  test('a child frame shows neither the menu of the browser nor obeys its keys', async () => {
-    const window = await open()
-    window.page.setNavigationPolicy(() => true)
-    await bare.run(
-      window,
-      `document.body.innerHTML = '<iframe src="https://model.tessary-square.invalid/" style="position: fixed; inset: 0; width: 100%; height: 100%">'
+  test.each(['', 'allow-same-origin'])(
+    'a child frame (%s) shows neither the menu of the browser nor obeys its keys',
+    async (freedom) => {
+      const window = await open()
+      window.page.setNavigationPolicy(() => true)
+      await bare.run(
+        window,
+        `document.body.innerHTML = '<iframe sandbox="allow-scripts ${freedom}" src="https://model.tessary-square.invalid/" style="position: fixed; inset: 0; width: 100%; height: 100%">'
       window.untouched = {}
       return new Promise((resolve) => addEventListener('message', ({ data }) => {
         if (Array.isArray(data)) return resolve()
         Object.assign(untouched, data)
       }))`,
+      )
+      const page = await drive(window)
+      await page.mouse.click(200, 200, { button: 'right' })
+      await page.mouse.click(200, 200)
+      await page.keyboard.press('F12')
+      await page.keyboard.press('a')
+      // What the frame's own listeners may still do is seen as it was; the event's other face says what the browser does.
+      await expect.poll(() => bare.run(window, 'return untouched')).toEqual({ contextmenu: false, F12: false, a: true })
+    },
+  )
+
+  test('a child frame cannot speak to others past its content policy, nor can a frame inside it', async () => {
+    const window = await open()
+    window.page.setNavigationPolicy(() => true)
+    const report = `parent.postMessage(typeof RTCPeerConnection, '*')`
+    const inside = `<iframe srcdoc="<script>top.postMessage(typeof RTCPeerConnection, '*')</script>"></iframe>`
+    const release = bare.host.schemes.handle('tessary-extension', () => ({
+      status: 200,
+      headers: { 'Content-Type': 'text/html' },
+      body: `<script>${report}</script>${inside}`,
+    }))
+    onTestFinished(release)
+    const found = await bare.run(
+      window,
+      `const found = []
+      document.body.innerHTML = '<iframe sandbox="allow-scripts" src="https://a.tessary-extension.invalid/">'
+      return new Promise((resolve) => addEventListener('message', ({ data }) => found.push(data) === 2 && resolve(found)))`,
     )
-    const page = await drive(window)
-    await page.mouse.click(200, 200, { button: 'right' })
-    await page.mouse.click(200, 200)
-    await page.keyboard.press('F12')
-    await page.keyboard.press('a')
-    // What the frame's own listeners may still do is seen as it was; the event's other face says what the browser does.
-    await expect.poll(() => bare.run(window, 'return untouched')).toEqual({ contextmenu: false, F12: false, a: true })
+    expect(found).toEqual(['undefined', 'undefined'])
   })
 
   test('a page loads from the network only what its policy allows', async () => {

@@ -39,6 +39,7 @@ export const STANDALONE_SCRIPTS: Readonly<Record<string, string>> = {
   'square-model': 'src/pages/documents/squares/model/main.tsx',
   'square-skill': 'src/pages/documents/squares/skill/main.tsx',
   'image-editor': 'src/pages/image-editor/main.tsx',
+  'extension-sdk': 'src/pages/extension-sdk/main.ts',
   ...Object.fromEntries(hiddenViews().map((markup) => [path.parse(markup).name, markup.replace(/html$/, 'ts')])),
 }
 

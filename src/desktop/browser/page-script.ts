@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import type { PageSettings } from '../page-side/contract.ts'
 import { watchFilePaths } from '../page-side/file-paths.ts'
-import { guardBrowserGestures, guardNavigation } from '../page-side/guards.ts'
+import { guardBrowserGestures, guardNavigation, removePeerConnections } from '../page-side/guards.ts'
 import { createHandOver } from '../page-side/hand-over.ts'
 import { createPageLink } from '../page-side/link.ts'
 import { reportWindow, standInForFrame } from '../page-side/window-chrome.ts'
@@ -18,7 +18,7 @@ export interface PageScript {
 const secretName = () => `_${randomBytes(16).toString('hex')}`
 
 /** For frames in processes of their own, which the page script does not reach. */
-export const FRAME_SCRIPT = `(${String(guardBrowserGestures)})()`
+export const FRAME_SCRIPT = `(${String(guardBrowserGestures)})();(${String(removePeerConnections)})()`
 
 export function buildPageScript(settings: PageSettings, bridgeScript = ''): PageScript {
   const bindingName = secretName()
@@ -29,6 +29,7 @@ export function buildPageScript(settings: PageSettings, bridgeScript = ''): Page
     const post = globalThis.${bindingName}
     delete globalThis.${bindingName}
     ;(${String(guardBrowserGestures)})()
+    if (top !== self) (${String(removePeerConnections)})()
     if (top !== self || typeof post !== 'function' || !/^(file|http):$/.test(location.protocol)) return
     const settings = ${JSON.stringify(settings)}
     const wire = (${String(createWire)})((${String(createPageBase64)})())

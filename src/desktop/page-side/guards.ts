@@ -42,6 +42,11 @@ export function guardNavigation(host: HostLine): void {
   ;(window as { navigation?: EventTarget }).navigation?.addEventListener('navigate', onNavigate)
 }
 
+/** No content policy binds them: through one, a frame could send out what the page has shown it. */
+export function removePeerConnections(): void {
+  for (const name of ['RTCPeerConnection', 'webkitRTCPeerConnection']) Reflect.deleteProperty(globalThis, name)
+}
+
 /** Takes away what would give the browser away: its shortcuts, its zoom, its context menu, opening dropped files. */
 export function guardBrowserGestures(): void {
   const EDITING_KEY = /^([acvxyz]|Arrow.+|Home|End|Backspace|Delete|Insert|Enter)$/i

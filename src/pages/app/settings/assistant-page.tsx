@@ -211,6 +211,7 @@ function LimitRow({ kind, amount, onChange }: LimitRowProps) {
   // Who types a zero wants to spend nothing.
   const read = parsed === UNLIMITED ? null : parsed
   const title = KIND_TITLES[kind]
+  const commit = () => read !== null && read !== amount && onChange(read)
 
   function choose(value: string): void {
     setIsOwn(value === OWN)
@@ -228,7 +229,8 @@ function LimitRow({ kind, amount, onChange }: LimitRowProps) {
           value={typed}
           aria-invalid={(typed !== '' && read === null) || undefined}
           onChange={(event) => setTyped(event.target.value)}
-          onBlur={() => read !== null && read !== amount && onChange(read)}
+          onBlur={commit}
+          onKeyDown={(event) => event.key === 'Enter' && commit()}
         />
       )}
       <Segmented

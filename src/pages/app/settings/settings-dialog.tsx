@@ -5,6 +5,7 @@ import {
   HardDrive,
   Info,
   type LucideIcon,
+  Puzzle,
   SlidersHorizontal,
   Sparkles,
   UserRound,
@@ -19,6 +20,7 @@ import type { SettingsPage } from '../app.ts'
 import { AboutPage } from './about-page.tsx'
 import { AccountPage } from './account-page.tsx'
 import { AssistantPage } from './assistant-page.tsx'
+import { ExtensionsPage } from './extensions-page.tsx'
 import { GeneralPage } from './general-page.tsx'
 import { MemoryPage } from './memory-page.tsx'
 import { ModelsPage } from './models-page.tsx'
@@ -38,6 +40,7 @@ const PAGES: readonly {
   { id: 'account', title: '账号与账单', icon: UserRound, Page: AccountPage },
   { id: 'models', title: '模型', icon: Boxes, Page: ModelsPage },
   { id: 'skills', title: '创作广场', icon: Sparkles, Page: SkillsPage },
+  { id: 'extensions', title: '扩展', icon: Puzzle, Page: ExtensionsPage },
   { id: 'storage', title: '存储', icon: HardDrive, Page: StoragePage },
   { id: 'about', title: '更新与关于', icon: Info, Page: AboutPage },
 ]

@@ -1,0 +1,3 @@
+import { createExtensionSdk } from './sdk.ts'
+
+Object.defineProperty(globalThis, 'TessaryExtension', { value: createExtensionSdk(window), enumerable: true })

@@ -28,12 +28,6 @@ export const documentPoint = ({ scale, x, y }: EditorView, point: Point): Point 
   y: (point.y - y) / scale,
 })
 
-/** What of the document is in sight. */
-export function visibleBox(view: EditorView): Box {
-  const { x, y } = documentPoint(view, { x: 0, y: 0 })
-  return { x, y, width: view.width / view.scale, height: view.height / view.scale }
-}
-
 /** Zooms so that the point of the stage stays over the same point of the document. */
 export function zoomedAt(view: EditorView, scale: number, at: Point): EditorView {
   const next = clamp(scale, MIN_SCALE, MAX_SCALE)

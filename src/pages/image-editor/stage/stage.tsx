@@ -93,6 +93,7 @@ export function Stage({ editor, tool, isPanning }: StageProps) {
       ref={root}
       className="editor-stage"
       style={{ cursor: isPanning ? 'grab' : tool.cursor }}
+      onPointerEnter={leaveControls}
       onPointerDown={onPointerDown}
       onPointerMove={onPointerMove}
       onPointerUp={onPointerUp}
@@ -106,6 +107,13 @@ export function Stage({ editor, tool, isPanning }: StageProps) {
       {tool.Overlay && <tool.Overlay editor={editor} />}
     </div>
   )
+}
+
+/** Over the stage the keys are the tools' own: the space bar must not press the button that was clicked last. */
+function leaveControls(): void {
+  const { activeElement } = document
+  const isControl = activeElement?.matches('button, input[type="range"], input[type="radio"], [role="treeitem"]')
+  if (isControl && activeElement instanceof HTMLElement) activeElement.blur()
 }
 
 interface Pan extends ToolGesture {

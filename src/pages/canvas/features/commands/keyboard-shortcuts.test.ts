@@ -8,6 +8,8 @@ it.each<[string, KeyboardEventInit, string, string[], boolean]>([
   ['undo', { key: 'z', ctrlKey: true }, '<div></div>', ['undo'], true],
   ['a held undo', { key: 'z', ctrlKey: true, repeat: true }, '<div></div>', [], true],
   ['paste with nothing copied', { key: 'v', ctrlKey: true }, '<div></div>', ['paste'], false],
+  ['Ctrl+A on the canvas', { key: 'a', ctrlKey: true }, '<div></div>', [], true],
+  ['Ctrl+A in a field', { key: 'a', ctrlKey: true }, '<textarea></textarea>', [], false],
   ['Delete in a field', { key: 'Delete' }, '<textarea></textarea>', [], false],
   ['Escape with nothing to dismiss', { key: 'Escape' }, '<div></div>', ['dismiss'], false],
   ['Space on the canvas', { key: ' ' }, '<div></div>', ['pan'], true],

@@ -106,6 +106,8 @@ export function createCanvasKeyboardShortcuts(needs: KeyboardShortcutNeeds): Can
     if (!controller || liesIn(event.target, OWN_KEYS)) return
     if (event.key === 'Control') return controller.setControlZoomActive(true)
     const command = event.key === 'Escape' ? 'dismiss' : mapCanvasShortcut(event)
+    // The browser would select the texts around the canvas, and they would be copied in place of nodes.
+    if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'a') return event.preventDefault()
     if (!command) return
     const presses = command === 'enter-primary' || command === 'space-pan'
     if (presses && (liesIn(event.target, CONTROLS) || pressNodeElement(command, controller, event))) return

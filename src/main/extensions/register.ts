@@ -6,6 +6,11 @@ import type { Installation } from '#main/platform/installation.ts'
 import type { PageEvent, Registrar } from '#main/platform/requests/trusted-ipc.ts'
 import type { ShownCanvasNeeds } from '#main/storage/grants/shown-canvas.ts'
 import { createExtensionCanvasOwner } from './canvas/canvas-owner.ts'
+import { inspectImage } from './canvas/image-bytes.ts'
+import { createEditorClipboard } from './formats/editor-clipboard.ts'
+import { createEditorExports } from './formats/editor-exports.ts'
+import { createEditorFiles } from './formats/editor-files.ts'
+import { createFontCatalog } from './formats/font-catalog.ts'
 import { answerManagerRequest } from './manager-requests.ts'
 import { type BuiltInExtensionStore, createBuiltInExtensionStore } from './packages/built-in-store.ts'
 import type { ExtensionResources } from './packages/resources.ts'
@@ -40,6 +45,17 @@ export function registerExtensionIpc(needs: ExtensionNeeds): Extensions {
     results: createExtensionResults({ readPackage: (digest) => store.readPackage(digest) }),
     images: host.images,
     editorBrushes: createBrushLibrary({ parent: userDataPath }),
+    editorFiles: createEditorFiles({
+      pick: ({ sender }, options) => host.dialogs.openFiles({ ...options, parent: host.windows.ofPage(sender) }),
+    }),
+    editorExports: createEditorExports({
+      pick: ({ sender }, options) => host.dialogs.saveFile({ ...options, parent: host.windows.ofPage(sender) }),
+    }),
+    editorClipboard: createEditorClipboard({
+      clipboard: host.clipboard,
+      inspectImage: (bytes, pngOnly) => inspectImage(host.images, bytes, pngOnly),
+    }),
+    editorFonts: createFontCatalog(),
     resources: extensionResources,
     getStore: () => store,
     createOwner: (event, { rootGrantId }) => createExtensionCanvasOwner(needs, event, asText(rootGrantId)),

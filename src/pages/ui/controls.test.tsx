@@ -26,6 +26,18 @@ it('a dialog holds the focus and the keys, and gives the focus back', () => {
   expect(document.activeElement).toBe(button('打开'))
 })
 
+it('a dialog that a key closes still saves the field that was being typed in', () => {
+  const events: string[] = []
+  const save = () => events.push('saved')
+  render(
+    <Dialog title="额度" onClose={() => events.push('closed')}>
+      <input data-autofocus onBlur={save} />
+    </Dialog>,
+  )
+  press('Escape')
+  expect(events).toEqual(['saved', 'closed'])
+})
+
 it('a busy button can hold the focus, and neither acts nor submits its form', () => {
   const acted = vi.fn()
   render(

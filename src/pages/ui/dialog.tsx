@@ -32,7 +32,11 @@ export function Dialog(props: DialogProps) {
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
     // The canvas's shortcuts must not act behind the dialog.
     event.stopPropagation()
-    if (event.key === 'Escape' && !busy && !event.nativeEvent.isComposing) onClose?.()
+    if (event.key === 'Escape' && !busy && !event.nativeEvent.isComposing && onClose) {
+      // A field that saves when it is left is left now: once it is gone, it hears of nothing.
+      panel.current?.focus()
+      onClose()
+    }
     keepTabInside(event)
   }
 

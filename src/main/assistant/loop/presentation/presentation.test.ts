@@ -89,6 +89,18 @@ describe('the list of what a run does', () => {
     ])
   })
 
+  it.each([
+    [null, '等待你的确认 · 提交生成 镜头1'],
+    [{ decision: 'approve', at: 1 }, '正在提交生成 · 镜头1'],
+  ])('asks for an answer only until it is given: %o', async (decision, summary) => {
+    const journal = journalOf(['canvas_generate', {}, { status: 'confirmation-required' }])
+    const plan = { request: {}, confirmationSummary: { nodeTitle: '镜头1' } }
+    const generations = { version: 1, operations: { 'call-0': { plan, decision } }, events: [] }
+    const events = journal.events.filter(({ type }) => type !== 'tool-started')
+    const { activities } = await presentationOf({ version: events.length, events }, generations as never)
+    expect(describeActivity(activities.at(-1)!).summary).toBe(summary)
+  })
+
   it('never grows beyond what a page takes', async () => {
     const { activities } = await presentationOf(journalOf(...Array.from({ length: 80 }, (): Call => ['canvas_layout'])))
     expect(activities).toHaveLength(64)

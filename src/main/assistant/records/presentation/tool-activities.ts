@@ -95,7 +95,9 @@ export function describeCall(
   if (known?.result?.status === 'rejected') return ending('tool-rejected')
   if (known?.result || prepared.status === 'uncertain') return ending('tool-unconfirmed')
   if (isOver) return ending(known?.started ? 'tool-unconfirmed' : 'tool-stopped')
-  if (prepared.status === 'confirmation-required') return ending('waiting-confirmation')
+  // What was prepared keeps saying that it needs the user, also after he has agreed.
+  const isDecided = known?.started || generation?.decision
+  if (prepared.status === 'confirmation-required' && !isDecided) return ending('waiting-confirmation')
   const isTranscribing = running === 'transcribing'
   const stage = generation?.stage && !isTranscribing ? GENERATING[generation.stage.phase] : undefined
   return { phase: stage ?? running, label: title }

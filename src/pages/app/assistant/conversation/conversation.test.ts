@@ -1,8 +1,11 @@
 import { expect, it, vi } from 'vitest'
 import type { ProjectedMessage } from '#shared/bridge/assistant-projection.ts'
 import type { ReferenceAttachment } from '#shared/assistant/nodes/reference-attachments.ts'
+import { createOffer } from '#shared/assistant/runtime/execution-modes-v2.ts'
 import type { UndoAction } from '#shared/assistant/undo/types.ts'
+import { digest } from '#shared/kit/canonical-json.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
+import { DEFAULT_LIMITS } from '#shared/settings/task-spending.ts'
 import { CANVAS_SCOPE, createStandInRuntime, openThread, runProjection } from '../testing/stand-in-runtime.ts'
 import { createAssistant } from '../assistant.ts'
 import type { AssistantPlace } from './port.ts'
@@ -186,6 +189,20 @@ it.each([
   expect(draft().attachments).toHaveLength(isStored ? 0 : 1)
   expect(state().outbox).toBeNull()
   expect(state().problem).toMatch(problem)
+})
+
+it('a task spends no more than the limits that hold when it is sent', async () => {
+  const offerOf = (image: string) =>
+    createOffer(
+      { accountDigest: 'a'.repeat(64), maxGenerationRequests: 8, materialLimits: { ...DEFAULT_LIMITS, image } },
+      digest,
+    )
+  const { runtime, sending, sent } = showCanvas({ threads: { t1: openThread('t1') }, runs: {}, offer: offerOf('0') })
+  await settled(() => sending.modes.getSnapshot().offer, offerOf('0'))
+  runtime.change((current) => ({ ...current, offer: offerOf('5') }), 't1')
+  sending.type('画一片海')
+  await sending.send()
+  expect(sent('submit')).toMatchObject([{ executionMode: { materialLimits: { image: '5' } } }])
 })
 
 it('a refused message that is sent again unchanged stays the same message', async () => {

@@ -119,6 +119,8 @@ export function createSending(needs: SendingNeeds): Sending {
     const referenceAssets = referenceAssetsOf(attachments, place.describe)
     const { messageId, body, attachmentRefs } = message
     const scope = conversation.threadScope()
+    // The user may have changed his limits since they were read.
+    await refreshModes()
     const fields = {
       scope,
       sourceMessageId: messageId,

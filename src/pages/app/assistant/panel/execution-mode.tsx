@@ -1,5 +1,5 @@
 import { Check, ChevronDown, ShieldCheck, Zap } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { ExecutionModeOffer } from '#shared/assistant/runtime/execution-modes.ts'
 import { KINDS, type MaterialKind } from '#shared/settings/task-spending.ts'
 import { Button } from '#pages/ui/button.tsx'
@@ -35,6 +35,8 @@ export function ExecutionModeButton({ disabled }: { readonly disabled: boolean }
   const { taskSpending } = useStore(settings)
   /** The pressed button, while its menu is open. */
   const [trigger, setTrigger] = useState<HTMLElement | null>(null)
+  // The offer names the limits under which it was made.
+  useEffect(() => void assistant.sending.refreshModes(), [assistant, taskSpending])
   if (taskSpending.schema === 'assistant-material-limits-invalid') {
     return (
       <Button size="small" variant="quiet" className="chat-mode" data-broken onClick={openSettings}>

@@ -69,7 +69,8 @@ export function currentDoing(run: RunProjection, steps: readonly RunStep[]): str
   const note = run.mainPublicNotes?.findLast(({ current }) => current)?.text
   const media = run.mainMediaPreparations?.find(({ phase }) => phase === 'preparing')
   if (media) return `正在准备素材（${media.prepared}/${media.total}）`
-  const step = steps.findLast(({ state }) => state === 'running')
+  // Calls of one turn are carried out one after another: those behind the first only wait for it.
+  const step = steps[steps.findLastIndex(({ state }) => state !== 'running') + 1]
   return note || step?.summary || step?.title || '正在思考'
 }
 

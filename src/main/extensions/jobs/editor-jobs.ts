@@ -1,0 +1,154 @@
+import { createHash } from 'node:crypto'
+import { canonical, IMAGE_EDITOR_ID } from '#shared/extensions/contract.ts'
+import { cleanJob, MAX_MEMORY_BYTES } from '#shared/extensions/editor/clean-job.ts'
+import type { CleanedEditorJob, EditorJobResult } from '#shared/extensions/editor/jobs.ts'
+import { HEX64_PATTERN, matches } from '#shared/kit/records.ts'
+import type { Authorize, EditorJobOwner, EditorServices } from '../canvas/editor-services.ts'
+import { failJob } from './failures.ts'
+
+/** Runs one job, whose buffers are its own, until it is done or the signal ends it. */
+export type ProcessJob = (job: CleanedEditorJob, options: { readonly signal: AbortSignal }) => Promise<EditorJobResult>
+
+export interface EditorJobs extends NonNullable<EditorServices['editorJobs']> {
+  readonly reservedBytes: () => number
+}
+
+interface ActiveJob {
+  readonly requestId: string
+  readonly controller: AbortController
+  readonly work: Promise<EditorJobResult>
+}
+
+interface JobSession {
+  readonly extensionDigest: string
+  /** The newest that has been seen. */
+  revision: number
+  active: ActiveJob | null
+  /** By request id, the digest of every job that was admitted. */
+  readonly receipts: Map<string, string>
+}
+
+const MAX_SESSIONS = 16
+const MAX_RECEIPTS = 32
+const SESSION_ID = /^[0-9a-f]{48}$/
+const SESSION_GONE = '图片编辑会话已失效。'
+
+/** Recognises the repetition of a request. */
+function digestOf({ inputs, memoryBytes: _estimate, ...description }: CleanedEditorJob): string {
+  const hash = createHash('sha256').update(canonical(description), 'utf8')
+  for (const input of Object.values<ArrayBuffer | null>(inputs)) {
+    const length = Buffer.alloc(4)
+    length.writeUInt32BE(input?.byteLength ?? 0)
+    hash.update(length)
+    if (input) hash.update(new Uint8Array(input))
+  }
+  return hash.digest('hex')
+}
+
+function isOwner({ sessionId, extensionId, extensionDigest, hostApi }: EditorJobOwner): boolean {
+  return (
+    matches(sessionId, SESSION_ID) &&
+    extensionId === IMAGE_EDITOR_ID &&
+    matches(extensionDigest, HEX64_PATTERN) &&
+    hostApi === 3
+  )
+}
+
+/** One job at a time for each editing session, and all of them within one budget of memory. */
+export function createEditorJobs({
+  process,
+  maxMemoryBytes = MAX_MEMORY_BYTES,
+}: {
+  readonly process: ProcessJob
+  readonly maxMemoryBytes?: number
+}): EditorJobs {
+  const sessions = new Map<string, JobSession>()
+  let reserved = 0
+
+  function open(owner: EditorJobOwner): void {
+    if (!isOwner(owner)) failJob('OWNER', '图片编辑会话无效。')
+    const { sessionId, extensionDigest } = owner
+    const known = sessions.get(sessionId)
+    if (known && known.extensionDigest !== extensionDigest) failJob('OWNER', '图片编辑会话不一致。')
+    if (known) return
+    if (sessions.size >= MAX_SESSIONS) failJob('LIMIT', '打开的编辑会话过多。')
+    sessions.set(sessionId, {
+      extensionDigest,
+      revision: -1,
+      active: null,
+      receipts: new Map(),
+    })
+  }
+
+  /** The running job when this one repeats it; null when it may start. */
+  function findRunning(session: JobSession, job: CleanedEditorJob, digest: string): Promise<EditorJobResult> | null {
+    const { active, receipts, revision } = session
+    if (job.revision < revision) failJob('STALE', '编辑状态已变化。')
+    const receipt = receipts.get(job.requestId)
+    if (receipt !== undefined && receipt !== digest) failJob('IDENTITY', '图片处理请求不一致。')
+    if (active?.requestId === job.requestId) return active.work
+    if (receipt !== undefined) failJob('FINISHED', '这次图片处理已结束。')
+    if (active) failJob('BUSY', '请等待当前图片处理完成。')
+    if (reserved + job.memoryBytes > maxMemoryBytes) failJob('MEMORY_LIMIT', '图片处理内存暂不足。')
+    return null
+  }
+
+  function start(sessionId: string, session: JobSession, value: unknown, digest: string, authorize: Authorize) {
+    const job = cleanJob(value)
+    const { requestId, revision, memoryBytes } = job
+    const controller = new AbortController()
+    const { signal } = controller
+    session.revision = revision
+    session.receipts.set(requestId, digest)
+    if (session.receipts.size > MAX_RECEIPTS) session.receipts.delete(session.receipts.keys().next().value!)
+    reserved += memoryBytes
+
+    async function work(): Promise<EditorJobResult> {
+      try {
+        const result = await process(job, { signal })
+        const isAuthorized = authorize()
+        const isCurrent = sessions.get(sessionId) === session && session.revision === revision && !signal.aborted
+        return isCurrent && isAuthorized ? result : failJob('STALE', '编辑状态已变化，旧结果未应用。')
+      } finally {
+        reserved -= memoryBytes
+        if (session.active?.controller === controller) session.active = null
+      }
+    }
+    // Begins a moment later: by then it is the session's active job.
+    const running = Promise.resolve().then(work)
+    session.active = { requestId, controller, work: running }
+    return running
+  }
+
+  async function run(owner: EditorJobOwner, value: unknown, authorize: Authorize): Promise<EditorJobResult> {
+    if (!isOwner(owner) || typeof authorize !== 'function') failJob('OWNER', '图片编辑会话无效。')
+    const job = cleanJob(value, { copy: false })
+    const session = sessions.get(owner.sessionId)
+    if (session?.extensionDigest !== owner.extensionDigest || !authorize()) return failJob('OWNER', SESSION_GONE)
+    const digest = digestOf(job)
+    return findRunning(session, job, digest) ?? start(owner.sessionId, session, value, digest, authorize)
+  }
+
+  return Object.freeze<EditorJobs>({
+    open,
+    run,
+    close(sessionId) {
+      const session = sessions.get(sessionId)
+      sessions.delete(sessionId)
+      session?.active?.controller.abort()
+    },
+    cancel(sessionId, requestId) {
+      const session = sessions.get(sessionId)
+      if (session?.active?.requestId === requestId) session.active.controller.abort()
+    },
+    invalidate(sessionId, revision) {
+      const session = sessions.get(sessionId)
+      if (!session) return
+      if (!Number.isSafeInteger(revision) || revision < session.revision) failJob('STALE', '编辑状态已变化。')
+      if (revision === session.revision) return
+      session.revision = revision
+      session.active?.controller.abort()
+    },
+    reservedBytes: () => reserved,
+  })
+}

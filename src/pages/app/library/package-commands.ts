@@ -33,7 +33,7 @@ function chosenPath(answer: PackagePathAnswer): string | null {
 }
 
 const MOST_TOLD = 100
-const CHANGED_COPY = '上次复制到项目的画布之后又有变化，请打开项目核对。'
+const CHANGED_COPY = '上次复制画布时中断，项目中的文件之后又有变化，请打开项目核对。'
 const UNFINISHED_COPIES: Readonly<Record<string, string>> = {
   'recovery-required': '上次复制画布时中断，已经复制的素材留在项目中。请重新复制画布。',
 }
@@ -138,7 +138,8 @@ export function createPackageCommands(needs: PackageCommandNeeds) {
     for (const recovery of recoveries) {
       if (!recovery.ok) {
         const { recoveryId = '', locator, status } = recovery
-        if (locator?.storageKind !== 'personal') warnOnce(recoveryId, UNFINISHED_COPIES[status] ?? CHANGED_COPY)
+        // Where one is named, the canvas is listed, or has a notice of its own.
+        if (!locator) warnOnce(recoveryId, UNFINISHED_COPIES[status] ?? CHANGED_COPY)
       } else if (recovery.status === 'renderer-ack-required' && recovery.locator.storageKind === 'project') {
         offer(recovery)
       }

@@ -9,13 +9,13 @@ import { createCapabilityStore } from '../capabilities.ts'
 import { readPackageFile } from '../container/package-reader.ts'
 import { createExportCommitter } from '../transactions/export-commit.ts'
 import { removeLeftWork } from '../transactions/temporary-files.ts'
-import { createPackageWork } from '../work/package-work.ts'
+import { createPackageWork, type StartPackageWork } from '../work/package-work.ts'
 import { exportPackage } from './canvas-export.ts'
 import { safePackageTitle } from './package-title.ts'
 
 const FILE = 'a.kelpflow.json'
 
-function withCanvas(oldContent?: string) {
+function withCanvas(oldContent?: string, isSpoiled = false) {
   const folder = temporaryFolder()
   const [root, userDataPath] = [join(folder, 'canvas'), join(folder, 'user-data')]
   const filePath = join(root, 'a.png')
@@ -27,7 +27,16 @@ function withCanvas(oldContent?: string) {
   mkdirSync(dirname(target))
   if (oldContent) writeFileSync(target, oldContent)
 
-  const startWork = createPackageWork()
+  /** Spoils the package as soon as it stands in its place. */
+  const spoiling: StartPackageWork = (onProgress) => {
+    const work = createPackageWork()(onProgress)
+    const run = (name: string, ...args: unknown[]) => {
+      if (name === 'fileEvidence' && args[0] === target && textOf(target) !== oldContent) appendFileSync(target, 'x')
+      return Reflect.apply(work.run, null, [name, ...args]) as unknown
+    }
+    return { ...work, run: run as typeof work.run }
+  }
+  const startWork = isSpoiled ? spoiling : createPackageWork()
   const capabilities = createCapabilityStore()
   const start = () => createExportCommitter({ userDataPath, kind: 'export-commit', startWork })
   const outputCapabilityId = capabilities.issue({ kind: 'export-target', canonicalPath: target })
@@ -72,6 +81,13 @@ it.each([undefined, 'an old file'])(
     expect(seen).toEqual(new Set(['old', 'new']))
   },
 )
+
+it.each([undefined, 'an old file'])('a package that is spoiled in its place gives way to %j', async (old) => {
+  const { target, run, start } = withCanvas(old, true)
+  expect(await run()).toMatchObject({ ok: false, status: 'write-failed', error: '导出新目标内容发生变化。' })
+  expect(readdirSync(dirname(target)).map((name) => textOf(join(dirname(target), name)))).toEqual(old ? [old] : [])
+  expect(await start().recover()).toEqual([])
+})
 
 it('never replaces a file that another program put at the target meanwhile', async () => {
   const { target, run, start } = withCanvas()

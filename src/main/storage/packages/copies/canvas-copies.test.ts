@@ -208,7 +208,7 @@ describe('a copy into a project', () => {
     change(projectRoot, transactionId, join(projectRoot, `${locator.canvasId}.kelpflow.json`))
     const refused = { ok: false, status: 'blocked-evidence', recoveryId: transactionId, error }
     expect(await start().acknowledgeCopy(receipt)).toEqual(refused)
-    expect(await start().recoverTransactions()).toEqual([refused])
+    expect(await start().recoverTransactions()).toEqual([{ ...refused, locator }])
     expect(existsSync(getCentralLedgerPath(userDataPath, transactionId))).toBe(true)
   })
 

@@ -51,13 +51,17 @@ export interface WaitingCopy {
 
 export type CopyOutcome =
   | WaitingCopy
-  | Refusal
+  /** With the locator the project lists the canvas already, whatever became of it since. */
+  | (Refusal & { readonly locator?: CanvasLocator })
   | { readonly ok: true; readonly status: 'acknowledged-recovered'; readonly recoveryId: string }
 
 const NOT_SHOWABLE = '复制素材已准备但可见画布尚未提交，需要保留精确事务证据。'
 const MISMATCH = '渲染进程确认身份不匹配。'
 
-export function summaryOf({ workflow }: CopiedCanvas): WorkflowSummary {
+const locatorOf = ({ targetIdentity: { projectId, workflowId: canvasId } }: CopyRecord) =>
+  ({ storageKind: 'project', canvasId, projectId }) as const
+
+function summaryOf({ workflow }: CopiedCanvas): WorkflowSummary {
   const { id, title, fileName, updatedAt } = workflow
   return { id, title, fileName, updatedAt }
 }
@@ -89,8 +93,10 @@ export function createCopySettlement(needs: CopySettlementNeeds) {
       await registerProjectWorkflow(needs, work, { ...targetIdentity, rootPath, primaryDigest })
       writeCopyRecord(userDataPath, { ...record, phase: 'main-registered' })
     }
-    const { projectId, workflowId: canvasId } = targetIdentity
-    const locator = { storageKind: 'project', canvasId, projectId } as const
+    const locator = locatorOf(record)
+    if (!locator.projectId || !locator.canvasId) {
+      return refusal('blocked-evidence', '复制恢复身份不完整。', recoveryId)
+    }
     return {
       ok: true,
       status: 'renderer-ack-required',
@@ -156,7 +162,10 @@ export function createCopySettlement(needs: CopySettlementNeeds) {
       const outcomes: CopyOutcome[] = []
       const work = open.length > 0 ? startWork() : undefined
       for (const record of open) {
-        const blocked = (error: unknown) => refusal('blocked-evidence', errorMessage(error), record.transactionId)
+        const blocked = (error: unknown) => ({
+          ...refusal('blocked-evidence', errorMessage(error), record.transactionId),
+          ...(record.phase === 'main-registered' && { locator: locatorOf(record) }),
+        })
         outcomes.push(await settle(work!, record).catch(blocked))
       }
       await work?.end()

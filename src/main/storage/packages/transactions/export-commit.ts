@@ -4,6 +4,7 @@ import type { ExportReceipt, ExportRecovery } from '#shared/bridge/packages.ts'
 import { codedError, errorMessage } from '#shared/kit/errors.ts'
 import { codePointLength } from '#shared/kit/values.ts'
 import { openOrdinaryRenameWitness } from '#main/platform/files/owned-files.ts'
+import { assertOrdinaryAbsolutePath, type FileIdentity } from '#main/platform/files/owned-paths.ts'
 import { tryAcquireCanonicalObjects } from '#main/platform/files/file-gate.ts'
 import { linkStatusIfPresent } from '#main/platform/files/paths.ts'
 import { fsyncDirectory } from '#main/platform/files/scoped-directories.ts'
@@ -86,12 +87,13 @@ export function adjacentTransactionPath(targetPath: string, transactionId: strin
 const sameContent = (left: ContentFileIdentity | null, right: ContentFileIdentity | null) =>
   left !== null && left.sha256 === right?.sha256 && left.size === right.size
 
-function move(from: string, to: string): void {
+/** Answers who the file is now. */
+function move(from: string, to: string): FileIdentity {
   const witness = openOrdinaryRenameWitness(from)
   try {
     renameSync(from, to)
     fsyncDirectory(dirname(to))
-    witness.verifyAt(to)
+    return witness.verifyAt(to)
   } finally {
     witness.close()
   }
@@ -117,6 +119,7 @@ export function createExportCommitter({ userDataPath, kind, startWork }: ExportC
     const lease = tryAcquireCanonicalObjects([finalPath], 'portable-export')
     if (!lease) throw new Error(TARGET_BUSY)
     let record: ExportRecord
+    let placed: FileIdentity
     try {
       if (rollbackPath && linkStatusIfPresent(rollbackPath)) throw new Error('导出回滚路径已经存在。')
       record = write({ ...common, updatedAt: 0, targetPathHash: '', phase: 'prepared' }, 'prepared')
@@ -125,11 +128,16 @@ export function createExportCommitter({ userDataPath, kind, startWork }: ExportC
         move(finalPath, rollbackPath)
         record = write(record, 'old-moved')
       }
-      move(tempPath, finalPath)
+      placed = move(tempPath, finalPath)
     } finally {
       lease.release()
     }
-    if (!sameContent(await identityAt(work, finalPath), written)) throw new Error('导出新目标内容发生变化。')
+    if (!sameContent(await identityAt(work, finalPath), written)) {
+      // Still the file that was written here, but no package any more: the old one comes back.
+      const { dev, ino } = assertOrdinaryAbsolutePath(finalPath).identity
+      if (dev === placed.dev && ino === placed.ino) removeExactFile(finalPath)
+      throw new Error('导出新目标内容发生变化。')
+    }
     write(record, 'committed-awaiting-renderer')
   }
 

@@ -11,6 +11,8 @@ import { createEditorClipboard } from './formats/editor-clipboard.ts'
 import { createEditorExports } from './formats/editor-exports.ts'
 import { createEditorFiles } from './formats/editor-files.ts'
 import { createFontCatalog } from './formats/font-catalog.ts'
+import { createEditorJobs } from './jobs/editor-jobs.ts'
+import { createWorkerProcess } from './jobs/process-in-worker.ts'
 import { answerManagerRequest } from './manager-requests.ts'
 import { type BuiltInExtensionStore, createBuiltInExtensionStore } from './packages/built-in-store.ts'
 import type { ExtensionResources } from './packages/resources.ts'
@@ -44,6 +46,7 @@ export function registerExtensionIpc(needs: ExtensionNeeds): Extensions {
   const runtime = createExtensionSessions({
     results: createExtensionResults({ readPackage: (digest) => store.readPackage(digest) }),
     images: host.images,
+    editorJobs: createEditorJobs({ process: createWorkerProcess() }),
     editorBrushes: createBrushLibrary({ parent: userDataPath }),
     editorFiles: createEditorFiles({
       pick: ({ sender }, options) => host.dialogs.openFiles({ ...options, parent: host.windows.ofPage(sender) }),

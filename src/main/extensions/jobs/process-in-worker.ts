@@ -1,0 +1,89 @@
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { Worker } from 'node:worker_threads'
+import { outputSizeOf } from '#shared/extensions/editor/clean-job.ts'
+import type { CleanedEditorJob, EditorJobResult, Size } from '#shared/extensions/editor/jobs.ts'
+import { isOneOf } from '#shared/kit/values.ts'
+import { asRecord } from '#shared/kit/values.ts'
+import type { ProcessJob } from './editor-jobs.ts'
+import { jobFailure } from './failures.ts'
+
+export const BUILT_PIXEL_WORKER = join(dirname(fileURLToPath(import.meta.url)), 'pixel-worker.worker.js')
+
+const TIME_LIMIT_MS = 60_000
+const MAX_HEAP_MB = 128
+/** What a worker may report as its own reason. */
+const REPORTED = [
+  'WORK_LIMIT',
+  'NO_DONOR',
+  'MODEL_MISSING',
+  'MODEL_INVALID',
+  'RUNTIME_UNAVAILABLE',
+  'SEGMENTATION_FAILED',
+].map((suffix) => `EDITOR_JOB_${suffix}`)
+
+const unfinished = (suffix: string) => jobFailure(suffix, '图片处理未完成。')
+
+/** The worker's answer as the job's result, or the failure that it stands for. */
+function judge(answer: unknown, job: CleanedEditorJob, expected: Size): EditorJobResult | Error {
+  const { ok, requestId, revision, width, height, bytes, code } = asRecord(answer)
+  const isOfJob = requestId === job.requestId && revision === job.revision
+  if (ok === false && isOfJob) {
+    return unfinished(isOneOf(code, REPORTED) ? code.slice('EDITOR_JOB_'.length) : 'PROCESSING_FAILED')
+  }
+  const isWhole =
+    ok === true &&
+    isOfJob &&
+    width === expected.width &&
+    height === expected.height &&
+    bytes instanceof ArrayBuffer &&
+    bytes.byteLength === expected.width * expected.height * 4
+  return isWhole
+    ? { requestId: job.requestId, revision: job.revision, ...expected, bytes }
+    : unfinished('RESULT_INVALID')
+}
+
+export interface WorkerTerms {
+  readonly workerPath?: string
+  readonly timeoutMs?: number
+}
+
+/** A fresh thread for the job, gone before its outcome is told. */
+export const createWorkerProcess =
+  ({ workerPath = BUILT_PIXEL_WORKER, timeoutMs = TIME_LIMIT_MS }: WorkerTerms = {}): ProcessJob =>
+  async (job, { signal }) => {
+    const canceled = () => jobFailure('CANCELED', '图片处理已取消。')
+    if (signal.aborted) throw canceled()
+    const expected = outputSizeOf(job)
+    const worker = new Worker(workerPath, {
+      env: {},
+      resourceLimits: { maxOldGenerationSizeMb: MAX_HEAP_MB },
+    })
+    let stopWaiting = () => {}
+    const outcome = await new Promise<EditorJobResult | Error>((resolve) => {
+      const onAbort = () => resolve(canceled())
+      const timer = setTimeout(() => resolve(unfinished('TIMEOUT')), timeoutMs)
+      signal.addEventListener('abort', onAbort)
+      stopWaiting = () => {
+        clearTimeout(timer)
+        signal.removeEventListener('abort', onAbort)
+      }
+      worker.once('error', () => resolve(unfinished('PROCESSING_FAILED')))
+      worker.once('exit', () => resolve(unfinished('PROCESSING_FAILED')))
+      worker.once('message', (answer) => resolve(judge(answer, job, expected)))
+      const buffers = Object.values<ArrayBuffer | null>(job.inputs).filter((input) => input !== null)
+      try {
+        worker.postMessage(job, buffers)
+      } catch {
+        resolve(unfinished('PROCESSING_FAILED'))
+      }
+    })
+    stopWaiting()
+    const isGone = await worker.terminate().then(
+      () => true,
+      () => false,
+    )
+    if (outcome instanceof Error) throw outcome
+    if (!isGone) throw jobFailure('TERMINATION_FAILED', '图片处理未能结束。')
+    return outcome
+  }

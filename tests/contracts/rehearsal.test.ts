@@ -19,7 +19,7 @@ const shownOf = ({ nodes, edges, groups }: CanvasDraft): Shown => [
 
 describe('a request that the rehearsal model understands', () => {
   it.each<[string, string, Shown]>([
-    ['画布上有什么', '2 个节点和 0 条连接', [['A sea.'], 0, 0]],
+    ['画布上有什么', '2 个节点和 0 条连接：「Sea」、「图片1」', [['A sea.'], 0, 0]],
     ['写一段文字：一片湖。', '已经写在画布上', [['A sea.', '一片湖。'], 0, 0]],
     ['在「Sea」后面追加： Calm.', '已经追加', [['A sea.Calm.'], 0, 0]],
     ['把「Sea」里的“sea”换成“lake”', '已经替换', [['A lake.'], 0, 0]],
@@ -34,6 +34,15 @@ describe('a request that the rehearsal model understands', () => {
     expect(await settled()).toBe('succeeded')
     expect((await messages()).at(-1)).toContain(answer)
     expect(shownOf(saves.at(-1)!)).toEqual(shown)
+  })
+
+  it('finds an imported file under the name that the canvas shows', async () => {
+    const photo = testNode('material', 'photo', {
+      data: { kind: 'image', fileName: '灯塔.png', filePath: '/灯塔.png' },
+    })
+    const { begin, saves } = await connectGenerating(testDraft({ nodes: [photo] }))
+    await (await begin('用「灯塔.png」做视频：推进')).settled()
+    expect(saves.at(-1)!.edges).toMatchObject([{ source: 'photo' }])
   })
 
   it('generates pictures, and videos and speech from them, each for the price that the user takes', async () => {

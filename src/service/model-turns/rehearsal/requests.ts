@@ -30,14 +30,23 @@ interface FoundNode extends UnknownRecord {
 }
 
 const MAX_GENERATIONS = 8
+const MAX_FOUND = 32
 const QUOTED = /[「“"『《]([^」”"』》]+)[」”"』》]/g
 const ATTACHED = /^(?:用户提供的(?:图片|视频|音频)：(.+)|用户指定的文字节点定位：\{.*?"title":"(.*?)"\})/
 
-/** The node with that title; without one the selected node, or the only one. */
+/** As the canvas shows it: an imported file without a name of its own by its file name. */
+const nameOf = ({ kind, summary, title }: UnknownRecord): string =>
+  (kind === 'material' && asText(summary)) || asText(title)
+
+const isCalled = (name: string | undefined) => (node: UnknownRecord) => node.title === name || nameOf(node) === name
+
+/** The node with that name; without one the selected node, or the only one. Imported files count as media. */
 function* find(title: string | undefined, kind: string, word: string): Asking<FoundNode> {
-  const [found] = yield* ask(`先查看画布上的${word}。`, ['canvas_find_nodes', { kind, ...(title && { query: title }) }])
-  const nodes = asList(found!.nodes) as readonly FoundNode[]
-  const named = nodes.filter((node) => node.title === title)
+  const [kinds, filter] = kind === 'text' ? [[kind], { kind }] : [[kind, 'material'], { limit: MAX_FOUND }]
+  const search = { ...filter, ...(title && { query: title }) }
+  const [found] = yield* ask(`先查看画布上的${word}。`, ['canvas_find_nodes', search])
+  const nodes = (asList(found!.nodes) as readonly FoundNode[]).filter((node) => kinds.includes(asText(node.kind)))
+  const named = nodes.filter(isCalled(title))
   const node =
     named[0] ?? nodes.find(({ selected }) => selected === true) ?? (nodes.length === 1 ? nodes[0] : undefined)
   if (!node)
@@ -53,11 +62,16 @@ function bodyOr({ body }: Request, example: string): string {
 const refOf = (created: UnknownRecord | undefined): string => asText(created?.nodeRef)
 
 function* describe(): Recipe {
-  const [overview] = yield* ask('先查看画布上有什么。', ['canvas_read_graph', { kind: 'overview' }])
+  const [overview, found] = yield* ask(
+    '先查看画布上有什么。',
+    ['canvas_read_graph', { kind: 'overview' }],
+    ['canvas_find_nodes', { limit: MAX_FOUND }],
+  )
   const { nodeCount, edgeCount } = overview as Readonly<Record<string, number>>
   if (!nodeCount) return '画布上还没有节点。'
-  const names = asList(overview!.nodes).map((node) => `「${asText(asRecord(node).name)}」`)
-  return `画布上有 ${nodeCount} 个节点和 ${edgeCount} 条连接：${names.join('、')}。`
+  const names = asList(found!.nodes).map((node) => `「${nameOf(asRecord(node))}」`)
+  const more = names.length < nodeCount ? '等' : ''
+  return `画布上有 ${nodeCount} 个节点和 ${edgeCount} 条连接：${names.join('、')}${more}。`
 }
 
 function* writeText(request: Request): Recipe {
@@ -72,7 +86,9 @@ function* generate(thought: string, calls: readonly Call[]): Asking<string> {
   const made = answers.filter(({ value }) => value.state === 'generated').length
   if (made === answers.length) return `已生成 ${made} 个素材，并保存在画布上。`
   const reason = answers.find(({ value }) => value.state !== 'generated')!
-  const why = asText(reason.value.reason) || (reason.value.state ? '生成没有成功。' : reason.text)
+  // The last sentence of a refusal by the user is meant for the model.
+  const told = reason.text.startsWith('用户没有同意') ? '你没有同意生成。' : reason.text
+  const why = asText(reason.value.reason) || (reason.value.state ? '生成没有成功。' : told)
   return `生成了 ${made} 个素材，其余没有完成：${why}`
 }
 
@@ -91,8 +107,9 @@ function* generateDrafts(): Recipe {
 }
 
 function* makeVideo({ titles, body }: Request): Recipe {
-  const { nodeRef: sourceRef, title } = yield* find(titles[0], 'image', '图片')
-  const content = body || `让「${title}」动起来，镜头缓慢推进。`
+  const source = yield* find(titles[0], 'image', '图片')
+  const { nodeRef: sourceRef } = source
+  const content = body || `让「${nameOf(source)}」动起来，镜头缓慢推进。`
   const [video] = yield* ask('先准备一个视频节点。', ['canvas_create_draft', { kind: 'video', content }])
   const targetRef = refOf(video)
   yield* ask('把图片安排为视频的参考。', ['canvas_connect', { operation: 'connect', sourceRef, targetRef }])
@@ -137,9 +154,7 @@ function* findAll(titles: readonly string[]): Asking<readonly string[]> {
   const calls = titles.map((query): Call => ['canvas_find_nodes', { query }])
   const answers = yield* ask('先查看要处理的节点。', ...calls)
   return answers.map(({ nodes }, index) => {
-    const node = asList(nodes)
-      .map(asRecord)
-      .find(({ title }) => title === titles[index])
+    const node = asList(nodes).map(asRecord).find(isCalled(titles[index]))
     if (!node) throw new Stuck(`画布上没有找到「${titles[index]}」。`)
     return refOf(node)
   })

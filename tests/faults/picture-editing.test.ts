@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { expect, it } from 'vitest'
@@ -88,7 +88,7 @@ function madeOn(canvas: ShownCanvas): DraftNodeOf<'material'>[] {
   return nodes.filter(({ id }) => id.startsWith('extension-result-')) as DraftNodeOf<'material'>[]
 }
 
-it('a picture is edited by an installed extension, and goes on with its layers after a restart', async () => {
+it('a picture is edited by an installed extension, and goes on with its layers in a renamed folder', async () => {
   const { app, canvas, original, edited, save } = await setUp()
   const editor = await (await imageEditorOf(app, canvas))('sea')
   expect(Buffer.from(editor.session.input.image.bytes)).toEqual(original)
@@ -98,6 +98,8 @@ it('a picture is edited by an installed extension, and goes on with its layers a
   expect(readFileSync(made!.data.filePath!)).toEqual(edited)
 
   await app.quit()
+  const { rootPath } = canvas.identity
+  renameSync(rootPath, `${rootPath}-新`)
   await app.launch()
   const reopened = await openCanvas(app, canvas.title())
   const again = await (await imageEditorOf(app, reopened))(made!.id)

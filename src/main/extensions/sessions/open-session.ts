@@ -70,6 +70,9 @@ async function readPicture(
 ): Promise<Subject> {
   const { bytes, selection } = await owner.readImage(nodeId)
   editableType(bytes)
+  const sourceSha256 = await sha256InTurns(bytes)
+  // Found out at saving only, it would cost the user the whole edit.
+  if (!['', sourceSha256].includes(selection.expectedSha256)) refuse('原图片已变化，请核对后重新打开。')
   const { edit } = selection
   const { manifest } = identity.pkg
   const editable = isOwnEdit(edit, manifest)
@@ -77,7 +80,6 @@ async function readPicture(
     : null
   // A second edit goes on from what the first began with, or the first one's changes would be applied twice.
   const baseBytes = editable?.bytes ?? bytes
-  const sourceSha256 = await sha256InTurns(bytes)
   const edited = { ...identity, nodeId, selection, sourceSha256, baseBytes, baseMime: editableType(baseBytes) }
   return { edited, editable, bounds: null, recover: false, staged: null }
 }

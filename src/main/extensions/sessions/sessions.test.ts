@@ -154,6 +154,7 @@ describe('an extension session', () => {
     ['a locked picture', { data: { locked: true } }, '请先解锁图片及其编组。'],
     ['a picture of a locked group', { groups: [{ locked: true, nodeIds: ['picture'] }] }, '请先解锁图片及其编组。'],
     ['an address', { data: { filePath: 'https://a.example/b.png' } }, '请先将图片保存到当前画布，再使用扩展编辑。'],
+    ['other bytes than recorded', { data: { contentSha256: 'a'.repeat(64) } }, '原图片已变化，请核对后重新打开。'],
     ['a video', { data: { kind: 'video' } }, '请选择一张可用图片。'],
   ])('does not open on %s', async (_, options, error) => {
     const { open } = await setUp(options)

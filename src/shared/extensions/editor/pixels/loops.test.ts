@@ -237,9 +237,10 @@ test('a shadow on the floor starts at the foot, as high as it is stretched', () 
 test('a photographed drawing is freed from its paper, but not from what was painted black', () => {
   const isLine = (y: number) => y > 40 && y < 44
   const isBlack = (x: number, y: number) => x > 120 && y > 90
+  const isSheet = (x: number) => x < 238
   const sheet = painted(240, 160, (x, y) => {
     const light = (250 - x * 0.5) * (isBlack(x, y) ? 0.08 : isLine(y) ? 0.4 : 1)
-    return [light, light * 0.95, light * 0.8, 255]
+    return isSheet(x) ? [light, light * 0.95, light * 0.8, 255] : [0, 0, 0, 0]
   })
   const size = { width: 240, height: 160, radius: 16, strength: 1 }
   const clean = runLoop(sketchLoop(sheet, { kind: 'clean', ...size }))

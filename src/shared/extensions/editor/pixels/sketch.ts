@@ -53,15 +53,15 @@ function paperPasses({ data, width, height }: Pixels, paper: readonly Plane[], f
   const collect = eachRow(paper[0]!.height, (row) => {
     for (const [channel, plane] of paper.entries()) {
       for (let cell = 0; cell < plane.width; cell++) {
-        let [sum, count] = [0, 0]
+        let [sum, weight] = [0, 0]
         for (let y = row * factor; y < Math.min(height, (row + 1) * factor); y++) {
           const end = (y * width + Math.min(width, (cell + 1) * factor)) * 4
           for (let at = (y * width + cell * factor) * 4; at < end; at += 4) {
-            sum += 255 + ((data[at + channel]! - 255) * data[at + 3]!) / 255
-            count++
+            sum += data[at + channel]! * data[at + 3]!
+            weight += data[at + 3]!
           }
         }
-        plane.data[row * plane.width + cell] = sum / count
+        plane.data[row * plane.width + cell] = weight === 0 ? 0 : sum / weight
       }
     }
   })
@@ -93,12 +93,13 @@ function paperPasses({ data, width, height }: Pixels, paper: readonly Plane[], f
   return passes
 }
 
-/** The value that only a tenth of the cells exceed. */
+/** The value that only a tenth of the cells exceed, not counting empty ones. */
 function usualPaper({ data }: Plane): number {
   const counts = new Uint32Array(256)
   for (const value of data) counts[Math.floor(value)]!++
+  const enough = (data.length - counts[0]!) / 10
   let value = 255
-  for (let above = counts[255]!; above < data.length / 10 && value > 0; above += counts[value]!) value--
+  for (let above = counts[255]!; above < enough && value > 0; above += counts[value]!) value--
   return Math.max(1, value)
 }
 

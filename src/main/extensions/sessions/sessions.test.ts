@@ -169,6 +169,12 @@ describe('an extension session', () => {
     expect((await open()).answer).toEqual(saying('这张图片的格式或尺寸暂不支持编辑。'))
   })
 
+  it('opens the largest picture that an edit may have made, though no service would take it', async () => {
+    const { open, filePath } = await setUp()
+    writeFileSync(filePath, Buffer.concat([PICTURE!, Buffer.alloc(33_554_432 - PICTURE!.length)]))
+    expect((await open()).answer.ok).toBe(true)
+  })
+
   it('belongs to its page, its canvas and its time', async () => {
     const { open, openPage, ask, clock, page, showOther, sessions } = await setUp()
     const { session, send } = await open()

@@ -1,15 +1,26 @@
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import sharp from 'sharp'
 import { expect, it } from 'vitest'
+import { NODE_TYPES } from '#shared/canvas/constants.ts'
 import type { CanvasDraftNode } from '#shared/canvas/types.ts'
 import { type Application, startApplication } from '../support/application.ts'
-import { createNode, readSavedCanvas, untilCanvas } from '../support/canvas.ts'
-import { FIRST_PATH, SPOKEN_TEXT, studioOf } from '../support/studio.ts'
+import { createNode, placeOfNode, readSavedCanvas, untilCanvas } from '../support/canvas.ts'
+import { FIRST_PATH, SPOKEN_TEXT, studioOf, V2_PATH } from '../support/studio.ts'
+import { until } from '../support/until.ts'
 import { addProject, canvasShown, personalParent, register, untilSaved } from '../support/user.ts'
 
 const start = () => startApplication({ serviceOptions: ['--task-ms', '0'] })
 const filesOf = (nodes: readonly CanvasDraftNode[]) =>
   nodes.flatMap(({ data }) => ('generatedAsset' in data && data.generatedAsset ? [data.generatedAsset] : []))
+
+/** An empty node is of one colour. */
+async function showsPicture(app: Application, node: CanvasDraftNode): Promise<boolean> {
+  const { x, y, width, height } = await placeOfNode(app, node)
+  const clip = { x: x + width / 4, y: y + height / 4, width: width / 2, height: height / 2 }
+  const { channels } = await sharp(await app.page.screenshot({ clip })).stats()
+  return channels.some(({ stdev }) => stdev > 10)
+}
 
 async function exportShownCanvas(app: Application, target: string): Promise<void> {
   await app.page.locator('.workflow-item[aria-current]').click({ button: 'right' })
@@ -24,12 +35,12 @@ it('a canvas of generated pictures, video and speech is handed to somebody who g
   const app = await start()
   await register(app)
   const folder = await addProject(app)
-  const { make } = studioOf(app, folder, FIRST_PATH)
-  const first = await make(FIRST_PATH.picture, '雪山下的湖')
-  const second = await make(FIRST_PATH.picture, '同一片湖，黄昏', first)
-  await make(FIRST_PATH.videoFromFrame, '镜头缓缓推近湖面', second)
-  const speech = await make(FIRST_PATH.speech, SPOKEN_TEXT)
-  await make(FIRST_PATH.transcript(0), '', speech)
+  const [studio, newStudio] = [studioOf(app, folder, FIRST_PATH), studioOf(app, folder, V2_PATH)]
+  const first = await studio.make(FIRST_PATH.picture, '雪山下的湖')
+  const second = await newStudio.make(V2_PATH.picture, '同一片湖，黄昏', first)
+  await studio.make(FIRST_PATH.videoFromFrame, '镜头缓缓推近湖面', second)
+  const speech = await newStudio.make(V2_PATH.speech, SPOKEN_TEXT)
+  await studio.make(FIRST_PATH.transcript(0), '', speech)
   await untilCanvas(folder, ({ nodes }) => nodes.some(({ data }) => data.kind === 'text' && data.text !== ''))
   await createNode(app, folder, '表格')
   await untilSaved(app)
@@ -63,9 +74,13 @@ it('a canvas of generated pictures, video and speech is handed to somebody who g
   )
   expect(filesOf(nodes).map((asset) => readFileSync(asset.path))).toEqual(contents)
 
-  const studio = studioOf(other, root, FIRST_PATH)
-  await studio.make(FIRST_PATH.picture, '夜里的湖', first)
-  expect(await studio.referencesSent()).toEqual([expect.stringMatching(/^image/)])
   await other.page.getByRole('button', { name: '显示全部' }).click()
+  for (const node of nodes.filter(({ type }) => type === NODE_TYPES.image)) {
+    await until(`the picture of ${node.id}`, () => showsPicture(other, node))
+  }
   await other.screenshot('package-imported')
+
+  const otherStudio = studioOf(other, root, FIRST_PATH)
+  await otherStudio.make(FIRST_PATH.picture, '夜里的湖', first)
+  expect(await otherStudio.referencesSent()).toEqual([expect.stringMatching(/^image/)])
 })

@@ -122,7 +122,8 @@ export function createPortableCrossOwnershipCopy(needs: CanvasCopyNeeds) {
     writeCopyRecord(userDataPath, { ...record, phase: 'assets-committed' }, { primaryDigest: '' })
     const written = [filePath, backupPath, backupVerificationPath(backupPath)]
     for (const path of [...written, getRootAnchorPath(finalPath, transactionId)]) removeExactFile(path)
-    updateProjectFile(finalPath)
+    // Every later save refreshes it.
+    ignoringFailure(() => updateProjectFile(finalPath))
   }
 
   async function commitCanvas({ work, assembly }: Snapshot, prepared: CopyRecord, folder: string) {

@@ -75,7 +75,7 @@ it('an extension is installed from a file, edits a picture, is updated, taken ba
   await frame.getByRole('button', { name: '变成黑白' }).click()
   await page.getByText('有未保存的修改').waitFor()
   await app.screenshot('extension-open')
-  await page.getByRole('button', { name: '关闭黑白' }).click()
+  await page.getByRole('button', { name: '返回画布' }).click()
   await app.screenshot('extension-question')
   await page
     .getByRole('dialog', { name: '放弃未保存的修改？' })

@@ -23,7 +23,8 @@ export interface Wire {
 export function createWire(base64: Base64): Wire {
   const LONG_TEXT = 32_768
   const TEXT_PIECE = 160_000
-  const BYTES_PIECE = 720_000
+  // The browser takes longer texts several times slower, and in one go.
+  const BYTES_PIECE = 90_000
   const LARGE_BYTES = 2_000_000
   const MAX_COPIED_BYTES = 8_000_000
   const { stringify, parse } = JSON

@@ -1,7 +1,7 @@
-import { ImageDown, X } from 'lucide-react'
+import { ArrowLeft, ImageDown } from 'lucide-react'
 import { type KeyboardEvent, type RefObject, useEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
-import { Button, IconButton } from '#pages/ui/button.tsx'
+import { Button } from '#pages/ui/button.tsx'
 import { IGNORE_CANVAS_GESTURE } from '#pages/ui/class-names.ts'
 import { Dialog } from '#pages/ui/dialog.tsx'
 import { keepTabInside, takeFocus, wrapFocus } from '#pages/ui/focus.ts'
@@ -81,6 +81,9 @@ function SurfaceHeader({ session, displayContext, connection, state }: EditorSur
   const place = [projectTitle, canvasTitle].filter(Boolean).join(' / ')
   return (
     <header>
+      <Button variant="quiet" icon={ArrowLeft} disabled={state.busy} onClick={connection.requestClose}>
+        返回画布
+      </Button>
       <strong>{session.title}</strong>
       <h2 className="ui-ellipsis">{imageTitle}</h2>
       {place && <span className="ui-ellipsis">{place}</span>}
@@ -88,7 +91,6 @@ function SurfaceHeader({ session, displayContext, connection, state }: EditorSur
         {state.busy ? <Waiting>正在处理…</Waiting> : savingText(state)}
       </small>
       {timeLeft && !session.recover && <em role="status">{timeLeft}</em>}
-      <IconButton icon={X} label={`关闭${session.title}`} disabled={state.busy} onClick={connection.requestClose} />
     </header>
   )
 }

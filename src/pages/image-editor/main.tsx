@@ -9,7 +9,7 @@ import { EditorPage } from './editor-page.tsx'
 import { createEditor } from './editor/create-editor.ts'
 import { connect, type EditorPort } from './frame/port.ts'
 import { openDesign } from './saving/open-design.ts'
-import { SaveDialogs } from './saving/save-dialogs.tsx'
+import { ResumedSave, SaveDialogs } from './saving/save-dialogs.tsx'
 import { createSaver } from './saving/saver.ts'
 import { createTools } from './tools.ts'
 import '../ui/base.css'
@@ -44,13 +44,8 @@ async function open(port: EditorPort, input: ExtensionInput): Promise<void> {
   // For the developer's console, and for what no panel does yet.
   if (import.meta.env.DEV) Object.assign(globalThis, { editor })
   if (input.resume) {
-    root.render(
-      <div className="editor-waiting">
-        <Waiting>正在完成上次的保存</Waiting>
-        <SaveDialogs editor={editor} saver={saver} />
-      </div>,
-    )
-    await saver.resume()
+    void saver.resume()
+    root.render(<ResumedSave editor={editor} saver={saver} close={port.close} />)
     return
   }
   root.render(

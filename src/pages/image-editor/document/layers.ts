@@ -38,6 +38,13 @@ export function findLayer(layers: readonly Layer[], id: string | null): Layer | 
   return null
 }
 
+/** How deep groups may lie in each other: a saved design holds no more. */
+export const MOST_DEPTH = 15
+
+export function depthOf(layers: readonly Layer[]): number {
+  return Math.max(0, ...layers.map((layer) => (layer.kind === 'group' ? 1 + depthOf(layer.layers) : 0)))
+}
+
 /** From the outermost group to the layer itself; empty when there is no such layer. */
 export function pathTo(layers: readonly Layer[], id: string): readonly Layer[] {
   for (const layer of layers) {

@@ -17,6 +17,7 @@ import { inTurns } from '../document/turns.ts'
 import type { EditorDocument, Layer, Mask, PixelLayer, Place, Raster, Size } from '../document/types.ts'
 import { CANCELED, type EditorPort } from '../frame/port.ts'
 import { activeAdjustments, isPointwise } from './adjustments.ts'
+import { createLatest } from './latest.ts'
 import { blendOf, clippingRuns, isDissolved } from './painter.ts'
 
 export type PlacedRaster = Place & { readonly raster: Raster }
@@ -44,7 +45,7 @@ const bufferOf = (pixels: Uint8Array): ArrayBuffer => pixels.buffer as ArrayBuff
 
 export function createRendering({ compute }: Pick<EditorPort, 'compute'>): Rendering {
   /** The last results by layer, as long as nothing that they came from has changed. */
-  const known = new Map<string, { readonly from: readonly unknown[]; readonly result: Resolved }>()
+  const known = createLatest<{ readonly from: readonly unknown[]; readonly result: Resolved }>()
 
   async function adjusted(layer: PixelLayer, signal?: AbortSignal): Promise<Raster> {
     let { raster } = layer

@@ -9,6 +9,7 @@ import { maskValues } from '../document/masks.ts'
 import { emptyRaster, writingRaster } from '../document/raster.ts'
 import type { LayerAdjustment, Mask, PixelLayer, Raster } from '../document/types.ts'
 import { activeAdjustments, isPointwise, shrunkAdjustment } from './adjustments.ts'
+import { createLatest } from './latest.ts'
 import type { Look } from './painter.ts'
 import { reducing } from './reduced.ts'
 import type { PixelChange } from './tile-pictures.ts'
@@ -37,7 +38,7 @@ export interface Looks {
 
 export function createLooks(invalidate: () => void): Looks {
   const changes = new WeakMap<readonly LayerAdjustment[], PixelChange>()
-  const copies = new Map<string, Copies>()
+  const copies = createLatest<Copies>()
   let isDisposed = false
 
   function changeBy(adjustments: readonly LayerAdjustment[], active: readonly LayerAdjustment[]): PixelChange {

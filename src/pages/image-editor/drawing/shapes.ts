@@ -9,6 +9,7 @@ import { combined, isAffine, scaling, translation } from '../document/geometry.t
 import { boundsOfPixels } from '../document/layers.ts'
 import { emptyRaster, writingRaster } from '../document/raster.ts'
 import type { PixelLayer, Place, Raster } from '../document/types.ts'
+import { createLatest } from './latest.ts'
 import { inTurnsWhile, reducedLayer, reducedMask } from './looks.ts'
 
 const REST_MS = 200
@@ -33,7 +34,7 @@ export interface Shapes {
 }
 
 export function createShapes(invalidate: () => void): Shapes {
-  const shapes = new Map<string, Known>()
+  const shapes = createLatest<Known>(24, ({ timer }) => clearTimeout(timer))
 
   async function draw(layer: PixelLayer, level: number, known: Known): Promise<void> {
     const finished = inTurnsWhile(() => shapes.get(layer.id) === known)
@@ -77,9 +78,6 @@ export function createShapes(invalidate: () => void): Shapes {
       if (isZoomed) known.shape = before!.shape
       return known.shape
     },
-    dispose() {
-      for (const { timer } of shapes.values()) clearTimeout(timer)
-      shapes.clear()
-    },
+    dispose: shapes.clear,
   })
 }

@@ -8,11 +8,15 @@ import {
   addLayers,
   boundsOfLayer,
   copyOfLayer,
+  depthOf,
+  type DropPlace,
   eachLayer,
   emptyLayer,
   findLayer,
   isLocked,
   layerGroup,
+  MOST_DEPTH,
+  moveLayer,
   pathTo,
   pixelLayer,
   removeLayer,
@@ -81,8 +85,19 @@ export function deleteLayer(editor: Editor, id: string): void {
   })
 }
 
+/** Refuses what would put groups too deep into each other. */
+function arrange(editor: Editor, label: string, change: (scene: Scene) => Scene): void {
+  if (depthOf(change(editor.state.getSnapshot()).document.layers) > MOST_DEPTH) {
+    editor.say(`组最多嵌套${MOST_DEPTH}层。`)
+  } else editor.change(label, change)
+}
+
+export function dropLayer(editor: Editor, id: string, place: DropPlace): void {
+  arrange(editor, '移动图层', (scene) => ({ ...scene, document: moveLayer(scene.document, id, place) }))
+}
+
 export function groupLayer(editor: Editor, id: string): void {
-  editor.change('编组', (scene) => {
+  arrange(editor, '编组', (scene) => {
     const name = layerNumber(scene.document.layers, '组')
     let group: Layer | null = null
     const document = replaceLayer(scene.document, id, (layer) => {

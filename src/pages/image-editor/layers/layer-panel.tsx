@@ -21,7 +21,7 @@ import { Select, TextInput } from '../../ui/field.tsx'
 import { Menu, type MenuItem } from '../../ui/menu.tsx'
 import { useStore } from '../../ui/use-store.ts'
 import { Slider } from '../controls/slider.tsx'
-import { type DropPlace, findLayer, moveLayer, updateLayer } from '../document/layers.ts'
+import { type DropPlace, findLayer, updateLayer } from '../document/layers.ts'
 import type { Layer } from '../document/types.ts'
 import type { Editor } from '../editor/types.ts'
 import { BLEND_NAMES } from './blend-names.ts'
@@ -30,6 +30,7 @@ import {
   addMask,
   applyMask,
   deleteLayer,
+  dropLayer,
   duplicateLayer,
   groupLayer,
   invertMask,
@@ -241,8 +242,7 @@ const LayerRow = memo(function LayerRow(props: RowProps) {
     const dragged = event.dataTransfer.getData(DRAG_TYPE)
     setSide(null)
     if (!dragged || dragged === id) return
-    const place = { [sideAt(event)]: id } as unknown as DropPlace
-    editor.change('移动图层', (scene) => ({ ...scene, document: moveLayer(scene.document, dragged, place) }))
+    dropLayer(editor, dragged, { [sideAt(event)]: id } as unknown as DropPlace)
   }
 
   return (

@@ -17,7 +17,7 @@ import {
   text,
   union,
 } from '#shared/kit/records.ts'
-import { eachLayer } from '../document/layers.ts'
+import { eachLayer, MOST_DEPTH } from '../document/layers.ts'
 import type {
   Artboard,
   EditorDocument,
@@ -35,7 +35,6 @@ import { damaged as fail } from './damaged.ts'
 import type { PackedDesign } from './packed-pixels.ts'
 
 const VERSION = 2
-const MOST_DEPTH = 16
 const PLACE = { min: -10_000_000, max: 10_000_000 }
 const BYTE = { min: 0, max: 255 }
 const ID = /^[A-Za-z0-9-]{1,80}$/

@@ -13,7 +13,7 @@ interface Submission {
 }
 
 export type SavingPhase =
-  | { readonly kind: 'editing' | 'choosing' | 'sending' }
+  | { readonly kind: 'editing' | 'choosing' | 'preparing' | 'sending' }
   | { readonly kind: 'failed'; readonly sentence: string; readonly submission: Submission }
 
 export interface SaverNeeds {
@@ -32,7 +32,9 @@ export interface Saver {
   readonly sendAgain: () => Promise<void>
   /** Writes the pictures that could not be saved to files. */
   readonly exportPictures: () => Promise<void>
-  readonly continueEditing: () => void
+  /** Back to the design; where it may not be edited, the editor closes. */
+  readonly leave: () => void
+  readonly canEdit: boolean
   /** Finishes a save that was broken off: its artboards are drawn anew, and nothing is edited. */
   readonly resume: () => Promise<void>
 }
@@ -57,7 +59,7 @@ export function createSaver({ editor, port, base, input }: SaverNeeds): Saver {
   }
 
   async function saveArtboards(artboards: readonly Artboard[], requestId = newRequestId()): Promise<void> {
-    phase.set(EDITING)
+    phase.set({ kind: 'preparing' })
     let prepared: PreparedDesign | null = null
     await editor.run('正在准备保存', async (signal) => {
       const { document } = editor.state.getSnapshot()
@@ -65,6 +67,7 @@ export function createSaver({ editor, port, base, input }: SaverNeeds): Saver {
       if (editor.state.getSnapshot().document !== document) throw new Error('画面在准备保存时有改动，请再保存一次。')
     })
     if (prepared) await send({ requestId, prepared })
+    else phase.set(EDITING)
   }
 
   function submission(): Submission | null {
@@ -98,7 +101,8 @@ export function createSaver({ editor, port, base, input }: SaverNeeds): Saver {
         }
       }
     },
-    continueEditing: () => phase.set(EDITING),
+    leave: () => (input.resume ? port.close() : phase.set(EDITING)),
+    canEdit: !input.resume,
     async resume() {
       const { requestId, artboards } = input.resume!
       const known = editor.state.getSnapshot().document.artboards

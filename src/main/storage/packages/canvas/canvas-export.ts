@@ -149,7 +149,8 @@ export async function exportPackage(
       'copying',
       sizes.reduce((sum, size) => sum + size, 0),
     )
-    const written = await work.run('writePackage', tempPath, manifestFor(request, assembly, canvasPaths.length))
+    const manifest = manifestFor(request, assembly, canvasPaths.length)
+    const written = await work.run('writePackage', tempPath, manifest, assembly.referencedPaths)
     work.enter('checking', 0)
     const verifyTarget = () => void capabilities.verifyConsumed(chosen)
     await committer.commit(work, { transactionId, tempPath, finalPath, written, verifyTarget })

@@ -48,6 +48,13 @@ function checkMaterial(declared: ReferencedPaths, material: ReadonlyMap<string, 
   return [...declared.keys()].sort(ordinalCompare)
 }
 
+/** For a package that is about to be written: no import could read one that fails here. */
+export function validatePackagedFiles(referencedPaths: ReferencedPaths, manifest: PortablePackageManifest): void {
+  if (manifest.kind === 'canvas') {
+    checkMaterial(referencedPaths, entriesByPath(manifest, [manifest.entry.workflowPath]))
+  } else validatePortableProjectClosurePaths(referencedPaths, manifest, manifest.entry.workflowPaths)
+}
+
 /** Each answers the paths that are referenced. */
 export function validatePortableClosure(
   payload: unknown,

@@ -8,9 +8,12 @@ import { prettyJson } from '#main/platform/files/scoped-files.ts'
 import { writeTextExclusive } from '#main/platform/files/text-files.ts'
 import { strictReadWorkflowFile } from '../../projects/canvases/canvas-file.ts'
 import { inspectMainDiskRunEvidence, type RunState } from '../../references/run-preflight.ts'
+import { declaredReferences, type ReferencedPaths } from '../closure/package-check.ts'
 import { createClosureCollector, nameInPackage } from '../closure/reference-closure.ts'
+import { mergePortableReferenceKind } from '../closure/reference-locations.ts'
 import { LIMITS, type PackageKind, type PortableFrameSource, sha256 } from '../container/manifest.ts'
 import type { OnBytes } from '../container/package-writer.ts'
+import { readPackagedCanvas } from './canvas-staging.ts'
 
 // Turns the canvases of an owner into the entries of a package. Their texts were copied when they were read, so that
 // the owner is free while large files are hashed.
@@ -44,6 +47,8 @@ export interface AssemblyRequest {
 export interface Assembly {
   readonly frames: readonly PortableFrameSource[]
   readonly titles: readonly string[]
+  /** As an import will find them. */
+  readonly referencedPaths: ReferencedPaths
 }
 
 function stageCanvas(assemblyRoot: string, clone: MutableRecord, entryPath: string): PortableFrameSource {
@@ -83,10 +88,19 @@ export function assembleCanvases(request: AssemblyRequest, onBytes: OnBytes): As
     ...portableControlledActionValidators,
   })
   mkdirSync(join(assemblyRoot, 'workflows'), { recursive: true })
+  const referencedPaths = new Map<string, string>()
+  /** Whoever receives the canvas has to be able to read it. */
+  function noteReferences(clone: MutableRecord): void {
+    const travelled = readPackagedCanvas(Buffer.from(JSON.stringify(clone)))
+    for (const [path, strongest] of declaredReferences([travelled])) {
+      referencedPaths.set(path, mergePortableReferenceKind(referencedPaths.get(path), strongest))
+    }
+  }
   const canvases = canvasPaths.map((path, index) =>
     naming(path, () => {
       const clone = collector.add(JSON.parse(readFileSync(path, 'utf8')))
       const { id, title } = nameInPackage(clone, index + 1)
+      noteReferences(clone)
       const entryPath = `workflows/${kind === 'canvas' ? 'canvas' : id}.json`
       return { title, frame: stageCanvas(assemblyRoot, clone, entryPath) }
     }),
@@ -102,5 +116,6 @@ export function assembleCanvases(request: AssemblyRequest, onBytes: OnBytes): As
   if (kind === 'project' && files.some(({ path }) => path.length + IMPORT_PATH_GROWTH > MAX_PATH)) {
     throw fileError('PORTABLE_PATH_LIMIT_EXCEEDED')
   }
-  return { frames: [...canvases.map(({ frame }) => frame), ...files], titles: canvases.map(({ title }) => title) }
+  const frames = [...canvases.map(({ frame }) => frame), ...files]
+  return { frames, titles: canvases.map(({ title }) => title), referencedPaths }
 }

@@ -1,4 +1,5 @@
 import { type ContentFileIdentity, stableFileIdentity } from '#main/platform/files/stable-reads.ts'
+import { type ReferencedPaths, validatePackagedFiles } from '../closure/package-check.ts'
 import { createManifest, type ManifestRequest } from '../container/manifest.ts'
 import { assertFreeSpace, writtenPackageSize } from '../container/package-size.ts'
 import { readPackageFile } from '../container/package-reader.ts'
@@ -21,8 +22,14 @@ function packageEvidence(path: string): PackageFileEvidence {
   return { ...stableFileIdentity(path), packageId }
 }
 
-function writePackage(tempPath: string, request: ManifestRequest, onBytes: OnBytes): PackageFileEvidence {
+function writePackage(
+  tempPath: string,
+  request: ManifestRequest,
+  referencedPaths: ReferencedPaths,
+  onBytes: OnBytes,
+): PackageFileEvidence {
   const manifest = createManifest(request)
+  validatePackagedFiles(referencedPaths, manifest)
   assertFreeSpace(tempPath, String(writtenPackageSize(manifest)))
   writePackageFile(tempPath, manifest, request.entries, onBytes)
   return packageEvidence(tempPath)
@@ -49,8 +56,8 @@ export const PACKAGE_JOBS = Object.freeze({
     stageProjectPackage(request, onBytes),
   assembleCanvases: (onBytes: OnBytes, request: Parameters<typeof assembleCanvases>[0]) =>
     assembleCanvases(request, onBytes),
-  writePackage: (onBytes: OnBytes, tempPath: string, request: ManifestRequest) =>
-    writePackage(tempPath, request, onBytes),
+  writePackage: (onBytes: OnBytes, tempPath: string, request: ManifestRequest, referencedPaths: ReferencedPaths) =>
+    writePackage(tempPath, request, referencedPaths, onBytes),
   stageCanvasPackage: (onBytes: OnBytes, request: Parameters<typeof stageCanvasPackage>[0]) =>
     stageCanvasPackage(request, onBytes),
 })

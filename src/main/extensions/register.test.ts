@@ -18,7 +18,7 @@ it('lets the user install an extension from a file, switch it off and go back', 
   registerExtensionIpc({
     ...world,
     host: host as never,
-    installation: { root: base } as never,
+    installation: { root: base, resourcesFolder: base } as never,
     extensionResources: {} as never,
     trust: TEST_TRUST,
     activeWindowForEvent: () => null,

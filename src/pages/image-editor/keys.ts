@@ -1,10 +1,16 @@
-import { clearSelection, deleteLayer, duplicateLayer, fillSelection, groupLayer } from './layers/commands.ts'
+import {
+  clearSelection,
+  deleteLayer,
+  duplicateLayer,
+  fillSelection,
+  groupLayer,
+  paperOfDocument,
+} from './layers/commands.ts'
 import type { EditorCore } from './editor/create-editor.ts'
 import type { EditorTool } from './editor/types.ts'
 import { centreOf, fittedTo, nextScale, zoomedAt } from './drawing/view.ts'
 import { invertedMask, maskOf } from './document/masks.ts'
 import { filledMask } from './document/raster.ts'
-import { paperOf } from './stage/stage.tsx'
 
 export interface KeyNeeds {
   readonly editor: EditorCore
@@ -19,7 +25,8 @@ export function zoomTo(editor: EditorCore, scale: number): void {
   editor.view.set(zoomedAt(view, scale, centreOf(view)))
 }
 
-export const fit = (editor: EditorCore): void => editor.view.set(fittedTo(editor.view.getSnapshot(), paperOf(editor)))
+export const fit = (editor: EditorCore): void =>
+  editor.view.set(fittedTo(editor.view.getSnapshot(), paperOfDocument(editor.state.getSnapshot().document)))
 
 export const zoomStep = (editor: EditorCore, direction: 1 | -1): void =>
   zoomTo(editor, nextScale(editor.view.getSnapshot().scale, direction))

@@ -1,3 +1,4 @@
+import { rgbaOf } from '#shared/extensions/editor/pixels/colors.ts'
 import { clamp } from '#shared/kit/values.ts'
 
 /** Hue from 0 to 360, the others from 0 to 1. */
@@ -15,13 +16,8 @@ const hexOf = (byte: number): string =>
 export const hexColor = (red: number, green: number, blue: number): string =>
   `#${hexOf(red)}${hexOf(green)}${hexOf(blue)}`
 
-export function bytesOfColor(color: string): [number, number, number] {
-  const value = Number.parseInt(color.slice(1, 7), 16)
-  return [(value >> 16) & 255, (value >> 8) & 255, value & 255]
-}
-
 export function toHsv(color: string): Hsv {
-  const [red, green, blue] = bytesOfColor(color)
+  const [red, green, blue] = rgbaOf(color)
   const most = Math.max(red, green, blue)
   const span = most - Math.min(red, green, blue)
   const turn =

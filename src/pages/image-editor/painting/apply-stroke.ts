@@ -1,4 +1,5 @@
 import { MAX_PIXELS } from '#shared/extensions/editor/parameters/rules.ts'
+import { rgbaOf } from '#shared/extensions/editor/pixels/colors.ts'
 import { type Box, boxAround, cornersOf, intersection, inverted, moved, project, union } from '../document/geometry.ts'
 import { layerWithRoom } from '../document/layers.ts'
 import { boundsOfMask, maskValues } from '../document/masks.ts'
@@ -18,11 +19,6 @@ export interface StrokeInk {
 
 /** How much of the ink reaches each pixel of a part of the raster, from 0 to 1. */
 type InkOf = (box: Box) => Float32Array
-
-export const colorBytes = (color: string): [number, number, number] => {
-  const value = Number.parseInt(color.slice(1, 7), 16)
-  return [(value >> 16) & 255, (value >> 8) & 255, value & 255]
-}
 
 /** From the raster's pixels to the document's. */
 function inkOver(
@@ -72,7 +68,7 @@ function inkOver(
 }
 
 function inkPixels(data: Uint8Array, covered: Float32Array, { acts, color }: StrokeInk): void {
-  const [red, green, blue] = colorBytes(color)
+  const [red, green, blue] = rgbaOf(color)
   for (let index = 0; index < covered.length; index++) {
     const ink = covered[index]!
     if (ink === 0) continue

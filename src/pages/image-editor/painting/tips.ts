@@ -1,5 +1,6 @@
 // The shape that a brush presses onto the picture.
 
+import { decodeTip } from '#shared/extensions/editor/parameters/brushes.ts'
 import type { BrushSettings, BrushTip } from '#shared/extensions/editor/parameters/types.ts'
 import { clamp } from '#shared/kit/values.ts'
 
@@ -28,10 +29,6 @@ const DISTANCES: Record<Exclude<BrushTip['kind'], 'image'>, (x: number, y: numbe
     const across = Math.cos(turned) * edgeY - Math.sin(turned) * edgeX
     return (radius * across) / (tipX * edgeY - tipY * edgeX)
   },
-}
-
-export function decodeAlpha(text: string): Uint8Array {
-  return Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0))
 }
 
 export function encodeAlpha(alpha: Uint8Array): string {
@@ -64,7 +61,7 @@ export function stampOf({ tip, hardness, angle }: BrushSettings, size: number, x
   const alpha = new Uint8Array(side * side)
   const turn = (-angle * Math.PI) / 180
   const [cos, sin] = [Math.cos(turn), Math.sin(turn)]
-  const image = tip.kind === 'image' ? decodeAlpha(tip.alpha) : null
+  const image = tip.kind === 'image' ? decodeTip(tip.alpha) : null
   const distanceOf = tip.kind === 'image' ? null : DISTANCES[tip.kind]
   // The edge is at least a pixel wide, so that it has no steps.
   const soft = Math.max(1 / radius, 1 - hardness)

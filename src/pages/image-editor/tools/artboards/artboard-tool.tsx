@@ -1,4 +1,5 @@
 import { Crop, Plus, Trash2 } from 'lucide-react'
+import { MAX_PIXELS, MAX_SIDE } from '#shared/extensions/editor/parameters/rules.ts'
 import { clamp } from '#shared/kit/values.ts'
 import { Button, IconButton } from '../../../ui/button.tsx'
 import { TextInput } from '../../../ui/field.tsx'
@@ -11,8 +12,6 @@ import { type EditorView, stagePoint } from '../../drawing/view.ts'
 import type { Editor, EditorTool, ToolPointer, ToolProps } from '../../editor/types.ts'
 
 const MOST_ARTBOARDS = 16
-const MOST_SIDE = 16_384
-const MOST_PIXELS = 25_165_824
 const GAP = 80
 const REACH = 10
 
@@ -36,8 +35,8 @@ const pointOf = ({ x, y, width, height }: Box, [across, down]: Grip): Point => (
 
 /** Whole pixels, and never more than a picture may have. */
 function allowed({ x, y, width, height }: Box): Box {
-  const columns = clamp(Math.round(width), 1, MOST_SIDE)
-  const rows = clamp(Math.round(height), 1, Math.min(MOST_SIDE, Math.floor(MOST_PIXELS / columns)))
+  const columns = clamp(Math.round(width), 1, MAX_SIDE)
+  const rows = clamp(Math.round(height), 1, Math.min(MAX_SIDE, Math.floor(MAX_PIXELS / columns)))
   return { x: Math.round(x), y: Math.round(y), width: columns, height: rows }
 }
 
@@ -163,8 +162,8 @@ function ArtboardPanel({ editor }: ToolProps) {
         ))}
       </ul>
       <div className="editor-row">
-        <NumberField label="宽" value={chosen.width} min={1} max={MOST_SIDE} onChange={(width) => set({ width })} />
-        <NumberField label="高" value={chosen.height} min={1} max={MOST_SIDE} onChange={(height) => set({ height })} />
+        <NumberField label="宽" value={chosen.width} min={1} max={MAX_SIDE} onChange={(width) => set({ width })} />
+        <NumberField label="高" value={chosen.height} min={1} max={MAX_SIDE} onChange={(height) => set({ height })} />
       </div>
       <Button
         icon={Plus}

@@ -215,7 +215,9 @@ export function replaceIfSame(
     const [lowest, ...others] = sources
     const cleared = others.reduce((rest, layer) => removeLayer(rest, layer.id), scene.document)
     const next = replaceLayer(cleared, lowest!.id, () => (result ? [result] : []))
-    return { ...scene, document: next, layerId: result?.id ?? scene.layerId, onMask: false }
+    // A mask that was filled stays the one that is worked on.
+    const onMask = scene.onMask && scene.layerId === result?.id && result.mask !== null
+    return { ...scene, document: next, layerId: result?.id ?? scene.layerId, onMask }
   })
   return true
 }

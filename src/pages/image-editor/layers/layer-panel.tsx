@@ -81,6 +81,22 @@ export function LayerPanel({ editor }: PanelProps) {
       </ul>
       <footer>
         <IconButton
+          icon={CornerLeftDown}
+          label="剪贴到下方图层"
+          size="small"
+          disabled={!layer}
+          aria-pressed={layer?.clipping ?? false}
+          onClick={() => setLayer(editor, '剪贴', layer!.id, { clipping: !layer!.clipping })}
+        />
+        <IconButton
+          icon={Lock}
+          label="锁定图层"
+          size="small"
+          disabled={!layer}
+          aria-pressed={layer?.locked ?? false}
+          onClick={() => setLayer(editor, layer!.locked ? '解锁' : '锁定', layer!.id, { locked: !layer!.locked })}
+        />
+        <IconButton
           icon={SquareDashed}
           label={layer?.mask ? '反转蒙版' : '添加蒙版'}
           size="small"

@@ -6,6 +6,7 @@ import { asRecord } from '#shared/kit/values.ts'
 import { RUN_ROOT } from '#shared/models/protocols/run-v2/replies.ts'
 import { DEFAULT_LIMITS } from '#shared/settings/task-spending.ts'
 import { generationEditor } from '#main/assistant/records/generation/editor.ts'
+import { readMainActivities } from '#main/assistant/loop/presentation/main-presentation.ts'
 import type { HarnessTaskRuntimeOptions } from '#main/assistant/loop/runtime/task-runtime.ts'
 import { until } from '../support/until.ts'
 import { generationNode } from '#shared/generation/requests/testing.ts'
@@ -50,6 +51,20 @@ describe('a picture that the assistant generates', () => {
     expect(runStatus).toBe('done')
     expect(existsSync(String(asRecord(generatedAsset).path))).toBe(true)
     expect(creates()).toBe(1)
+  })
+
+  it('is shown as being made while it is made', async () => {
+    const { settled, offered, decide, readRun, service, store, tasks } = await askForPicture()
+    await settled()
+    let phase: string | undefined
+    tasks.subscribeProgress(async () => {
+      phase = (await readMainActivities(store.runStore as never, await readRun()))!.at(-1)!.phase
+    })
+    service.addFault({ ...CREATE, kind: 'hold-task' })
+    await decide((await offered()).confirmationId, 'approve')
+    await until('the word for it', () => phase === 'generating' && service.requests(POLL).length > 0)
+    service.release()
+    expect(await settled()).toBe('succeeded')
   })
 
   it('is not begun when the user declines, and the model hears it', async () => {

@@ -154,6 +154,7 @@ export function createRunTools(needs: RunToolsNeeds, input: RunToolsInput): Buil
     sourceReader,
     resolveNode: reading.resolvers.resolveNode,
     addReference,
+    notify: input.notify,
   })
   const tools = assembleCanvasTools(registryRevision, [...built, generation])
 

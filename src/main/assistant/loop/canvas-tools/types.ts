@@ -106,6 +106,8 @@ export interface RunToolsInput {
   readonly page?: MessageEvent
   /** Whether the run is live: not ended, not stopped, not settled. */
   readonly isActive: () => Promise<boolean>
+  /** Called when a tool has come on by itself. */
+  readonly notify?: () => void
 }
 
 export interface Retirement {

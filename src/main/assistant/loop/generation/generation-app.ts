@@ -43,7 +43,7 @@ export interface GenerationAppNeeds
 }
 
 export type RunGenerationNeeds = Pick<GenerationDomainNeeds, 'scope' | 'broker' | 'canvasDomain'> &
-  Pick<GenerationToolNeeds, 'sourceReader' | 'resolveNode' | 'addReference'>
+  Pick<GenerationToolNeeds, 'sourceReader' | 'resolveNode' | 'addReference' | 'notify'>
 
 export interface GenerationApp {
   /** For the runs that may choose only among the pictures that the service runs. */

@@ -14,12 +14,14 @@ export interface ToolJournalNeeds {
   readonly scope: RunScope
   readonly clock: () => number
   readonly addReference: (reference: ExecutionReference) => Promise<unknown>
+  /** Whoever shows the run hears of each step. */
+  readonly notify?: () => void
 }
 
 export type ToolJournal = ReturnType<typeof createToolJournal>
 
 /** What the generation tool writes of its run, one after another. The same event is written once. */
-export function createToolJournal({ runStore, scope, clock, addReference }: ToolJournalNeeds) {
+export function createToolJournal({ runStore, scope, clock, addReference, notify }: ToolJournalNeeds) {
   const inTurn = createQueue()
   const read = async (): Promise<MainGenerationState> => (await runStore.readHarnessGenerations({ scope })).state
 
@@ -30,7 +32,9 @@ export function createToolJournal({ runStore, scope, clock, addReference }: Tool
         const stored = storeDrafts(event)
         if (held.events.includes(stored.eventJson)) return held
         const input = { scope, expectedVersion: held.version, now: clock(), ...stored }
-        return (await runStore.appendHarnessGeneration(input)).state
+        const { state } = await runStore.appendHarnessGeneration(input)
+        notify?.()
+        return state
       }),
     )
 

@@ -26,6 +26,7 @@ export interface GenerationToolNeeds extends Pick<OfferNeeds, 'scope' | 'sourceR
   readonly domain: HarnessGenerationDomain
   readonly clock: () => number
   readonly addReference: (reference: ExecutionReference) => Promise<unknown>
+  readonly notify?: () => void
 }
 
 export interface GenerationTool

@@ -264,6 +264,8 @@ export function createMainOwnedHarness(options: HarnessKernelOptions): HarnessKe
   async function execute(task: Task, tool: HarnessTool, call: HarnessToolCall, prepared: ReadyPreparation) {
     await policy.beforeExecute({ taskId: task.id, call, prepared })
     await task.journal.append('tool-started', { callId: call.id, prepared })
+    // Making a video takes minutes, in which the page would go on showing what was done before.
+    tell(Object.freeze({ taskId: task.id, type: 'tool-started' }))
     return recordResult(task, call.id, () => tool.execute(inputFor(task, call, prepared)))
   }
 

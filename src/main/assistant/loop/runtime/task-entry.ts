@@ -88,6 +88,7 @@ export async function createTaskEntry(needs: EntryNeeds, terms: EntryTerms): Pro
   const policy = harnessRegistryPolicy(revision)
   const owner = runtimeStore.captureRunStorageOwner(scope)
   try {
+    const tell = () => notify(scope)
     const readRun = async () => (await owner.run(() => runStore.getRun({ scope }))) ?? failTask('RUN_MISSING')
     const isActive = async () => {
       const { terminal, stopIntent } = await readRun()
@@ -98,6 +99,7 @@ export async function createTaskEntry(needs: EntryNeeds, terms: EntryTerms): Pro
       registryRevision: revision,
       mediaCapability: cleanModelTurnMediaCapability(selection.processInput, selection.capability),
       isActive,
+      notify: tell,
     })
     const budgetOwner = createHarnessModelBudgetOwner({
       runtimeStore,
@@ -110,7 +112,6 @@ export async function createTaskEntry(needs: EntryNeeds, terms: EntryTerms): Pro
       generationBudget,
       initialContext,
     })
-    const tell = () => notify(scope)
     const shown = { runtimeStore, scope, selection, clock, notify: tell }
     const media =
       selection.processInput &&

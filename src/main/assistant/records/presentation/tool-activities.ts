@@ -42,6 +42,7 @@ const GENERATING: Partial<Record<GenerationPhase, ActivityPhase>> = {
   dispatched: 'generating',
   accepted: 'generating',
   materialized: 'saving',
+  verified: 'saving',
 }
 
 function stepsOf({ name, args }: HarnessToolCall, plan: UnknownRecord): Steps {

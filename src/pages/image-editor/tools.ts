@@ -1,4 +1,5 @@
 import type { EditorTool } from './editor/types.ts'
+import { createAdjustTool } from './tools/adjust/adjust-tool.tsx'
 import { createArtboardTool } from './tools/artboards/artboard-tool.tsx'
 import { createBrushTool } from './tools/paint/brush-tool.tsx'
 import { createEyedropperTool } from './tools/paint/eyedropper-tool.tsx'
@@ -15,4 +16,5 @@ export const createTools = (): readonly EditorTool[] => [
   createBrushTool('paint'),
   createBrushTool('erase'),
   createEyedropperTool(),
+  createAdjustTool(),
 ]

@@ -3,14 +3,22 @@
 import type { Pixels } from '#shared/extensions/editor/pixels/loop.ts'
 import { type Box, boxAround, cornersOf, moved, project, union } from './geometry.ts'
 import { emptyRaster, grownRaster, rasterFrom } from './raster.ts'
-import type { EditorDocument, Layer, LayerGroup, PixelLayer, Place, Raster, Size } from './types.ts'
+import type { EditorDocument, Layer, LayerGroup, Mask, PixelLayer, Place, Raster, Size } from './types.ts'
 
 export const newId = (): string => crypto.randomUUID()
 
-const PLAIN = { opacity: 1, visible: true, locked: false, clipping: false, mask: null, blend: 'source-over' } as const
+const PLAIN = {
+  opacity: 1,
+  visible: true,
+  locked: false,
+  clipping: false,
+  adjustments: [],
+  mask: null,
+  blend: 'source-over',
+} as const
 
 export function pixelLayer(name: string, raster: Raster, { left, top }: Place): PixelLayer {
-  const content = { raster, left, top, projection: null, adjustments: [], shadow: null, drawnFrom: null }
+  const content = { raster, left, top, projection: null, shadow: null, drawnFrom: null }
   return Object.freeze({ kind: 'pixels', id: newId(), name, ...PLAIN, ...content })
 }
 
@@ -152,22 +160,21 @@ export function boundsOfLayer(layer: Layer): Box | null {
 
 export function movedLayer(layer: Layer, x: number, y: number): Layer {
   if (layer.kind === 'pixels') return Object.freeze({ ...layer, left: layer.left + x, top: layer.top + y })
-  const mask = layer.mask && { ...layer.mask, left: layer.mask.left + x, top: layer.mask.top + y }
-  return Object.freeze({ ...layer, mask, layers: layer.layers.map((inner) => movedLayer(inner, x, y)) })
+  return withMovedMasks({ ...layer, layers: layer.layers.map((inner) => movedLayer(inner, x, y)) }, x, y)
+}
+
+/** Moves the layer's mask and those of its adjustments. */
+export function withMovedMasks<Kind extends Layer>(layer: Kind, x: number, y: number): Kind {
+  const shift = (mask: Mask): Mask => Object.freeze({ ...mask, left: mask.left + x, top: mask.top + y })
+  const adjustments = layer.adjustments.some(({ mask }) => mask)
+    ? layer.adjustments.map((each) => (each.mask ? { ...each, mask: shift(each.mask) } : each))
+    : layer.adjustments
+  return Object.freeze<Kind>({ ...layer, adjustments, mask: layer.mask && shift(layer.mask) })
 }
 
 /** Makes room for painting beyond the layer's edges. `box` counts from the layer's corner; the picture stays in place. */
 export function layerWithRoom(layer: PixelLayer, box: Box): PixelLayer {
   const { raster, left, top } = grownRaster(layer.raster, box)
   if (raster === layer.raster) return layer
-  const shift = <Placed extends Place>(placed: Placed): Placed =>
-    Object.freeze({ ...placed, left: placed.left + left, top: placed.top + top })
-  return Object.freeze({
-    ...layer,
-    raster,
-    left: layer.left - left,
-    top: layer.top - top,
-    mask: layer.mask && shift(layer.mask),
-    adjustments: layer.adjustments.map((each) => (each.mask ? { ...each, mask: shift(each.mask) } : each)),
-  })
+  return withMovedMasks({ ...layer, raster, left: layer.left - left, top: layer.top - top }, left, top)
 }

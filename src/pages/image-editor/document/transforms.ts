@@ -11,6 +11,7 @@ import {
   wholeShift,
   type Box,
 } from './geometry.ts'
+import { withMovedMasks } from './layers.ts'
 import type { Layer, PixelLayer, Projection } from './types.ts'
 
 export type Quad = readonly [Point, Point, Point, Point]
@@ -37,9 +38,8 @@ export function quadOfLayer(layer: Layer): Quad | null {
 export function transformedLayer(layer: Layer, change: Projection): Layer {
   if (layer.kind === 'group') {
     const shift = wholeShift(change)
-    const mask = layer.mask &&
-      shift && { ...layer.mask, left: layer.mask.left + shift.x, top: layer.mask.top + shift.y }
-    return Object.freeze({ ...layer, mask, layers: layer.layers.map((inner) => transformedLayer(inner, change)) })
+    const next = { ...layer, layers: layer.layers.map((inner) => transformedLayer(inner, change)) }
+    return shift ? withMovedMasks(next, shift.x, shift.y) : Object.freeze(next)
   }
   const whole = combined(change, layerToDocument(layer))
   const shift = wholeShift(whole)
@@ -56,4 +56,5 @@ function scaledToOne(projection: Projection): Projection {
 
 /** A mask of a group has no projection of its own: it can be moved, not turned. */
 export const canOnlyMove = (layer: Layer): boolean =>
-  layer.kind === 'group' && (layer.mask !== null || layer.layers.some(canOnlyMove))
+  layer.kind === 'group' &&
+  (layer.mask !== null || layer.adjustments.some(({ mask }) => mask) || layer.layers.some(canOnlyMove))

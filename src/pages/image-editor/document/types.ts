@@ -46,7 +46,7 @@ export interface LayerAdjustment {
   readonly id: string
   readonly adjustment: ToneAdjustment
   readonly enabled: boolean
-  /** Limits it to a part of the layer. */
+  /** Limits it to a part of the layer. Placed like the layer's own mask. */
   readonly mask: Mask | null
 }
 
@@ -85,6 +85,8 @@ interface LayerBase {
   readonly locked: boolean
   /** Shows only where the next layer below that does not clip has pixels. */
   readonly clipping: boolean
+  /** In the order in which they work. Of a group: on all that it holds together. */
+  readonly adjustments: readonly LayerAdjustment[]
   readonly mask: Mask | null
 }
 
@@ -98,7 +100,6 @@ export interface PixelLayer extends LayerBase, Place {
   readonly raster: Raster
   /** From the raster's pixels to the document's, counted from the layer's place. Null leaves them as they are. */
   readonly projection: Projection | null
-  readonly adjustments: readonly LayerAdjustment[]
   readonly shadow: LayerShadow | null
   /** What drew the pixels, to be drawn anew. Painting on them ends it. */
   readonly drawnFrom: TextSettings | PageSettings | null

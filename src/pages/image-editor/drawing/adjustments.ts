@@ -1,12 +1,12 @@
 import type { ToneAdjustment, ToneKind } from '#shared/extensions/editor/parameters/types.ts'
-import type { LayerAdjustment, PixelLayer } from '../document/types.ts'
+import type { Layer, LayerAdjustment } from '../document/types.ts'
 
 /** Each pixel's new colour depends on nothing but its old one. */
 const POINTWISE: readonly ToneKind[] = ['exposure', 'levels', 'curves', 'gradientMap', 'hueSaturation']
 
 export const isPointwise = ({ kind }: ToneAdjustment): boolean => POINTWISE.includes(kind)
 
-export const activeAdjustments = ({ adjustments }: PixelLayer): readonly LayerAdjustment[] =>
+export const activeAdjustments = ({ adjustments }: Pick<Layer, 'adjustments'>): readonly LayerAdjustment[] =>
   adjustments.filter((each) => each.enabled)
 
 /** The lengths among the parameters, which shrink with a smaller copy of the picture. */

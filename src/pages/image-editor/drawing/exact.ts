@@ -10,11 +10,11 @@ import { codedError } from '#shared/kit/errors.ts'
 import { type Slices, startSlices } from '#shared/kit/slices.ts'
 import { contentBounds, filledPart } from '../document/bounds.ts'
 import { type Box, combined, intersection, moved, translation, union } from '../document/geometry.ts'
-import { boundsOfPixels } from '../document/layers.ts'
+import { boundsOfLayer, boundsOfPixels, withMovedMasks } from '../document/layers.ts'
 import { maskValues } from '../document/masks.ts'
 import { emptyRaster, readingRaster, readRaster, tileAt, TILE, writingRaster } from '../document/raster.ts'
 import { inTurns } from '../document/turns.ts'
-import type { EditorDocument, Layer, Mask, PixelLayer, Place, Raster, Size } from '../document/types.ts'
+import type { EditorDocument, Layer, LayerGroup, Mask, PixelLayer, Place, Raster, Size } from '../document/types.ts'
 import { CANCELED, type EditorPort } from '../frame/port.ts'
 import { activeAdjustments, isPointwise } from './adjustments.ts'
 import { createLatest } from './latest.ts'
@@ -47,7 +47,7 @@ export function createRendering({ compute }: Pick<EditorPort, 'compute'>): Rende
   /** The last results by layer, as long as nothing that they came from has changed. */
   const known = createLatest<{ readonly from: readonly unknown[]; readonly result: Resolved }>()
 
-  async function adjusted(layer: PixelLayer, signal?: AbortSignal): Promise<Raster> {
+  async function adjusted(layer: Pick<PixelLayer, 'raster' | 'adjustments'>, signal?: AbortSignal): Promise<Raster> {
     let { raster } = layer
     for (const { adjustment, mask } of activeAdjustments(layer)) {
       const whole = { x: 0, y: 0, width: raster.width, height: raster.height }
@@ -104,6 +104,28 @@ export function createRendering({ compute }: Pick<EditorPort, 'compute'>): Rende
     return { raster: await written(emptyRaster(result), { left: 0, top: 0 }, result, signal), left: x, top: y }
   }
 
+  /** All that a group holds as one picture, adjusted. Its mask is still to be applied. */
+  async function resolveGroup(group: LayerGroup, area: Box | null, signal?: AbortSignal): Promise<Resolved> {
+    const whole = boundsOfLayer(group)
+    const box = whole && (isAllowed(whole) ? whole : area && intersection(whole, area))
+    if (whole && !(box && isAllowed(box))) throw new Error('这个组太大，不能整体调整，请先缩小或裁剪。')
+    const { x, y } = box ?? { x: 0, y: 0 }
+    const from = [group.layers, group.adjustments, JSON.stringify(box)]
+    const old = known.get(group.id)
+    if (old && old.from.every((each, index) => each === from[index])) return { ...old.result, mask: group.mask }
+    const inside = box && (await merged(group.layers, signal))
+    let raster = emptyRaster(box ?? { width: 1, height: 1 })
+    if (inside) {
+      const part = { x: 0, y: 0, width: inside.raster.width, height: inside.raster.height }
+      const pixels = await read(inside.raster, part, signal)
+      raster = await written(raster, { left: inside.left - x, top: inside.top - y }, pixels, signal)
+    }
+    const { adjustments } = withMovedMasks(group, -x, -y)
+    const result = { raster: await adjusted({ raster, adjustments }, signal), left: x, top: y }
+    known.set(group.id, { from, result: { ...result, mask: null } })
+    return { ...result, mask: group.mask }
+  }
+
   async function resolveAll(
     layers: readonly Layer[],
     area: Box | null,
@@ -112,7 +134,9 @@ export function createRendering({ compute }: Pick<EditorPort, 'compute'>): Rende
   ) {
     for (const layer of layers) {
       if (!layer.visible) continue
-      if (layer.kind === 'group') await resolveAll(layer.layers, area, signal, into)
+      if (layer.kind === 'group' && activeAdjustments(layer).length > 0) {
+        into.set(layer.id, await resolveGroup(layer, area, signal))
+      } else if (layer.kind === 'group') await resolveAll(layer.layers, area, signal, into)
       else into.set(layer.id, await resolve(layer, area, signal))
     }
     return into
@@ -236,16 +260,18 @@ function seenBox(layers: readonly Layer[], resolved: ReadonlyMap<string, Resolve
   let box: Box | null = null
   for (const layer of layers) {
     if (!layer.visible) continue
-    if (layer.kind === 'group') {
-      box = union(box, seenBox(layer.layers, resolved))
+    const own = resolved.get(layer.id)
+    if (!own) {
+      if (layer.kind === 'group') box = union(box, seenBox(layer.layers, resolved))
       continue
     }
-    const { raster, left, top } = resolved.get(layer.id)!
+    const { raster, left, top } = own
     const part = filledPart(raster)
     box = union(box, part && moved(part, left, top))
-    const shadow = layer.shadow?.drawn
-    const dark = shadow && filledPart(shadow.raster)
-    box = union(box, dark ? moved(dark, layer.left + shadow.left, layer.top + shadow.top) : null)
+    if (layer.kind === 'group' || !layer.shadow?.drawn) continue
+    const shadow = layer.shadow.drawn
+    const dark = filledPart(shadow.raster)
+    box = union(box, dark && moved(dark, layer.left + shadow.left, layer.top + shadow.top))
   }
   return box
 }
@@ -281,7 +307,8 @@ async function mergeStrip(
 
   async function contentOf(layer: Layer): Promise<Pixels | null> {
     if (layer.kind === 'group') {
-      const inside = await mergeStrip(layer.layers, strip, resolved, slices)
+      const adjusted = resolved.get(layer.id)
+      const inside = adjusted ? partOf(adjusted, strip) : await mergeStrip(layer.layers, strip, resolved, slices)
       const values = inside && valuesOf(layer.mask)
       return values ? runLoop(maskLoop(inside, values, { inverted: false })) : inside
     }

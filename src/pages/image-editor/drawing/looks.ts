@@ -1,13 +1,13 @@
 // Adjusted layers on the screen. What changes each pixel by itself is worked out tile by tile, as tiles come into sight;
 // everything else on a smaller copy of the whole layer, first a coarse one, then one as sharp as the screen.
 
-import { bandsOf, type Pixels, runLoop } from '#shared/extensions/editor/pixels/loop.ts'
+import { bandsOf, type MaskPixels, type Pixels, runLoop } from '#shared/extensions/editor/pixels/loop.ts'
 import { toneLoop } from '#shared/extensions/editor/pixels/tone.ts'
 import { startSlices } from '#shared/kit/slices.ts'
 import { clamp } from '#shared/kit/values.ts'
 import { maskValues } from '../document/masks.ts'
 import { emptyRaster, writingRaster } from '../document/raster.ts'
-import type { LayerAdjustment, Mask, PixelLayer, Raster } from '../document/types.ts'
+import type { LayerAdjustment, Mask, PixelLayer, Raster, Size } from '../document/types.ts'
 import { activeAdjustments, isPointwise, shrunkAdjustment } from './adjustments.ts'
 import { createLatest } from './latest.ts'
 import type { Look } from './painter.ts'
@@ -129,24 +129,35 @@ export function inTurnsWhile(isWanted: () => boolean): Finish {
 
 /** A layer's adjusted pixels, smaller by 2 to the power of `level`. */
 export async function reducedLayer(layer: PixelLayer, level: number, finished: Finish): Promise<Pixels | null> {
-  let pixels = await finished(reducing(layer.raster, level))
-  for (const { adjustment, mask } of activeAdjustments(layer)) {
+  const pixels = await finished(reducing(layer.raster, level))
+  return pixels && adjustedCopy(pixels, activeAdjustments(layer), { size: layer.raster, level }, finished)
+}
+
+/** `size` is that of the picture that the copy was made from. */
+export async function adjustedCopy(
+  copy: Pixels,
+  adjustments: readonly LayerAdjustment[],
+  { size, level }: { readonly size: Size; readonly level: number },
+  finished: Finish,
+): Promise<Pixels | null> {
+  let pixels: Pixels | null = copy
+  for (const { adjustment, mask } of adjustments) {
     if (!pixels) return null
-    const limits = mask && { ...pixels, data: reducedMask(mask, layer.raster, pixels, level) }
+    const limits: MaskPixels | null = mask && { ...pixels, data: reducedMask(mask, size, pixels, level) }
     pixels = await finished(bandsOf(toneLoop(pixels, shrunkAdjustment(adjustment, 2 ** level), limits)))
   }
   return pixels
 }
 
 /** The mask's value in the middle of each pixel of the smaller copy. */
-export function reducedMask(mask: Mask, raster: Raster, { width, height }: Pixels, level: number): Uint8Array {
+export function reducedMask(mask: Mask, size: Size, { width, height }: Pixels, level: number): Uint8Array {
   const factor = 2 ** level
   const values = new Uint8Array(width * height)
   for (let row = 0; row < height; row++) {
-    const y = Math.min(raster.height - 1, row * factor + (factor >> 1))
-    const line = maskValues(mask, { x: 0, y, width: raster.width, height: 1 })
+    const y = Math.min(size.height - 1, row * factor + (factor >> 1))
+    const line = maskValues(mask, { x: 0, y, width: size.width, height: 1 })
     for (let column = 0; column < width; column++) {
-      values[row * width + column] = line[Math.min(raster.width - 1, column * factor + (factor >> 1))]!
+      values[row * width + column] = line[Math.min(size.width - 1, column * factor + (factor >> 1))]!
     }
   }
   return values

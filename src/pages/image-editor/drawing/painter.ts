@@ -16,8 +16,11 @@ import {
   scaling,
   translation,
 } from '../document/geometry.ts'
+import { eachLayer } from '../document/layers.ts'
 import { quadOfLayer } from '../document/transforms.ts'
-import type { Layer, Mask, PixelLayer, Projection, Raster } from '../document/types.ts'
+import type { Layer, LayerGroup, Mask, PixelLayer, Place, Projection, Raster } from '../document/types.ts'
+import { activeAdjustments } from './adjustments.ts'
+import type { GroupLooks } from './group-looks.ts'
 import type { Shapes } from './shapes.ts'
 import type { Scratch, ScratchPool } from './scratch.ts'
 import type { PixelChange, TilePictures } from './tile-pictures.ts'
@@ -45,6 +48,7 @@ export interface PainterNeeds {
   /** `scale`: canvas pixels for one of the layer's. */
   readonly lookOf: (layer: PixelLayer, scale: number) => Look
   readonly shapeOf: Shapes['shapeOf']
+  readonly groupLookOf: GroupLooks['lookOf']
 }
 
 export interface PaintedFrame {
@@ -74,7 +78,12 @@ const isMasked = ({ mask }: Layer): boolean => mask?.enabled === true
 
 /** A group that shines through is drawn right among the layers around it, as long as nothing holds it together. */
 export const isDissolved = (layer: Layer): boolean =>
-  layer.kind === 'group' && layer.blend === 'pass-through' && layer.opacity === 1 && !isMasked(layer) && !layer.clipping
+  layer.kind === 'group' &&
+  layer.blend === 'pass-through' &&
+  layer.opacity === 1 &&
+  !isMasked(layer) &&
+  !layer.clipping &&
+  activeAdjustments(layer).length === 0
 
 export const blendOf = ({ blend }: Layer): BlendMode => (blend === 'pass-through' ? 'source-over' : blend)
 
@@ -88,7 +97,7 @@ export function clippingRuns(layers: readonly Layer[]): readonly { base: Layer; 
   return runs
 }
 
-export function createPainter({ pictures, scratches, lookOf, shapeOf }: PainterNeeds): Painter {
+export function createPainter({ pictures, scratches, lookOf, shapeOf, groupLookOf }: PainterNeeds): Painter {
   function compose(context: PaintContext, from: Scratch, { clip }: PaintedFrame, layer: Layer, mode?: BlendMode): void {
     context.save()
     context.globalAlpha = layer.opacity
@@ -171,10 +180,20 @@ export function createPainter({ pictures, scratches, lookOf, shapeOf }: PainterN
     })
   }
 
+  /** Paint that is still wet lies over the adjusted copy. */
+  function drawAdjustedGroup(scratch: Scratch, group: LayerGroup, look: Look & Place, frame: PaintedFrame): void {
+    const place = shifted(frame.origin, look.left, look.top)
+    const at = { ...place, scale: place.scale * look.factor }
+    drawTiles(scratch.context, pictures, look.raster, at, frame.clip, frame.time)
+    for (const inner of eachLayer(group.layers)) addStrokes(scratch, inner, frame)
+  }
+
   /** A layer's own pixels with all that shapes them, but without its opacity and blend mode. */
   function drawContent(scratch: Scratch, layer: Layer, frame: PaintedFrame): void {
     if (layer.kind === 'group') {
-      paint(scratch.context, layer.layers, frame)
+      const look = groupLookOf(layer, frame.origin.scale)
+      if (look) drawAdjustedGroup(scratch, layer, look, frame)
+      else paint(scratch.context, layer.layers, frame)
       if (layer.mask) maskOut(scratch, layer, layer.mask, frame.origin, frame)
       return
     }

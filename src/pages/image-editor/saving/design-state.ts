@@ -130,7 +130,8 @@ export function restoreDesign(state: unknown, { rasters, files }: PackedDesign):
   }
 
   function readLayer(value: unknown, depth: number): Layer {
-    const common = ['kind', 'id', 'name', 'opacity', 'visible', 'locked', 'clipping', 'mask', 'blend'] as const
+    const flags = ['visible', 'locked', 'clipping'] as const
+    const common = ['kind', 'id', 'name', 'opacity', ...flags, 'adjustments', 'mask', 'blend'] as const
     const base = (layer: Readonly<Record<(typeof common)[number], unknown>>) => ({
       id: matching(layer.id, ID, fail),
       name: text(layer.name, { maxLength: 160 }, fail),
@@ -138,6 +139,7 @@ export function restoreDesign(state: unknown, { rasters, files }: PackedDesign):
       visible: boolean(layer.visible, fail),
       locked: boolean(layer.locked, fail),
       clipping: boolean(layer.clipping, fail),
+      adjustments: list(layer.adjustments, {}, readAdjustment, fail),
       mask: nullable(layer.mask, readMask),
     })
     return union(
@@ -152,7 +154,7 @@ export function restoreDesign(state: unknown, { rasters, files }: PackedDesign):
           return Object.freeze({ kind: 'group', ...base(group), blend, layers })
         },
         pixels(given): Layer {
-          const own = ['raster', 'left', 'top', 'projection', 'adjustments', 'shadow', 'drawnFrom'] as const
+          const own = ['raster', 'left', 'top', 'projection', 'shadow', 'drawnFrom'] as const
           const layer = exactRecord(given, [...common, ...own], fail)
           return Object.freeze<PixelLayer>({
             kind: 'pixels',
@@ -161,7 +163,6 @@ export function restoreDesign(state: unknown, { rasters, files }: PackedDesign):
             raster: rasterOf(layer.raster, 4),
             ...placeOf(layer),
             projection: nullable(layer.projection, readProjection),
-            adjustments: list(layer.adjustments, {}, readAdjustment, fail),
             shadow: nullable(layer.shadow, readShadow),
             drawnFrom: nullable(layer.drawnFrom, (from) =>
               union(from, 'kind', { text: readText, page: readPage }, fail),

@@ -3,6 +3,7 @@ import { createDisposalStore } from '#shared/kit/disposal.ts'
 import { useStore } from '../../ui/use-store.ts'
 import { type Box, type Point, intersection, union } from '../document/geometry.ts'
 import type { Mask } from '../document/types.ts'
+import { createGroupLooks } from '../drawing/group-looks.ts'
 import { createLooks } from '../drawing/looks.ts'
 import { createPainter } from '../drawing/painter.ts'
 import { createScratchPool } from '../drawing/scratch.ts'
@@ -12,6 +13,7 @@ import { createTilePictures } from '../drawing/tile-pictures.ts'
 import { documentPoint, type EditorView, fittedTo, stagePoint, zoomedAt } from '../drawing/view.ts'
 import type { EditorCore } from '../editor/create-editor.ts'
 import type { EditorTool, ToolGesture, ToolPointer } from '../editor/types.ts'
+import { paperOfDocument } from '../layers/commands.ts'
 import { selectionOutline } from './outline.ts'
 import './stage.css'
 
@@ -21,8 +23,7 @@ const PINCH_BOOST = 5
 const LARGEST_PINCH_DELTA = 20
 const PIXELS_PER_LINE = 16
 
-export const paperOf = (editor: EditorCore): Box =>
-  editor.state.getSnapshot().document.artboards.reduce<Box | null>(union, null)!
+const paperOf = (editor: EditorCore): Box => paperOfDocument(editor.state.getSnapshot().document)
 
 export interface StageProps {
   readonly editor: EditorCore
@@ -143,7 +144,17 @@ function drawOn(canvas: HTMLCanvasElement, editor: EditorCore): () => void {
   const looks = releases.own(createLooks(() => screen.invalidate()))
   const shapes = releases.own(createShapes(() => screen.invalidate()))
   const { lookOf } = looks
-  const painter = createPainter({ pictures, scratches: createScratchPool(), lookOf, shapeOf: shapes.shapeOf })
+  const { shapeOf } = shapes
+  const groups = releases.own(
+    createGroupLooks({
+      lookOf,
+      shapeOf,
+      paint: (...given) => painter.paint(...given),
+      invalidate: () => screen.invalidate(),
+    }),
+  )
+  const scratches = createScratchPool()
+  const painter = createPainter({ pictures, scratches, lookOf, shapeOf, groupLookOf: groups.lookOf })
   const { shown, view, strokes } = editor
   const screen = releases.own(createScreen({ canvas, painter, shown, view, strokes: strokes.live }))
   releases.add(editor.attach(screen))

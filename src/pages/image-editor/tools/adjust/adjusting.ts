@@ -81,4 +81,3 @@ async function adjustedRaster(editor: Editor, layer: PixelLayer, signal: AbortSi
   const pixels = await inTurns(readingRaster(result.raster, whole), signal)
   return inTurns(writingRaster(blank, result, pixels), signal)
 }
-

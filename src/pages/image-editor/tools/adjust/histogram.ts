@@ -1,6 +1,9 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import type { Pixels } from '#shared/extensions/editor/pixels/loop.ts'
 import type { ChannelName } from '#shared/extensions/editor/parameters/types.ts'
+import { createStore } from '#shared/kit/store.ts'
+import { useStore } from '../../../ui/use-store.ts'
+import { pixelLayer } from '../../document/layers.ts'
 import { emptyRaster } from '../../document/raster.ts'
 import type { Layer, LayerAdjustment, PixelLayer } from '../../document/types.ts'
 import { inTurnsWhile, reducedLayer } from '../../drawing/looks.ts'
@@ -36,35 +39,41 @@ function shares(counts: Float64Array): readonly number[] {
 
 /** Of what an adjustment gets to work on: the layer after those that come before it. */
 export function useHistogram(editor: Editor, layer: Layer, adjustment: LayerAdjustment): Histogram | null {
-  const [histogram, setHistogram] = useState<Histogram | null>(null)
-  const place = layer.adjustments.indexOf(adjustment)
-  const earlier = layer.adjustments.slice(0, place)
-  const key = earlier.filter(({ enabled }) => enabled).map((each) => each.adjustment)
+  const [histogram] = useState(() => createStore<Histogram | null>(null))
+  const earlier = layer.adjustments.slice(0, layer.adjustments.indexOf(adjustment))
   const content = layer.kind === 'pixels' ? layer.raster : layer.layers
+  const settings = JSON.stringify(earlier.filter(({ enabled }) => enabled).map((each) => each.adjustment))
 
+  const measure = useEffectEvent(async (signal: AbortSignal): Promise<void> => {
+    // Without a histogram the curve can still be drawn.
+    const next = await measured(editor, layer, earlier, signal).catch(() => null)
+    if (next && !signal.aborted) histogram.set(next)
+  })
   useEffect(() => {
     const controller = new AbortController()
-    const { signal } = controller
-    void (async () => {
-      const source = await pixelsOf(editor, layer, signal).catch(() => null)
-      if (!source || signal.aborted) return
-      const { width, height } = source.raster
-      const level = Math.max(0, Math.ceil(Math.log2(Math.sqrt((width * height) / MOST_PIXELS))))
-      const finished = inTurnsWhile(() => !signal.aborted)
-      const pixels = await reducedLayer({ ...source, adjustments: earlier }, level, finished)
-      if (pixels && !signal.aborted) setHistogram(histogramOf(pixels))
-    })()
+    void measure(controller.signal)
     return () => controller.abort()
-    // The layer is a new object with each change of a slider.
-    // eslint-disable-next-line react/exhaustive-deps
-  }, [content, ...key])
+  }, [content, settings])
 
-  return histogram
+  return useStore(histogram)
 }
 
-async function pixelsOf(editor: Editor, layer: Layer, signal: AbortSignal): Promise<PixelLayer | null> {
+async function measured(
+  editor: Editor,
+  layer: Layer,
+  adjustments: readonly LayerAdjustment[],
+  signal: AbortSignal,
+): Promise<Histogram | null> {
+  const source = await pixelsOf(editor, layer, signal)
+  const { width, height } = source.raster
+  const level = Math.max(0, Math.ceil(Math.log2(Math.sqrt((width * height) / MOST_PIXELS))))
+  const finished = inTurnsWhile(() => !signal.aborted)
+  const pixels = await reducedLayer({ ...source, adjustments }, level, finished)
+  return pixels && histogramOf(pixels)
+}
+
+async function pixelsOf(editor: Editor, layer: Layer, signal: AbortSignal): Promise<PixelLayer> {
   if (layer.kind === 'pixels') return layer
   const merged = await editor.rendering.merged(layer.layers, signal)
-  const raster = merged?.raster ?? emptyRaster({ width: 1, height: 1 })
-  return { ...layer, kind: 'pixels', blend: 'source-over', raster, left: 0, top: 0 } as unknown as PixelLayer
+  return pixelLayer(layer.name, merged?.raster ?? emptyRaster({ width: 1, height: 1 }), { left: 0, top: 0 })
 }

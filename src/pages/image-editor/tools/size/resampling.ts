@@ -5,8 +5,9 @@ import { emptyRaster, readingRaster } from '../../document/raster.ts'
 import { inTurns } from '../../document/turns.ts'
 import type { Artboard, Layer, Mask, PixelLayer, Raster, Size } from '../../document/types.ts'
 import { rasterInTurns } from '../../drawing/exact.ts'
+import { fittedTo } from '../../drawing/view.ts'
 import type { Editor } from '../../editor/types.ts'
-import { replaceIfSame } from '../../layers/commands.ts'
+import { paperOfDocument, replaceIfSame } from '../../layers/commands.ts'
 
 /** The pixels of a raster in another number. */
 async function resampled(editor: Editor, raster: Raster, size: Size, signal: AbortSignal): Promise<Raster> {
@@ -37,20 +38,28 @@ async function scaledMask(editor: Editor, mask: Mask, x: number, y: number, sign
   return { ...mask, raster, left: Math.round(mask.left * x), top: Math.round(mask.top * y) }
 }
 
-/** A layer with another number of pixels, and everything that counts in its pixels with it. */
-async function withSize(editor: Editor, layer: PixelLayer, size: Size, signal: AbortSignal): Promise<PixelLayer> {
-  const [x, y] = [size.width / layer.raster.width, size.height / layer.raster.height]
-  const raster = await resampled(editor, layer.raster, size, signal)
+async function withScaledMasks<Kind extends Layer>(
+  editor: Editor,
+  layer: Kind,
+  x: number,
+  y: number,
+  signal: AbortSignal,
+): Promise<Kind> {
   const mask = layer.mask && (await scaledMask(editor, layer.mask, x, y, signal))
   const adjustments = []
   for (const each of layer.adjustments) {
     adjustments.push(each.mask ? { ...each, mask: await scaledMask(editor, each.mask, x, y, signal) } : each)
   }
+  return { ...layer, mask, adjustments }
+}
+
+/** A layer with another number of pixels, and everything that counts in its pixels with it. */
+async function withSize(editor: Editor, layer: PixelLayer, size: Size, signal: AbortSignal): Promise<PixelLayer> {
+  const [x, y] = [size.width / layer.raster.width, size.height / layer.raster.height]
+  const raster = await resampled(editor, layer.raster, size, signal)
   return {
-    ...layer,
+    ...(await withScaledMasks(editor, layer, x, y, signal)),
     raster,
-    mask,
-    adjustments,
     shadow: layer.shadow && { ...layer.shadow, drawn: null },
     drawnFrom: null,
   }
@@ -81,10 +90,9 @@ export async function resamplePicture(editor: Editor, x: number, y: number): Pro
 
   async function scaled(layer: Layer, signal: AbortSignal): Promise<Layer> {
     if (layer.kind === 'group') {
-      const mask = layer.mask && (await scaledMask(editor, layer.mask, x, y, signal))
       const layers: Layer[] = []
       for (const inner of layer.layers) layers.push(await scaled(inner, signal))
-      return { ...layer, mask, layers }
+      return { ...(await withScaledMasks(editor, layer, x, y, signal)), layers }
     }
     const place = { left: Math.round(layer.left * x), top: Math.round(layer.top * y) }
     const { raster, projection } = layer
@@ -104,5 +112,6 @@ export async function resamplePicture(editor: Editor, x: number, y: number): Pro
       selection: null,
       document: { ...document, artboards, layers },
     }))
+    editor.view.set(fittedTo(editor.view.getSnapshot(), paperOfDocument(editor.state.getSnapshot().document)))
   })
 }

@@ -1,7 +1,9 @@
+import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import type { DesktopBridge } from '#shared/bridge/index.ts'
 import { testNode } from '#shared/canvas/testing.ts'
 import { createAssistantPlace } from '#pages/app/assistant/place.ts'
+import { allEntries } from '#pages/app/library/entries.ts'
 import { createAssistantCanvas } from '#pages/app/stage/assistant-canvas.ts'
 import type { ShownCanvas } from '#pages/app/stage/shown-canvas.ts'
 import { createModelCatalog } from '#pages/canvas/core/model-catalog.ts'
@@ -63,6 +65,11 @@ it('changes the canvas although an autosave comes between each plan and its chan
   )
   expect([textOf('theirs').text, textOf('mine').text, saves]).toEqual(['Alpha12', 'typed typed typed ', 3])
   expect(session.readDraft().nodes).toHaveLength(3)
+
+  // Its records, whose revisions came apart, do not hold the canvas back.
+  app.answerDialog([join(app.folder('导出'), 'a.kelpflow')])
+  const [entry] = allEntries(app.page.library.getSnapshot())
+  expect(await app.page.canvases.packages.exportCanvas(entry!)).toBe(true)
 })
 
 it.each([

@@ -47,17 +47,20 @@ it('a project that cannot be exported names the canvas, the node and the file', 
   const startWork = createPackageWork()
   const userDataPath = temporaryFolder()
   const committer = createExportCommitter({ userDataPath, kind: 'project-export', startWork })
-  const outputCapabilityId = capabilities.issue({
-    kind: 'export-target',
-    canonicalPath: join(userDataPath, 'a.tessary'),
-  })
   const source = { kind: 'project', rootPath: root, workflowFileNames: [B, A], storageKind: 'project' } as const
   const needs = { userDataPath, capabilities, committer, startWork }
   const preflight = async () => 'terminal' as const
-  expect(await exportPackage(needs, { ...source, outputCapabilityId, preflight })).toMatchObject({
+  const exportIt = () => {
+    const canonicalPath = join(userDataPath, 'a.tessary')
+    const outputCapabilityId = capabilities.issue({ kind: 'export-target', canonicalPath })
+    return exportPackage(needs, { ...source, outputCapabilityId, preflight })
+  }
+  expect(await exportIt()).toMatchObject({
     status: 'write-failed',
     error: '画布“画布 a”，节点“node.png”，文件“海.png”：画布使用的文件已经不在原位置。',
   })
+  putFile(join(root, B), '{')
+  expect(await exportIt()).toMatchObject({ error: `画布文件“${B}”无法读取，请修复或移走这个文件后重试。` })
 })
 
 const METADATA = {

@@ -6,7 +6,6 @@ import { fileError } from '#main/platform/files/failures.ts'
 import { linkStatus } from '#main/platform/files/paths.ts'
 import { prettyJson } from '#main/platform/files/scoped-files.ts'
 import { writeTextExclusive } from '#main/platform/files/text-files.ts'
-import { strictReadWorkflowFile } from '../../projects/canvases/canvas-file.ts'
 import { inspectMainDiskRunEvidence, type RunState } from '../../references/run-preflight.ts'
 import { declaredReferences, type ReferencedPaths } from '../closure/package-check.ts'
 import { createClosureCollector, nameInPackage } from '../closure/reference-closure.ts'
@@ -14,6 +13,7 @@ import { mergePortableReferenceKind } from '../closure/reference-locations.ts'
 import { LIMITS, type PackageKind, type PortableFrameSource, sha256 } from '../container/manifest.ts'
 import type { OnBytes } from '../container/package-writer.ts'
 import { readPackagedCanvas } from './canvas-staging.ts'
+import { readNamedCanvas } from './project-canvases.ts'
 
 // Turns the canvases of an owner into the entries of a package. Their texts were copied when they were read, so that
 // the owner is free while large files are hashed.
@@ -30,7 +30,7 @@ export interface CanvasSnapshot {
 
 /** `copyPath` is new. */
 export function snapshotCanvas(filePath: string, expectedDigest: string, copyPath: string): CanvasSnapshot {
-  const { digest, payload, raw } = strictReadWorkflowFile(filePath, expectedDigest)
+  const { digest, payload, raw } = readNamedCanvas(filePath, expectedDigest)
   writeTextExclusive(copyPath, raw)
   return { digest, disk: inspectMainDiskRunEvidence(payload), title: String(payload.workflow.title ?? '') }
 }

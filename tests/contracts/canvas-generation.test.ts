@@ -57,9 +57,10 @@ describe('a picture that the assistant generates', () => {
     const { settled, offered, decide, readRun, service, store, tasks } = await askForPicture()
     await settled()
     let phase: string | undefined
-    tasks.subscribeProgress(async () => {
+    const readPhase = async () => {
       phase = (await readMainActivities(store.runStore as never, await readRun()))!.at(-1)!.phase
-    })
+    }
+    tasks.subscribeProgress(() => void readPhase())
     service.addFault({ ...CREATE, kind: 'hold-task' })
     await decide((await offered()).confirmationId, 'approve')
     await until('the word for it', () => phase === 'generating' && service.requests(POLL).length > 0)
@@ -91,6 +92,16 @@ describe('a picture that the assistant generates', () => {
     await settled()
     expect(await told()).toMatch(/"state":"failed"/)
     expect(node()).not.toHaveProperty('runAsyncTaskId')
+  })
+
+  it('is refused with too few points, and the model hears that this was the reason', async () => {
+    const { service, settled, offered, decide, told, node } = await askForPicture()
+    await settled()
+    service.setBalance(1)
+    await decide((await offered()).confirmationId, 'approve')
+    expect(await settled()).toBe('succeeded')
+    expect(await told()).toMatch(/"state":"rejected","reason":"点数不足/)
+    expect(node()).not.toHaveProperty('runOwner')
   })
 
   it('is ordered once although the answer to the order was lost', async () => {

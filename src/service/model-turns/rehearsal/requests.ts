@@ -89,7 +89,7 @@ function* generate(thought: string, calls: readonly Call[]): Asking<string> {
   // The last sentence of a refusal by the user is meant for the model.
   const told = reason.text.startsWith('用户没有同意') ? '你没有同意生成。' : reason.text
   const why = asText(reason.value.reason) || (reason.value.state ? '生成没有成功。' : told)
-  return `生成了 ${made} 个素材，其余没有完成：${why}`
+  return made === 0 ? `没有生成素材：${why}` : `生成了 ${made} 个素材，其余没有完成：${why}`
 }
 
 function* generateDrafts(): Recipe {

@@ -4,6 +4,7 @@ import { withoutAbsent } from '#shared/kit/values.ts'
 import { fail } from '#shared/models/protocols/run-v2/core.ts'
 import type { GenerationTaskHandle } from '#shared/models/protocols/run-v2/replies.ts'
 import type { StagingRequest } from '#main/storage/grants/work/staging-paths.ts'
+import { quoteFeedback } from '#main/generation/manual/feedback.ts'
 import { createResultStaging, stagingCalls } from '#main/generation/delivery/worker/file-store.ts'
 import type { GenerationFileJobs } from '#main/generation/delivery/worker/file-jobs.ts'
 import { referenceHash } from '#main/generation/records/references/reference-manifest.ts'
@@ -142,7 +143,8 @@ export function createMainGenerationV2Execution(needs: RunV2ExecutionNeeds) {
     const refuse = (fields: object) =>
       withoutAbsent({ ok: false, executionIdentity, ...fields }) as unknown as NodeExecutionResult
     return {
-      notSubmitted: () => refuse({ upstreamCalled: false }),
+      /** The code of the service tells why, for example that there are too few points. */
+      notSubmitted: (code = '') => refuse({ upstreamCalled: false, ...quoteFeedback(code) }),
       unconfirmed: (taskId?: string) => refuse(taskId ? { taskId, taskDisposition: 'recoverable' } : {}),
       unresolved({ status, taskId, failureMessage, ...outcome }: UnresolvedOutcome) {
         if (status === 'terminal') {
@@ -194,7 +196,9 @@ export function createMainGenerationV2Execution(needs: RunV2ExecutionNeeds) {
       onTask: acceptance(plan, acceptTask),
       deliver: stage(opened, request, options),
     })
-    if (outcome.status === 'not-submitted') return answers.notSubmitted()
+    if (outcome.status === 'not-submitted') {
+      return answers.notSubmitted((await read()).submission.createRejection?.code)
+    }
     if (outcome.status !== 'materialized') return answers.unresolved(outcome)
     const staged = 'output' in outcome.value ? outcome.value : { assets: outcome.value, output: '' }
     const { executionIdentity, confirmationSummary } = plan

@@ -1,11 +1,14 @@
-import { existsSync, readFileSync, renameSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { CREATION } from '#main/assistant/records/runs/testing.ts'
 import { messageOf } from '#main/assistant/records/threads/testing.ts'
 import { createAssistantRuntimeStoreV1 } from '#main/assistant/store/runtime-store.ts'
 import { succeeded } from '#main/storage/grants/testing.ts'
+import { testCanvas } from '#main/storage/projects/testing.ts'
+import { writePicture } from '#service/media/picture.ts'
 import { WORKFLOW_FILE_SUFFIX, workflowJsonPieces, type WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
+import { testDraft, testNode } from '#shared/canvas/testing.ts'
 import type { CanvasScope } from '#shared/kit/runtime-scopes.ts'
 import { pause } from '#shared/kit/waiting.ts'
 import { allEntries } from '#pages/app/library/entries.ts'
@@ -70,6 +73,24 @@ it('takes the conversations of earlier versions along, and releases their old co
   expect(await release()).toMatchObject({ ok: true, preservedCount: 0 })
   expect(existsSync(join(central, 'threads'))).toBe(false)
   expect(moved.state().thread?.messages.map(({ body }) => body)).toContain('再想一个')
+})
+
+it('shows the model a generated picture, which also remembers where it came from', async () => {
+  const app = await startHeadless()
+  await signIn(app)
+  const path = join(app.folder('短片', '.tessary', 'artifacts', 'images'), '1.png')
+  writeFileSync(path, await writePicture({ prompt: '海', seed: '1', width: 16, height: 16 }, 'png'))
+  const address = `${app.service.baseUrl}/expired.png`
+  const generatedAsset = { id: 'a1', type: 'image', title: '海', path, url: address, cloudUrl: address } as const
+  const v2Canvas = testDraft({ nodes: [testNode('image', 'sea', { data: { generatedAsset } })] })
+  writeFileSync(join(app.folder('短片'), `海${WORKFLOW_FILE_SUFFIX}`), JSON.stringify(testCanvas('海', { v2Canvas })))
+  const { ask, state } = await showConversations(app, await addProject(app))
+  expect(app.page.assistant.sending.attach(['sea'])).toBe('')
+  await ask('看看这张图')
+  expect(state().problem).toBe('')
+  expect(app.service.turns().at(-1)!.messages.at(-1)).toMatchObject({
+    content: expect.arrayContaining([expect.objectContaining({ type: 'media' })]),
+  })
 })
 
 it('moves with the personal canvases, and goes with its own', async () => {

@@ -1,3 +1,4 @@
+import { buildReferenceAttachments } from '#shared/assistant/nodes/reference-attachments.ts'
 import type { AssistantPlace } from '#pages/app/assistant/conversation/port.ts'
 import { readOldConversations } from '#pages/app/assistant/old-conversations.ts'
 import { scopeOfCanvas } from '#pages/app/assistant/place.ts'
@@ -58,7 +59,7 @@ export async function showConversations(app: HeadlessApplication, canvas: ShownC
   conversation.show({
     scope,
     scopeKey,
-    describe: () => [],
+    describe: (ids) => buildReferenceAttachments(canvas.session.readDraft(), ids),
     listIds: () => [],
     selectedIds: () => [],
     summarize: () => ({}),

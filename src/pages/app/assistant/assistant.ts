@@ -83,6 +83,7 @@ export function createAssistant({ port, storage, onSpent }: AssistantNeeds): Ass
   const isWatched = createStore(true)
 
   let offeredPlace: AssistantPlace | null = null
+  let importing: Promise<void> | undefined
   let last = conversation.getSnapshot()
   conversation.subscribe(() => {
     const state = conversation.getSnapshot()
@@ -100,7 +101,7 @@ export function createAssistant({ port, storage, onSpent }: AssistantNeeds): Ass
       // A task may have gone on while another canvas was shown.
       onSpent?.()
       void sending.refreshModes()
-      void importOldConversations(conversation)
+      importing = importOldConversations(conversation)
     }
   })
   isWatched.subscribe(() => {
@@ -119,6 +120,8 @@ export function createAssistant({ port, storage, onSpent }: AssistantNeeds): Ass
       const { patch, refresh, threadScope } = conversation
       const { threadId: _thread, ...canvasScope } = threadScope()
       patch({ problem: '' })
+      // Records that are just being written cannot be moved.
+      await importing
       const answer = await port.startStorageMove({ kind: 'assistant', canvasScope }).catch(() => null)
       if (!answer?.ok) patch({ problem: userSentence(answer, '旧对话没有迁移，仍保留在原来的位置，请重试。') })
       refresh()

@@ -6,6 +6,7 @@ import { ORIGIN } from './src/shared/bridge/renderer-resources.ts'
 import { prepareApplicationFolder, RUNTIME_PACKAGES } from './tools/build/application-folder.ts'
 import { builtPages } from './tools/build/built-pages.ts'
 import { builtInExtensions, trustTable } from './tools/build/extension-packages.ts'
+import { codecBuild, codecRecord } from './tools/build/image-codec.ts'
 import { BUILT_PAGES, programEntries, STANDALONE_SCRIPTS } from './tools/build/outputs.ts'
 
 // `vite build --app` makes the whole application folder; tools/build/outputs.ts lists what goes into it.
@@ -92,11 +93,12 @@ function nodeProgram(name: string): EnvironmentOptions {
 export default defineConfig({
   base: toVirtualAddress(`${ORIGIN}/`),
   publicDir: false,
-  plugins: [builtPages(path.join(out, 'dist')), builtInExtensions(out)],
+  plugins: [builtPages(path.join(out, 'dist')), builtInExtensions(out), codecRecord()],
   environments: {
     client: pages,
     main: { ...nodeProgram('main'), define: { EXTENSION_TRUST: JSON.stringify(trustTable()) } },
     service: nodeProgram('service'),
+    codec: { ...nodeProgram('codec'), build: codecBuild(out) },
     ...Object.fromEntries(
       Object.entries(STANDALONE_SCRIPTS).map(([name, entry]) => [
         `standalone_${name.replaceAll(/\W/g, '_')}`,

@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import type { FileDialogOptions } from '#desktop/host.ts'
 import { cleanExport, MAX_FILE_BYTES } from '#shared/extensions/editor/clean-format.ts'
@@ -9,6 +8,7 @@ import { orNull } from '#shared/kit/records.ts'
 import { replaceFileDurable } from '#main/platform/files/atomic-publish.ts'
 import { openStableOrdinaryFile, readAndClose } from '#main/platform/files/owned-files.ts'
 import { assertOrdinaryAbsolutePath } from '#main/platform/files/owned-paths.ts'
+import { linkStatusIfPresent } from '#main/platform/files/paths.ts'
 import { sha256 } from '#primitives'
 import type { DialogOwner, EditorServices } from '../canvas/editor-services.ts'
 import { fail, format } from './file-kinds.ts'
@@ -43,7 +43,9 @@ export function writeExport(given: string, bytes: Uint8Array, authorize: () => u
   }
 
   // Held open, so that a link, a file with several names or a huge one ends the export.
-  let held = existsSync(destination) ? openStableOrdinaryFile(destination, { maxBytes: MAX_REPLACED_BYTES }) : null
+  let held = linkStatusIfPresent(destination)
+    ? openStableOrdinaryFile(destination, { maxBytes: MAX_REPLACED_BYTES })
+    : null
   try {
     guard()
     held?.verify()

@@ -208,18 +208,28 @@ export function cleanExport(value: unknown): ImageExport {
   }
 }
 
-function cleanRasterRequest(value: unknown): FormatRequest<'decode' | 'tiff'> {
+interface RasterRefusals {
+  readonly invalid: Fail
+  /** For a file that is empty or too large. */
+  readonly tooLarge: Fail
+}
+
+export function cleanRasterRequest(
+  value: unknown,
+  { invalid, tooLarge: badLength }: RasterRefusals,
+): FormatRequest<'decode' | 'tiff'> {
   if (isPlainObject(value) && value.operation === 'decode') {
-    const { bytes } = exactRecord(value, ['operation', 'bytes'], plain)
-    return { operation: 'decode', bytes: fixedBuffer(bytes, 1, MAX_FILE_BYTES, plain) }
+    const { bytes } = exactRecord(value, ['operation', 'bytes'], invalid)
+    const file = fixedBuffer(bytes, 0, Infinity, invalid)
+    return { operation: 'decode', bytes: fixedBuffer(file, 1, MAX_FILE_BYTES, badLength) }
   }
-  const request = exactRecord(value, ['operation', 'bytes', 'width', 'height', 'dpi'], plain)
-  if (request.operation !== 'tiff') return plain()
-  pictureSize(request.width, request.height, plain)
+  const request = exactRecord(value, ['operation', 'bytes', 'width', 'height', 'dpi'], invalid)
+  if (request.operation !== 'tiff') return invalid()
+  pictureSize(request.width, request.height, invalid)
   const [width, height] = [request.width as number, request.height as number]
   const length = width * height * 4
-  const bytes = fixedBuffer(request.bytes, length, length, plain)
-  return { operation: 'tiff', width, height, dpi: finiteNumber(request.dpi, DPI, plain), bytes }
+  const bytes = fixedBuffer(request.bytes, length, length, invalid)
+  return { operation: 'tiff', width, height, dpi: finiteNumber(request.dpi, DPI, invalid), bytes }
 }
 
 /** What the editor's frame sends; the buffers stay where they are. */
@@ -229,5 +239,7 @@ export function cleanFormatRequest(value: unknown, isExport: boolean): FormatReq
   if (isExport) return cleanExport(value)
   const operation = isPlainObject(value) ? value.operation : null
   if (operation === 'psd-read' || operation === 'psd-write') return cleanPsdRequest(value)
-  return isPdfOperation(operation) ? cleanPdfRequest(value) : cleanRasterRequest(value)
+  return isPdfOperation(operation)
+    ? cleanPdfRequest(value)
+    : cleanRasterRequest(value, { invalid: plain, tooLarge: plain })
 }

@@ -37,6 +37,7 @@ export interface PsdDocument extends Size {
 }
 
 interface RasterFile extends Size {
+  /** What the file said, 1 to 8. The bytes are upright already. */
   readonly orientation: number
   readonly profileConverted: boolean
   readonly bytes: ArrayBuffer

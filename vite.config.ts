@@ -70,10 +70,11 @@ function standaloneScript(name: string, entry: string): EnvironmentOptions {
   }
 }
 
+const FOR_NODE = { consumer: 'server', resolve: { noExternal: true, external: RUNTIME_PACKAGES } } as const
+
 function nodeProgram(name: string): EnvironmentOptions {
   return {
-    consumer: 'server',
-    resolve: { noExternal: true, external: RUNTIME_PACKAGES },
+    ...FOR_NODE,
     build: {
       outDir: path.join(out, name),
       emptyOutDir: true,
@@ -98,7 +99,7 @@ export default defineConfig({
     client: pages,
     main: { ...nodeProgram('main'), define: { EXTENSION_TRUST: JSON.stringify(trustTable()) } },
     service: nodeProgram('service'),
-    codec: { ...nodeProgram('codec'), build: codecBuild(out) },
+    codec: { ...FOR_NODE, build: codecBuild(out) },
     ...Object.fromEntries(
       Object.entries(STANDALONE_SCRIPTS).map(([name, entry]) => [
         `standalone_${name.replaceAll(/\W/g, '_')}`,

@@ -9,6 +9,8 @@ export interface SliderProps {
   readonly max: number
   readonly step?: number
   readonly unit?: string
+  /** Above 1, the low values have more room than the high ones. */
+  readonly bend?: number
   readonly disabled?: boolean
   /** While it moves: show what it would do. */
   readonly onInput?: (value: number) => void
@@ -16,16 +18,28 @@ export interface SliderProps {
   readonly onChange: (value: number) => void
 }
 
+/** Of a bent slider, whose places are not its values. */
+const PLACES = 1000
+const KEY_STEPS: Readonly<Record<string, number>> = { ArrowLeft: -1, ArrowDown: -1, ArrowRight: 1, ArrowUp: 1 }
+
 const digitsOf = (step: number): number => Math.max(0, Math.ceil(-Math.log10(step)))
 
-export function Slider({ label, value, min, max, step = 1, unit = '', disabled, onInput, onChange }: SliderProps) {
+export function Slider(props: SliderProps) {
+  const { label, value, min, max, step = 1, unit = '', bend = 1, disabled, onInput, onChange } = props
   const [moving, setMoving] = useState<number | null>(null)
   const range = useRef<HTMLInputElement>(null)
   const shown = moving ?? value
   const text = String(Number(shown.toFixed(digitsOf(step))))
 
+  const isBent = bend !== 1
+  const rounded = (next: number): number =>
+    Number(clamp(Math.round(next / step) * step, min, max).toFixed(digitsOf(step)))
+  const placeOf = (one: number): number => ((one - min) / (max - min)) ** (1 / bend)
+  const valueAt = ({ value: place }: HTMLInputElement): number =>
+    isBent ? rounded(min + (max - min) * (Number(place) / PLACES) ** bend) : Number(place)
+
   const release = useEffectEvent(() => {
-    const next = Number(range.current!.value)
+    const next = valueAt(range.current!)
     setMoving(null)
     if (next !== value) onChange(next)
     else onInput?.(value)
@@ -40,8 +54,8 @@ export function Slider({ label, value, min, max, step = 1, unit = '', disabled, 
 
   function type(input: HTMLInputElement): void {
     const typed = Number.parseFloat(input.value)
-    const next = Number.isFinite(typed) ? clamp(Math.round(typed / step) * step, min, max) : value
-    input.value = String(Number(next.toFixed(digitsOf(step))))
+    const next = Number.isFinite(typed) ? rounded(typed) : value
+    input.value = String(next)
     if (next !== value) onChange(next)
   }
 
@@ -59,16 +73,24 @@ export function Slider({ label, value, min, max, step = 1, unit = '', disabled, 
         ref={range}
         type="range"
         aria-label={label}
-        min={min}
-        max={max}
-        step={step}
-        value={shown}
+        aria-valuetext={isBent ? text + unit : undefined}
+        min={isBent ? 0 : min}
+        max={isBent ? PLACES : max}
+        step={isBent ? 'any' : step}
+        value={isBent ? placeOf(shown) * PLACES : shown}
         disabled={disabled}
-        style={{ '--part': `${((shown - min) / (max - min)) * 100}%` } as CSSProperties}
+        style={{ '--part': `${placeOf(shown) * 100}%` } as CSSProperties}
         onChange={(event) => {
-          const next = Number(event.currentTarget.value)
+          const next = valueAt(event.currentTarget)
           setMoving(next)
           onInput?.(next)
+        }}
+        onKeyDown={(event) => {
+          const keyStep = KEY_STEPS[event.key]
+          if (!isBent || !keyStep) return
+          event.preventDefault()
+          const next = rounded(value + keyStep * step)
+          if (next !== value) onChange(next)
         }}
       />
       <input

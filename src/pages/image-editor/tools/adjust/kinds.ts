@@ -16,6 +16,8 @@ export interface NumberControl {
   readonly unit: string
   /** What one of the parameter is on the slider. */
   readonly scale: number
+  /** As of a `Slider`. */
+  readonly bend: number
 }
 
 interface Kind<Name extends ToneKind> {
@@ -26,7 +28,7 @@ interface Kind<Name extends ToneKind> {
   readonly numbers: readonly NumberControl[]
 }
 
-type Options = Partial<Pick<NumberControl, 'step' | 'unit' | 'scale'>>
+type Options = Partial<Pick<NumberControl, 'step' | 'unit' | 'scale' | 'bend'>>
 
 /** Sliders with the ranges of the parameters. */
 const slidersFor =
@@ -34,7 +36,7 @@ const slidersFor =
   (name: Name, label: string, options: Options = {}): NumberControl => {
     const scale = options.scale ?? 1
     const [min, max] = limits[name].map((end) => end * scale) as [number, number]
-    return { name, label, min, max, step: 1, unit: '', scale, ...options }
+    return { name, label, min, max, step: 1, unit: '', scale, bend: 1, ...options }
   }
 
 const PERCENT = { scale: 100, unit: '%' } as const
@@ -50,6 +52,7 @@ const turn = (name: string, label: string): NumberControl => ({
   step: 1,
   unit: '°',
   scale: 1,
+  bend: 1,
 })
 
 const longerSide = ({ width, height }: Size): number => Math.max(width, height)
@@ -77,7 +80,11 @@ export const KINDS: { readonly [Name in ToneKind]: Kind<Name> } = {
     label: '曝光',
     family: 'tone',
     begin: () => ({ stops: 0, offset: 0, gamma: 1 }),
-    numbers: [exposure('stops', '曝光', FINE), exposure('offset', '位移', FINE), exposure('gamma', '灰度系数', FINE)],
+    numbers: [
+      exposure('stops', '曝光', FINE),
+      exposure('offset', '位移', FINE),
+      exposure('gamma', '灰度系数', { ...FINE, bend: 2.4 }),
+    ],
   },
   levels: { label: '色阶', family: 'tone', begin: () => eachChannel(ALL_LEVELS), numbers: [] },
   curves: { label: '曲线', family: 'tone', begin: () => eachChannel(STRAIGHT), numbers: [] },
@@ -136,7 +143,7 @@ export const KINDS: { readonly [Name in ToneKind]: Kind<Name> } = {
     label: '动感模糊',
     family: 'photo',
     begin: (size) => ({ angle: 0, distance: lengthFor(size, 60, 8, 96) }),
-    numbers: [turn('angle', '角度'), slidersFor(PHOTO_LIMITS.motionBlur)('distance', '距离', PIXELS)],
+    numbers: [turn('angle', '角度'), slidersFor(PHOTO_LIMITS.motionBlur)('distance', '距离', { ...PIXELS, bend: 2 })],
   },
   lens: {
     label: '镜头畸变',
@@ -150,7 +157,7 @@ export const KINDS: { readonly [Name in ToneKind]: Kind<Name> } = {
     begin: () => ({ amount: 0.3, size: 1.5, seed: newSeed() }),
     numbers: [
       slidersFor(PHOTO_LIMITS.grain)('amount', '强度', PERCENT),
-      slidersFor(PHOTO_LIMITS.grain)('size', '大小', { ...PIXELS, step: 0.25 }),
+      slidersFor(PHOTO_LIMITS.grain)('size', '大小', { ...PIXELS, step: 0.25, bend: 3 }),
     ],
   },
   noise: {
@@ -169,7 +176,7 @@ export const KINDS: { readonly [Name in ToneKind]: Kind<Name> } = {
     label: '半调网点',
     family: 'effect',
     begin: screen,
-    numbers: [slidersFor(EFFECT_LIMITS.halftone)('size', '网点', PIXELS), turn('angle', '网角')],
+    numbers: [slidersFor(EFFECT_LIMITS.halftone)('size', '网点', { ...PIXELS, bend: 2 }), turn('angle', '网角')],
   },
   toneGradient: {
     label: '网点渐变',
@@ -184,7 +191,7 @@ export const KINDS: { readonly [Name in ToneKind]: Kind<Name> } = {
       height,
     }),
     numbers: [
-      slidersFor(EFFECT_LIMITS.toneGradient)('size', '网点', PIXELS),
+      slidersFor(EFFECT_LIMITS.toneGradient)('size', '网点', { ...PIXELS, bend: 2 }),
       turn('angle', '网角'),
       slidersFor(EFFECT_LIMITS.toneGradient)('start', '起点浓度', PERCENT),
       slidersFor(EFFECT_LIMITS.toneGradient)('end', '终点浓度', PERCENT),
@@ -197,7 +204,7 @@ export const KINDS: { readonly [Name in ToneKind]: Kind<Name> } = {
     begin: () => ({ amount: 0.5, scale: 1, seed: newSeed(), style: 'paper' }),
     numbers: [
       slidersFor(EFFECT_LIMITS.paperTexture)('amount', '强度', PERCENT),
-      slidersFor(EFFECT_LIMITS.paperTexture)('scale', '大小', { step: 0.25 }),
+      slidersFor(EFFECT_LIMITS.paperTexture)('scale', '大小', { step: 0.25, bend: 3 }),
     ],
   },
   glow: {
@@ -206,7 +213,7 @@ export const KINDS: { readonly [Name in ToneKind]: Kind<Name> } = {
     begin: (size) => ({ threshold: 0.6, radius: lengthFor(size, 50, 8, 96), strength: 1 }),
     numbers: [
       slidersFor(EFFECT_LIMITS.glow)('threshold', '亮度起点', PERCENT),
-      slidersFor(EFFECT_LIMITS.glow)('radius', '半径', PIXELS),
+      slidersFor(EFFECT_LIMITS.glow)('radius', '半径', { ...PIXELS, bend: 2 }),
       slidersFor(EFFECT_LIMITS.glow)('strength', '强度', PERCENT),
     ],
   },

@@ -30,13 +30,14 @@ export function LevelsFields({ parameters, shown, histogram, show, change }: Fie
   const [settled, levels] = [parameters[channel], shown[channel]]
 
   const set = (next: LevelsChannel, isDone: boolean) => (isDone ? change : show)({ ...parameters, [channel]: next })
-  const slider = (name: keyof LevelsChannel, label: string, min: number, max: number, step = 1) => (
+  const slider = (name: keyof LevelsChannel, label: string, min: number, max: number, step = 1, bend = 1) => (
     <Slider
       label={label}
       value={settled[name]}
       min={min}
       max={max}
       step={step}
+      bend={bend}
       onInput={(value) => set({ ...settled, [name]: value }, false)}
       onChange={(value) => set({ ...settled, [name]: value }, true)}
     />
@@ -56,7 +57,7 @@ export function LevelsFields({ parameters, shown, histogram, show, change }: Fie
         <HistogramView histogram={histogram} channel={channel} />
       </MarkerTrack>
       {slider('black', '黑场', 0, settled.white - 1)}
-      {slider('gamma', '中间调', LEAST_GAMMA, MOST_GAMMA, 0.01)}
+      {slider('gamma', '中间调', LEAST_GAMMA, MOST_GAMMA, 0.01, 2.4)}
       {slider('white', '白场', settled.black + 1, 255)}
       {slider('outputBlack', '输出黑', 0, 255)}
       {slider('outputWhite', '输出白', 0, 255)}

@@ -26,7 +26,7 @@ const digits = (value: number): number => Number(value.toFixed(4))
 export function PlainFields({ kind, parameters, show, change }: FieldsProps<ToneKind> & { readonly kind: ToneKind }) {
   const values: Values = { ...parameters }
   const withValue = (name: string, value: unknown) => ({ ...values, [name]: value }) as ToneParameters[ToneKind]
-  const number = ({ name, label, min, max, step, unit, scale }: NumberControl) => (
+  const number = ({ name, label, min, max, step, unit, scale, bend }: NumberControl) => (
     <Slider
       key={name}
       label={label}
@@ -35,6 +35,7 @@ export function PlainFields({ kind, parameters, show, change }: FieldsProps<Tone
       max={max}
       step={step}
       unit={unit}
+      bend={bend}
       onInput={(value) => show(withValue(name, digits(value / scale)))}
       onChange={(value) => change(withValue(name, digits(value / scale)))}
     />
@@ -72,6 +73,9 @@ export function PlainFields({ kind, parameters, show, change }: FieldsProps<Tone
           onChange={(value) => change(withValue('keepAlpha', value))}
           showLabel
         />
+      )}
+      {kind === 'toneGradient' && (
+        <p className="editor-hint">网点取代图层的内容。要铺在图片上，请先新建图层并填充颜色。</p>
       )}
       {'seed' in values && (
         <Button size="small" onClick={() => change(withValue('seed', newSeed()))}>

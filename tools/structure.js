@@ -31,7 +31,15 @@ const ORDER = {
     'measuring',
     'bridge',
   ],
-  main: ['platform', ['media', 'account'], 'storage', 'generation', ['assistant', 'extensions'], 'application'],
+  main: [
+    'platform',
+    ['media', 'account'],
+    'storage',
+    'generation',
+    ['assistant', 'extensions'],
+    'diagnostics',
+    'application',
+  ],
   'main/media': ['types', 'decoding', 'inputs'],
   'main/account': ['cloud', 'settings'],
   'main/storage': [

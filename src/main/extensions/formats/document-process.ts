@@ -1,15 +1,11 @@
 import type { ChildProcess } from 'node:child_process'
+import { Console } from 'node:console'
 import { startChildProgram } from '#desktop/child-programs.ts'
+import { PSD_LIMITS } from '#shared/extensions/editor/clean-format.ts'
 import { errorCode } from '#shared/kit/errors.ts'
 import { asRecord, asText } from '#shared/kit/values.ts'
-import {
-  type ConversionOptions,
-  failCanceled,
-  failResult,
-  failStart,
-  reducedEnvironment,
-  untilEnded,
-} from './child-end.ts'
+import { messageOf, readMessage } from './byte-messages.ts'
+import { type ConversionOptions, failResult, reducedEnvironment, startConversion, untilEnded } from './child-process.ts'
 import { fail } from './file-kinds.ts'
 
 // Layered and paged documents are read and written in a process of their own, which is gone before the outcome is told.
@@ -30,21 +26,26 @@ const isFailure = (code: string): code is DocumentFailure => Object.hasOwn(SENTE
 
 export const failDocument = (code: DocumentFailure): never => fail(code, SENTENCES[code])
 
+/** More than any document may hold. */
+const MAX_MESSAGE_BYTES = 4 * PSD_LIMITS.totalPixels + 2 * PSD_LIMITS.bytes
+
 /** In the child: answers the one request that it gets. */
-export function serveDocument<Request>(
-  convert: (request: Request) => unknown,
+export async function serveDocument<Request extends object>(
+  convert: (request: Request) => object | Promise<object>,
   failureOf: (request: Request) => DocumentFailure,
-): void {
-  async function answer(request: Request): Promise<void> {
+): Promise<void> {
+  // The answer has the output to itself, whatever a library wants to say.
+  globalThis.console = new Console(process.stderr)
+  const request = (await readMessage(process.stdin, MAX_MESSAGE_BYTES)) as Request
+  async function answer(): Promise<object> {
     try {
-      const result = await convert(request)
-      process.send!({ ok: true, result })
+      return { ok: true, result: await convert(request) }
     } catch (error) {
       const code = errorCode(error) ?? ''
-      process.send!({ ok: false, code: isFailure(code) ? code : failureOf(request) })
+      return { ok: false, code: isFailure(code) ? code : failureOf(request) }
     }
   }
-  process.once('message', (request: Request) => void answer(request))
+  for (const piece of messageOf(await answer())) process.stdout.write(piece)
 }
 
 export interface DocumentTerms {
@@ -53,27 +54,19 @@ export interface DocumentTerms {
 }
 
 const spawnProgram = (program: 'psd' | 'pdf'): ChildProcess =>
-  startChildProgram(program, { env: reducedEnvironment(), stdio: 'messages' })
+  startChildProgram(program, { env: reducedEnvironment(), stdio: 'pipe' })
 
 export const createDocumentProcess =
   (program: 'psd' | 'pdf', { spawn = spawnProgram, timeoutMs }: DocumentTerms = {}) =>
-  async (request: object, { signal }: ConversionOptions): Promise<object> => {
-    if (signal.aborted) return failCanceled()
-    let child: ChildProcess
-    try {
-      child = spawn(program)
-    } catch {
-      return failStart()
-    }
-    const end = () => child.kill('SIGKILL')
-    let answer: unknown
-    child.once('message', (message) => {
-      answer = message
-      end()
-    })
-    child.once('spawn', () => child.send(request, (failure) => failure && end()))
-    await untilEnded(child, { signal }, timeoutMs)
-    const { ok, result, code } = asRecord(answer)
+  async (request: object, options: ConversionOptions): Promise<object> => {
+    const child = startConversion(() => spawn(program), options, messageOf(request))
+    child.stderr?.resume()
+    const reading = child.stdout && readMessage(child.stdout, MAX_MESSAGE_BYTES)
+    const answering = Promise.resolve(reading)
+      .catch(() => null)
+      .finally(() => child.kill('SIGKILL'))
+    await untilEnded(child, options, timeoutMs)
+    const { ok, result, code } = asRecord(await answering)
     if (ok === true && typeof result === 'object' && result !== null) return result
     return isFailure(asText(code)) ? failDocument(code as DocumentFailure) : failResult()
   }

@@ -2,7 +2,7 @@ import { cleanPdfRequest, cleanPsdRequest } from '#shared/extensions/editor/clea
 import type { FormatRequest } from '#shared/extensions/editor/formats.ts'
 import { isPlainObject, matches } from '#shared/kit/records.ts'
 import type { EditorServices } from '../canvas/editor-services.ts'
-import type { ConversionOptions } from './child-end.ts'
+import type { ConversionOptions } from './child-process.ts'
 import { type CodecTerms, cleanImageRequest, createImageCodec } from './codec/convert-image.ts'
 import { createDocumentProcess } from './document-process.ts'
 import { fail as failWith } from './file-kinds.ts'

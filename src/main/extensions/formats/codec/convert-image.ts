@@ -11,12 +11,12 @@ import { assertOrdinaryAbsolutePath } from '#main/platform/files/owned-paths.ts'
 import { sha256 } from '#primitives'
 import {
   type ConversionOptions,
-  failCanceled,
   failResult,
-  failStart,
+  proveWanted,
   reducedEnvironment,
+  startConversion,
   untilEnded,
-} from '../child-end.ts'
+} from '../child-process.ts'
 import { fail } from '../file-kinds.ts'
 import { CODEC_PROGRAM, CODEC_RECORD } from './codec-files.ts'
 import { frameOf, MAX_HEADER_BYTES, readFrame } from './frames.ts'
@@ -119,21 +119,13 @@ function collectAnswer(child: ChildProcess): () => Buffer | null {
 /** Reads picture files and writes TIFFs, in a process of its own. */
 export const createImageCodec =
   ({ directory, spawn = spawnCodec, timeoutMs }: CodecTerms) =>
-  async (given: ImageRequest, { signal }: ConversionOptions): Promise<ImageResult> => {
+  async (given: ImageRequest, options: ConversionOptions): Promise<ImageResult> => {
     const request = cleanImageRequest(given)
-    if (signal.aborted) return failCanceled()
+    proveWanted(options)
     const runtime = checkedRuntime(directory)
-    let child: ChildProcess
-    try {
-      child = spawn(runtime)
-    } catch {
-      return failStart()
-    }
+    const frame = frameOf(headerOf(request), new Uint8Array(request.bytes))
+    const child = startConversion(() => spawn(runtime), options, frame)
     const answer = collectAnswer(child)
-    // It may end before it has read everything.
-    child.stdin?.on('error', () => {})
-    for (const part of frameOf(headerOf(request), new Uint8Array(request.bytes))) child.stdin?.write(part)
-    child.stdin?.end()
-    const exitCode = await untilEnded(child, { signal }, timeoutMs)
+    const exitCode = await untilEnded(child, options, timeoutMs)
     return readAnswer(answer(), exitCode, request)
   }

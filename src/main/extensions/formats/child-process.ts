@@ -13,22 +13,43 @@ export function reducedEnvironment(): Readonly<Record<string, string>> {
   return Object.fromEntries(entries.filter(([, value]) => value !== undefined))
 }
 
-export function failCanceled(): never {
-  return fail('EDITOR_FORMAT_CANCELED', '格式处理已取消。')
+export function proveWanted({ signal }: ConversionOptions): void {
+  if (signal.aborted) fail('EDITOR_FORMAT_CANCELED', '格式处理已取消。')
 }
 
 export function failResult(sentence = '格式处理结果无效。'): never {
   return fail('EDITOR_FORMAT_RESULT', sentence)
 }
 
-export const failStart = (): never => fail('EDITOR_FORMAT_RUNTIME', '图像格式组件无法启动。')
+const failStart = (): never => fail('EDITOR_FORMAT_RUNTIME', '图像格式组件无法启动。')
+
+/** Starts a child and gives it its request, piece by piece. */
+export function startConversion(
+  spawn: () => ChildProcess,
+  options: ConversionOptions,
+  request: readonly Uint8Array[],
+): ChildProcess {
+  proveWanted(options)
+  let child: ChildProcess
+  try {
+    child = spawn()
+  } catch {
+    return failStart()
+  }
+  // It may end before it has read everything.
+  child.stdin?.on('error', () => {})
+  for (const piece of request) child.stdin?.write(piece)
+  child.stdin?.end()
+  return child
+}
 
 /** Waits until the child is gone, and ends it when it is no longer wanted or takes too long. Gives its exit code. */
 export async function untilEnded(
   child: ChildProcess,
-  { signal }: ConversionOptions,
+  options: ConversionOptions,
   timeoutMs = TIME_LIMIT_MS,
 ): Promise<number | null> {
+  const { signal } = options
   let isLate = false
   const end = () => child.kill('SIGKILL')
   const timer = setTimeout(() => {
@@ -42,7 +63,7 @@ export async function untilEnded(
   })
   clearTimeout(timer)
   signal.removeEventListener('abort', end)
-  if (signal.aborted) return failCanceled()
+  proveWanted(options)
   if (isLate) return fail('EDITOR_FORMAT_TIMEOUT', '格式处理超时，原文件已保留。')
   return child.pid === undefined ? failStart() : exitCode
 }

@@ -1,8 +1,9 @@
 // How large a sheet of paper is that was photographed at an angle.
 
 import { MAX_PIXELS, MAX_SIDE } from '#shared/extensions/editor/parameters/rules.ts'
+import type { Point } from '../../document/geometry.ts'
 import type { Quad } from '../../document/transforms.ts'
-import type { Point, Size } from '../../document/types.ts'
+import type { Size } from '../../document/types.ts'
 
 type Vector = readonly [number, number, number]
 

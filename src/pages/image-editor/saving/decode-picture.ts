@@ -1,19 +1,24 @@
 import type { Pixels } from '#shared/extensions/editor/pixels/loop.ts'
 import { startSlices } from '#shared/kit/slices.ts'
 import { emptyRaster, writeRaster } from '../document/raster.ts'
-import type { Raster } from '../document/types.ts'
+import type { Raster, Size } from '../document/types.ts'
 
 const ROWS = 256
 /** Every graphics processor takes textures of this size. */
 const TEXTURE_SIDE = 4096
 
-/** PNG, JPEG and WebP files, upright and in sRGB, as the browser reads them. */
-export async function decodePicture(bytes: ArrayBuffer, mimeType: string): Promise<Raster> {
+/** PNG, JPEG and WebP files, upright and in sRGB, as the browser reads them. `checkSize` throws when they are too large. */
+export async function decodePicture(
+  bytes: ArrayBuffer,
+  mimeType: string,
+  checkSize: (size: Size) => void = () => {},
+): Promise<Raster> {
   const options = { premultiplyAlpha: 'none', colorSpaceConversion: 'default' } as const
   const bitmap = await createImageBitmap(new Blob([bytes], { type: mimeType }), options).catch(() => {
     throw new Error('图片无法解码，文件可能已损坏。')
   })
   try {
+    checkSize(bitmap)
     return (await readOpaque(bitmap)) ?? (await readTranslucent(bitmap)) ?? (await readOpaque(bitmap, true))!
   } finally {
     bitmap.close()

@@ -1,7 +1,8 @@
 // Plays the application around the editor's frame, to look at the editor by itself:
 //   npx vite --config src/pages/image-editor/testing/vite.config.ts
 // `?width=4096&height=4096` sets the picture's size, `?blank` begins with nothing. What was saved is opened again when the
-// page's own script calls `reopen()`, or `resume('request-1')` for a save that was broken off. Pixel jobs run here with the loops that the application's worker runs.
+// page's own script calls `reopen()`, or `resume('request-1')` for a save that was broken off. Pixel jobs run here with the
+// loops that the application's worker runs. `chooseFile(file)` sets what file dialogs answer.
 
 import {
   CONNECT_MESSAGE,
@@ -9,6 +10,7 @@ import {
   type FrameMessage,
   type HostMessage,
 } from '#shared/extensions/messages.ts'
+import type { SelectedFile } from '#shared/extensions/editor/formats.ts'
 import type { ImageEditorJob } from '#shared/extensions/editor/jobs.ts'
 import { bandsOf, type PixelLoop } from '#shared/extensions/editor/pixels/loop.ts'
 import { maskLoop } from '#shared/extensions/editor/pixels/mask.ts'
@@ -20,6 +22,7 @@ import { toneLoop } from '#shared/extensions/editor/pixels/tone.ts'
 import { warpLoop } from '#shared/extensions/editor/pixels/warp.ts'
 import type { BrushLibrary } from '#shared/extensions/editor/parameters/types.ts'
 import { nextTask } from '#shared/kit/slices.ts'
+import { convertRoughly, roughly } from './stand-ins.ts'
 
 const frame = document.querySelector('iframe')!
 const wishes = new URLSearchParams(location.search)
@@ -27,6 +30,7 @@ const size = { width: Number(wishes.get('width') ?? 1600), height: Number(wishes
 
 let brushes: BrushLibrary = { version: 1, revision: 0, presets: [] }
 let clipboard: ArrayBuffer | null = null
+let chosenFile: SelectedFile = { canceled: true }
 let input: ExtensionInput
 const canceled = new Set<string>()
 
@@ -63,7 +67,8 @@ async function picture(): Promise<ArrayBuffer> {
   return (await canvas.convertToBlob({ type: 'image/png' })).arrayBuffer()
 }
 
-function loopOf({ operation, width, height, parameters, inputs }: ImageEditorJob): PixelLoop | null {
+function loopOf(job: ImageEditorJob): PixelLoop | null {
+  const { operation, width, height, parameters, inputs } = job
   const bytes = inputs as Record<string, ArrayBuffer | null>
   const data = (name: string) => new Uint8Array(bytes[name]!)
   const pixels = { width, height, data: data('pixels') }
@@ -84,7 +89,7 @@ function loopOf({ operation, width, height, parameters, inputs }: ImageEditorJob
     case 'sketch':
       return sketchLoop(pixels, parameters)
     default:
-      return null
+      return roughly(job)
   }
 }
 
@@ -131,9 +136,13 @@ async function answer(message: FrameMessage): Promise<HostMessage | null> {
       return { type: 'result', requestId, status: 'saved' }
     }
     case 'select-file':
-      return { type: 'file-result', requestId: message.requestId, file: { canceled: true } }
-    case 'format-convert':
-      return { type: 'format-error', requestId: message.requestId, code: 'EDITOR_FORMAT_RUNTIME' }
+      return { type: 'file-result', requestId: message.requestId, file: chosenFile }
+    case 'format-convert': {
+      const { requestId, value } = message
+      const result = convertRoughly(value)
+      if (!result) return { type: 'format-error', requestId, code: 'EDITOR_FORMAT_RUNTIME' }
+      return { type: 'format-result', requestId, result }
+    }
     case 'export-file':
       Object.assign(globalThis, { exported: message.value })
       return { type: 'export-result', requestId: message.requestId, result: { canceled: true } }
@@ -167,7 +176,8 @@ async function start(): Promise<void> {
     input = { ...input, resume: { requestId, artboards: artboards.map(({ id, name }) => ({ artboardId: id, name })) } }
     open()
   }
-  Object.assign(globalThis, { reopen: open, resume })
+  const chooseFile = (file: SelectedFile) => void (chosenFile = file)
+  Object.assign(globalThis, { reopen: open, resume, chooseFile })
   open()
 }
 

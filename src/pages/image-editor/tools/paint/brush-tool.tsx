@@ -7,11 +7,11 @@ import { ColorField } from '../../controls/color-field.tsx'
 import { hexColor } from '../../controls/colors.ts'
 import type { Point } from '../../document/geometry.ts'
 import { findLayer, isLocked } from '../../document/layers.ts'
-import { stagePoint } from '../../drawing/view.ts'
 import type { Editor, EditorTool, ToolPointer, ToolProps } from '../../editor/types.ts'
 import type { StrokeInk } from '../../painting/apply-stroke.ts'
 import { BrushFields } from './brush-fields.tsx'
 import { BrushPresets } from './brush-presets.tsx'
+import { TipOutline } from './tip-outline.tsx'
 
 const FIRST_BRUSH: BrushSettings = {
   size: 32,
@@ -87,7 +87,7 @@ export function createBrushTool(kind: 'paint' | 'erase'): EditorTool {
         <BrushPresets editor={editor} settings={settings} />
       </>
     ),
-    Overlay: ({ editor }) => <TipOutline editor={editor} settings={settings} pointer={pointer} />,
+    Overlay: ({ editor }) => <BrushOutline editor={editor} settings={settings} pointer={pointer} />,
   }
 }
 
@@ -103,18 +103,7 @@ interface OutlineProps extends ToolProps {
   readonly pointer: Store<Point | null>
 }
 
-/** The brush's size under the pointer. */
-function TipOutline({ editor, settings, pointer }: OutlineProps) {
-  const view = useStore(editor.view)
+function BrushOutline({ editor, settings, pointer }: OutlineProps) {
   const { size } = useStore(settings)
-  const at = useStore(pointer)
-  if (!at) return null
-  const { x, y } = stagePoint(view, at)
-  const radius = Math.max(2, (size * view.scale) / 2)
-  return (
-    <svg className="editor-overlay">
-      <circle className="editor-tip" data-under cx={x} cy={y} r={radius} />
-      <circle className="editor-tip" cx={x} cy={y} r={radius} />
-    </svg>
-  )
+  return <TipOutline editor={editor} size={size} pointer={pointer} />
 }

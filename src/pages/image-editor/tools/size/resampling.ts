@@ -38,7 +38,7 @@ async function scaledMask(editor: Editor, mask: Mask, x: number, y: number, sign
   return { ...mask, raster, left: Math.round(mask.left * x), top: Math.round(mask.top * y) }
 }
 
-async function withScaledMasks<Kind extends Layer>(
+export async function withScaledMasks<Kind extends Layer>(
   editor: Editor,
   layer: Kind,
   x: number,

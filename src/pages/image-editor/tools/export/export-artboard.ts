@@ -1,0 +1,89 @@
+import type { ImageExport } from '#shared/extensions/editor/formats.ts'
+import type { Pixels } from '#shared/extensions/editor/pixels/loop.ts'
+import { startSlices } from '#shared/kit/slices.ts'
+import type { Artboard } from '../../document/types.ts'
+import type { Editor } from '../../editor/types.ts'
+import { encodePng } from '../../saving/png.ts'
+import { psdLayersOf } from './psd-export.ts'
+
+export interface ExportSettings {
+  readonly format: ImageExport['format']
+  readonly dpi: number
+  /** 0 to 100, of JPEG and WebP. */
+  readonly quality: number
+  /** Under a JPEG, which knows no transparency. */
+  readonly ground: string
+}
+
+const ROWS = 512
+
+async function encodeByCanvas(
+  { width, height, data }: Pixels,
+  { format, quality, ground }: ExportSettings,
+): Promise<ArrayBuffer> {
+  const slices = startSlices()
+  const canvas = new OffscreenCanvas(width, height)
+  const context = canvas.getContext('2d')!
+  for (let top = 0; top < height; top += ROWS) {
+    const rows = Math.min(ROWS, height - top)
+    const strip = new Uint8ClampedArray(data.buffer as ArrayBuffer, data.byteOffset + top * width * 4, rows * width * 4)
+    context.putImageData(new ImageData(strip, width, rows), 0, top)
+    if (slices.isOver()) await slices.next()
+  }
+  if (format === 'jpeg') {
+    context.globalCompositeOperation = 'destination-over'
+    context.fillStyle = ground
+    context.fillRect(0, 0, width, height)
+  }
+  const blob = await canvas.convertToBlob({ type: `image/${format}`, quality: quality / 100 })
+  return blob.arrayBuffer()
+}
+
+async function encode(
+  editor: Editor,
+  artboard: Artboard,
+  settings: ExportSettings,
+  signal: AbortSignal,
+): Promise<ArrayBuffer> {
+  const { host, rendering } = editor
+  const { width, height } = artboard
+  const { format, dpi } = settings
+  const document = await rendering.withShadows(editor.state.getSnapshot().document, signal)
+  const pixels = await rendering.picture(document, artboard, signal)
+  const flat = pixels.data.buffer as ArrayBuffer
+  switch (format) {
+    case 'png':
+      return encodePng(pixels, signal)
+    case 'jpeg':
+    case 'webp':
+      return encodeByCanvas(pixels, settings)
+    case 'tiff':
+      return (await host.convert({ operation: 'tiff', width, height, dpi, bytes: flat }, signal)).bytes
+    case 'psd': {
+      const layers = await psdLayersOf(document, artboard, { rendering, signal })
+      return (await host.convert({ operation: 'psd-write', width, height, dpi, layers, composite: flat }, signal)).bytes
+    }
+  }
+}
+
+const fileName = (name: string): string => name.replaceAll(/[\\/]/g, '-').trim() || '图片'
+
+export async function exportArtboard(editor: Editor, artboard: Artboard, settings: ExportSettings): Promise<void> {
+  let exported = ''
+  await editor.run('正在导出', async (signal) => {
+    const bytes = await encode(editor, artboard, settings, signal)
+    signal.throwIfAborted()
+    const receipt = await editor.host.exportFile({ format: settings.format, name: fileName(artboard.name), bytes })
+    if (!receipt.canceled) exported = receipt.name
+  })
+  if (exported) editor.say(`已导出“${exported}”。`)
+}
+
+/** What an artboard shows, as a picture for other programs. */
+export async function copyArtboard(editor: Editor, artboard: Artboard): Promise<void> {
+  const isCopied = await editor.run('正在复制', async (signal) => {
+    const pixels = await editor.rendering.picture(editor.state.getSnapshot().document, artboard, signal)
+    await editor.host.writeClipboard(await encodePng(pixels, signal))
+  })
+  if (isCopied) editor.say('已复制图片。')
+}

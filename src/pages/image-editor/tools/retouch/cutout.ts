@@ -1,0 +1,128 @@
+import { codedError } from '#shared/kit/errors.ts'
+import { clamp } from '#shared/kit/values.ts'
+import {
+  type Box,
+  boxAround,
+  cornersOf,
+  intersection,
+  inverted,
+  moved,
+  project,
+  union,
+} from '../../document/geometry.ts'
+import { findLayer } from '../../document/layers.ts'
+import { boundsOfMask, maskOf, maskValues } from '../../document/masks.ts'
+import { rasterFrom, readingRaster } from '../../document/raster.ts'
+import { layerToDocument } from '../../document/transforms.ts'
+import { inTurns } from '../../document/turns.ts'
+import type { Mask, PixelLayer } from '../../document/types.ts'
+import { rasterInTurns } from '../../drawing/exact.ts'
+import { CANCELED } from '../../frame/port.ts'
+import type { Editor } from '../../editor/types.ts'
+import { selectionAsMask } from '../../layers/commands.ts'
+import { coverageValues } from '../../painting/coverage.ts'
+import { coverageOf, type Mark } from '../../stage/marks.tsx'
+import { partAround, partUnder } from './marked-part.ts'
+
+export type Guide = 'keep' | 'remove'
+/** As the job takes them. */
+const VALUES: Readonly<Record<Guide, number>> = { keep: 1, remove: 2 }
+/** How much of the picture around the subject helps to tell it apart, as a part of its longer side. */
+const SURROUNDINGS = 0.4
+
+export interface Subject {
+  readonly layerId: string
+  /** Around the subject, in the document's pixels. */
+  readonly box: Box
+  readonly marks: readonly Mark<Guide>[]
+}
+
+/** The strokes of the user on the layer's pixels. Where they cross, the later one holds. */
+function guidesOn(layer: PixelLayer, marks: readonly Mark<Guide>[]): Mask | null {
+  const strokes = marks.map((mark) => ({ mark, coverage: coverageOf([mark], mark.kind)! }))
+  const box = strokes.reduce<Box | null>((sum, { coverage }) => union(sum, coverage.bounds()), null)
+  if (!box) return null
+  const data = new Uint8Array(box.width * box.height)
+  for (const { mark, coverage } of strokes) {
+    const own = coverage.bounds()!
+    const values = coverageValues(coverage, own)
+    for (let at = 0; at < values.length; at++) {
+      if (values[at]! < 128) continue
+      const row = own.y - box.y + Math.floor(at / own.width)
+      data[row * box.width + own.x - box.x + (at % own.width)] = VALUES[mark.kind]
+    }
+  }
+  const raster = rasterFrom({ width: box.width, height: box.height, data }, 1)
+  return selectionAsMask(layer, maskOf(raster, { left: box.x, top: box.y }))
+}
+
+function boxOn(layer: PixelLayer, box: Box): Box | null {
+  const back = inverted(layerToDocument(layer))
+  const whole = { x: 0, y: 0, width: layer.raster.width, height: layer.raster.height }
+  return back && intersection(whole, boxAround(cornersOf(box).map((corner) => project(back, corner))))
+}
+
+async function subjectMask(editor: Editor, layer: PixelLayer, { box, marks }: Subject, signal: AbortSignal) {
+  const inside = boxOn(layer, box)
+  if (!inside) throw new Error('方框里没有这个图层的内容。')
+  const guides = guidesOn(layer, marks)
+  const wanted = union(inside, guides && partUnder(layer, guides))!
+  const margin = Math.ceil(Math.max(wanted.width, wanted.height) * SURROUNDINGS)
+  const area = partAround(layer, wanted, margin)
+  const pixels = (await inTurns(readingRaster(layer.raster, area), signal)).data.buffer
+  const given = guides && (maskValues(guides, area).buffer as ArrayBuffer)
+  const parameters = { box: moved(inside, -area.x, -area.y) }
+  const result = await editor.compute('cutout', area, parameters, { pixels, marks: given }, signal)
+  const data = new Uint8Array(area.width * area.height)
+  for (let at = 0; at < data.length; at++) data[at] = result.data[at * 4 + 3]!
+  const raster = await rasterInTurns({ width: area.width, height: area.height, data }, 1, signal)
+  return maskOf(raster, { left: area.x, top: area.y })
+}
+
+/** Each new wish ends the work on the one before. */
+export function createCutter() {
+  let controller: AbortController | null = null
+
+  /** Resolves with whether the layer has its new mask. */
+  return async function cutOut(editor: Editor, subject: Subject): Promise<boolean> {
+    controller?.abort(codedError(CANCELED))
+    const own = (controller = new AbortController())
+    let isDone = false
+    await editor.run('正在抠图', async (signal) => {
+      const layer = findLayer(editor.state.getSnapshot().document.layers, subject.layerId)
+      if (layer?.kind !== 'pixels') return
+      const mask = await subjectMask(editor, layer, subject, AbortSignal.any([signal, own.signal]))
+      const now = findLayer(editor.state.getSnapshot().document.layers, subject.layerId)
+      const isSame = now?.kind === 'pixels' && now.raster === layer.raster && now.projection === layer.projection
+      if (!isSame) return editor.say('图层在处理期间有变化，结果未应用。')
+      editor.changeLayer('抠图', subject.layerId, (before) => ({ ...before, mask }))
+      isDone = true
+    })
+    return isDone
+  }
+}
+
+const SHADE = [229, 72, 77] as const
+const MAX_SHADE_SIDE = 1024
+
+/** What the mask hides, in red, on a small copy. `density` is how many of its pixels stand for one of the layer's. */
+export function shadeOf({ raster }: PixelLayer, mask: Mask): { canvas: OffscreenCanvas; density: number } {
+  const density = Math.min(1, MAX_SHADE_SIDE / Math.max(raster.width, raster.height))
+  const width = clamp(Math.round(raster.width * density), 1, MAX_SHADE_SIDE)
+  const height = clamp(Math.round(raster.height * density), 1, MAX_SHADE_SIDE)
+  const picture = new ImageData(width, height)
+  const bounds = boundsOfMask(mask)
+  const outside = maskValues(mask, { x: bounds.x - 1, y: bounds.y - 1, width: 1, height: 1 })[0]!
+  for (let y = 0; y < height; y++) {
+    const row = Math.floor((y + 0.5) / density)
+    const isBeside = row < bounds.y || row >= bounds.y + bounds.height
+    const values = isBeside ? null : maskValues(mask, { x: 0, y: row, width: raster.width, height: 1 })
+    for (let x = 0; x < width; x++) {
+      const value = values?.[Math.floor((x + 0.5) / density)] ?? outside
+      picture.data.set([...SHADE, (255 - value) * 0.6], (y * width + x) * 4)
+    }
+  }
+  const canvas = new OffscreenCanvas(width, height)
+  canvas.getContext('2d')!.putImageData(picture, 0, 0)
+  return { canvas, density }
+}

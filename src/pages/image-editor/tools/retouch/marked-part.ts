@@ -1,0 +1,33 @@
+import { contentBounds } from '../../document/bounds.ts'
+import { type Box, intersection } from '../../document/geometry.ts'
+import { maskOf, maskValues } from '../../document/masks.ts'
+import { rasterFrom } from '../../document/raster.ts'
+import type { Mask, PixelLayer } from '../../document/types.ts'
+import { selectionAsMask } from '../../layers/commands.ts'
+import { type Coverage, coverageValues } from '../../painting/coverage.ts'
+
+/** What strokes cover, as far as the selection lets them, in the pixels of the layer's raster. */
+export function coveredOf(layer: PixelLayer, coverage: Coverage, selection: Mask | null): Mask {
+  const box = coverage.bounds()!
+  const data = coverageValues(coverage, box)
+  if (selection) {
+    const values = maskValues(selection, box)
+    for (let at = 0; at < data.length; at++) data[at] = Math.round((data[at]! * values[at]!) / 255)
+  }
+  const mask = maskOf(rasterFrom({ width: box.width, height: box.height, data }, 1), { left: box.x, top: box.y })
+  return selectionAsMask(layer, mask)
+}
+
+/** The part of the raster that a mask covers, null when it misses the picture. */
+export function partUnder({ raster }: PixelLayer, mask: Mask): Box | null {
+  const covered = contentBounds(mask.raster)
+  const whole = { x: 0, y: 0, width: raster.width, height: raster.height }
+  return covered && intersection(whole, { ...covered, x: covered.x + mask.left, y: covered.y + mask.top })
+}
+
+/** With some of the picture around it. */
+export function partAround({ raster }: PixelLayer, { x, y, width, height }: Box, margin: number): Box {
+  const whole = { x: 0, y: 0, width: raster.width, height: raster.height }
+  const wide = { x: x - margin, y: y - margin, width: width + margin * 2, height: height + margin * 2 }
+  return intersection(whole, wide)!
+}

@@ -1,5 +1,6 @@
 import { cpSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { RUNTIME_FILES, RUNTIME_FOLDER } from '../../src/main/extensions/jobs/runtime-files.ts'
 import { hiddenViews } from './outputs.ts'
 
 const project = JSON.parse(readFileSync('package.json', 'utf8')) as {
@@ -20,6 +21,9 @@ export function prepareApplicationFolder(out: string): void {
   const description = { name: project.name, version: project.version, type: 'module' }
   writeFileSync(path.join(out, 'package.json'), `${JSON.stringify(description, null, 2)}\n`)
   cpSync('resources', path.join(out, 'resources'), { recursive: true })
+  for (const { name, source } of Object.values(RUNTIME_FILES)) {
+    cpSync(path.join('node_modules', source), path.join(out, 'resources', RUNTIME_FOLDER, name))
+  }
   for (const markup of hiddenViews()) cpSync(markup, path.join(out, 'standalone', path.basename(markup)))
   if (!out.startsWith(process.cwd() + path.sep)) {
     symlinkSync(path.resolve('node_modules'), path.join(out, 'node_modules'), 'junction')

@@ -1,7 +1,9 @@
 import type { ChildProgram } from '#desktop/child-programs.ts'
 
 /** Each runs as soon as it is loaded, and serves the one job that its parent sends. */
-const PROGRAMS: Readonly<Partial<Record<ChildProgram, () => Promise<unknown>>>> = {}
+const PROGRAMS: Readonly<Partial<Record<ChildProgram, () => Promise<unknown>>>> = {
+  cutout: async () => (await import('./jobs/cutout/cutout-child.ts')).serveCutout(),
+}
 
 /** Never a path: a name that is not in the table ends the process with a failure. */
 export async function runChildProgram(name: string): Promise<void> {

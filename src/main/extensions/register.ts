@@ -13,6 +13,7 @@ import { createEditorFiles } from './formats/editor-files.ts'
 import { createFontCatalog } from './formats/font-catalog.ts'
 import { createEditorJobs } from './jobs/editor-jobs.ts'
 import { createWorkerProcess } from './jobs/process-in-worker.ts'
+import { RUNTIME_FOLDER } from './jobs/runtime-files.ts'
 import { answerManagerRequest } from './manager-requests.ts'
 import { type BuiltInExtensionStore, createBuiltInExtensionStore } from './packages/built-in-store.ts'
 import type { ExtensionResources } from './packages/resources.ts'
@@ -46,7 +47,9 @@ export function registerExtensionIpc(needs: ExtensionNeeds): Extensions {
   const runtime = createExtensionSessions({
     results: createExtensionResults({ readPackage: (digest) => store.readPackage(digest) }),
     images: host.images,
-    editorJobs: createEditorJobs({ process: createWorkerProcess() }),
+    editorJobs: createEditorJobs({
+      process: createWorkerProcess({ runtimeRoot: join(installation.resourcesFolder, RUNTIME_FOLDER) }),
+    }),
     editorBrushes: createBrushLibrary({ parent: userDataPath }),
     editorFiles: createEditorFiles({
       pick: ({ sender }, options) => host.dialogs.openFiles({ ...options, parent: host.windows.ofPage(sender) }),

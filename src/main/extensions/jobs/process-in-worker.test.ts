@@ -35,7 +35,11 @@ it.each([
   const workerPath = join(temporaryFolder(), 'worker.cjs')
   const prelude = "const port = require('node:worker_threads').parentPort"
   writeFileSync(workerPath, `${prelude}\nport.once('message', () => { ${work} })`)
-  const run = createWorkerProcess({ workerPath, timeoutMs: work.startsWith('setInterval') ? 300 : 20_000 })
+  const run = createWorkerProcess({
+    runtimeRoot: '',
+    workerPath,
+    timeoutMs: work.startsWith('setInterval') ? 300 : 20_000,
+  })
   const given = job()
   const result = await run(given, { signal: new AbortController().signal }).catch((failure: unknown) => failure)
   expect(result).toMatchObject(outcome)
@@ -44,6 +48,6 @@ it.each([
 })
 
 it('starts no worker for a job that is cancelled already', async () => {
-  const run = createWorkerProcess({ workerPath: '/nowhere.js' })
+  const run = createWorkerProcess({ runtimeRoot: '', workerPath: '/nowhere.js' })
   await expect(run(job(), { signal: AbortSignal.abort() })).rejects.toMatchObject({ code: 'EDITOR_JOB_CANCELED' })
 })

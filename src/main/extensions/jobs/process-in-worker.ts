@@ -4,9 +4,10 @@ import { Worker } from 'node:worker_threads'
 import { outputSizeOf } from '#shared/extensions/editor/clean-job.ts'
 import type { CleanedEditorJob, EditorJobResult, Size } from '#shared/extensions/editor/jobs.ts'
 import { isOneOf } from '#shared/kit/values.ts'
-import { asRecord } from '#shared/kit/values.ts'
+import { createCutoutProcess } from './cutout/process-cutout.ts'
 import type { ProcessJob } from './editor-jobs.ts'
 import { jobFailure } from './failures.ts'
+import { readAnswer } from './outcomes.ts'
 
 export const BUILT_PIXEL_WORKER = join(dirname(fileURLToPath(import.meta.url)), 'pixel-worker.worker.js')
 
@@ -26,37 +27,37 @@ const unfinished = (suffix: string) => jobFailure(suffix, '图片处理未完成
 
 /** The worker's answer as the job's result, or the failure that it stands for. */
 function judge(answer: unknown, job: CleanedEditorJob, expected: Size): EditorJobResult | Error {
-  const { ok, requestId, revision, width, height, bytes, code } = asRecord(answer)
-  const isOfJob = requestId === job.requestId && revision === job.revision
-  if (ok === false && isOfJob) {
-    return unfinished(isOneOf(code, REPORTED) ? code.slice('EDITOR_JOB_'.length) : 'PROCESSING_FAILED')
-  }
-  const isWhole =
-    ok === true &&
-    isOfJob &&
-    width === expected.width &&
-    height === expected.height &&
-    bytes instanceof ArrayBuffer &&
-    bytes.byteLength === expected.width * expected.height * 4
-  return isWhole
-    ? { requestId: job.requestId, revision: job.revision, ...expected, bytes }
-    : unfinished('RESULT_INVALID')
+  const { isOfJob, reported, result } = readAnswer(answer, job, expected)
+  if (result) return result
+  if (!isOfJob || reported === undefined) return unfinished('RESULT_INVALID')
+  return unfinished(isOneOf(reported, REPORTED) ? reported.slice('EDITOR_JOB_'.length) : 'PROCESSING_FAILED')
 }
 
 export interface WorkerTerms {
+  /** The folder of the libraries that jobs load. */
+  readonly runtimeRoot: string
   readonly workerPath?: string
   readonly timeoutMs?: number
+  /** Whom a cutout is handed to: by default a process of its own. */
+  readonly processCutout?: ProcessJob
 }
 
 /** A fresh thread for the job, gone before its outcome is told. */
 export const createWorkerProcess =
-  ({ workerPath = BUILT_PIXEL_WORKER, timeoutMs = TIME_LIMIT_MS }: WorkerTerms = {}): ProcessJob =>
+  ({
+    runtimeRoot,
+    workerPath = BUILT_PIXEL_WORKER,
+    timeoutMs = TIME_LIMIT_MS,
+    processCutout = createCutoutProcess({ runtimeRoot, timeoutMs }),
+  }: WorkerTerms): ProcessJob =>
   async (job, { signal }) => {
+    if (job.operation === 'cutout') return processCutout(job, { signal })
     const canceled = () => jobFailure('CANCELED', '图片处理已取消。')
     if (signal.aborted) throw canceled()
     const expected = outputSizeOf(job)
     const worker = new Worker(workerPath, {
       env: {},
+      workerData: { runtimeRoot },
       resourceLimits: { maxOldGenerationSizeMb: MAX_HEAP_MB },
     })
     let stopWaiting = () => {}

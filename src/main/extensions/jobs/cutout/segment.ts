@@ -1,0 +1,186 @@
+// Tells a picture's subject from its surroundings, guided by a box and by strokes that keep or remove.
+
+import type { Box, Size } from '#shared/extensions/editor/jobs.ts'
+import type { MaskPixels, Pixels } from '#shared/extensions/editor/pixels/loop.ts'
+import { jobFailure } from '../failures.ts'
+import { softEdge } from './edge.ts'
+import type { OpenCv } from './opencv.ts'
+import { dropSpecks } from './specks.ts'
+
+/** What a small copy may measure: the graph cut takes far longer on a larger one. */
+const MAX_SIDE = 512
+const ROUNDS = 4
+/** How much of the surroundings is looked at besides the box, as a part of its sides. */
+const MARGIN = 0.3
+/** Cells that are more transparent hold no subject. */
+const LEAST_ALPHA = 8
+
+/** Of a user's stroke. */
+export const KEEP = 1
+export const REMOVE = 2
+
+/** The library's marks, one for each cell. Odd ones belong to the subject. */
+const CERTAIN_BACKGROUND = 0
+const CERTAIN_SUBJECT = 1
+const LIKELY_BACKGROUND = 2
+const LIKELY_SUBJECT = 3
+
+const failed = () => jobFailure('SEGMENTATION_FAILED', 'the picture has no subject that could be told apart')
+
+/** A copy of a part of the picture, `factor` pixels of it to a cell. */
+export interface SmallCopy extends Size {
+  readonly region: Box
+  readonly factor: number
+  /** Three bytes a cell. */
+  readonly colors: Uint8Array
+  readonly alpha: Uint8Array
+}
+
+/** How much of each pixel belongs to the subject, 0 to 255. */
+export function segment(cv: OpenCv, pixels: Pixels, box: Box, strokes: MaskPixels | null): Uint8Array {
+  const guided = strokes ? unite(box, boundsOf(strokes, KEEP)) : box
+  const copy = copyOf(pixels, widen(guided, pixels))
+  const marks = initialMarks(copy, box, strokes)
+  const inBox = marks.map((mark) => Number(mark !== CERTAIN_BACKGROUND))
+  const subject = cut(cv, copy, marks).map((mark) => mark & 1)
+  const cleared = dropSpecks({ ...copy, data: subject }, marks, CERTAIN_SUBJECT, CERTAIN_BACKGROUND)
+  const kept = cleared.some((value) => value === 1)
+  const removed = cleared.some((value, cell) => value === 0 && (inBox[cell] === 1 || strokes !== null))
+  if (!kept || !removed) throw failed()
+  const coverage = softEdge(pixels, copy, cleared)
+  // What the user has said holds for the very pixel, however thin his stroke is.
+  for (const [pixel, stroke] of strokes?.data.entries() ?? []) {
+    if (stroke === KEEP) coverage[pixel] = 255
+    else if (stroke === REMOVE) coverage[pixel] = 0
+  }
+  return coverage
+}
+
+function cut(cv: OpenCv, { width, height, colors }: SmallCopy, marks: Uint8Array): Uint8Array {
+  const image = new cv.Mat(height, width, cv.CV_8UC3)
+  const mask = new cv.Mat(height, width, cv.CV_8UC1)
+  const [background, foreground] = [new cv.Mat(), new cv.Mat()]
+  image.data.set(colors)
+  mask.data.set(marks)
+  try {
+    cv.grabCut(image, mask, new cv.Rect(0, 0, 1, 1), background, foreground, ROUNDS, cv.GC_INIT_WITH_MASK)
+    return mask.data.slice()
+  } catch (cause) {
+    throw Object.assign(failed(), { cause })
+  } finally {
+    for (const matrix of [image, mask, background, foreground]) matrix.delete()
+  }
+}
+
+/** By cell, what the user has said about it. */
+function initialMarks(copy: SmallCopy, box: Box, strokes: MaskPixels | null): Uint8Array {
+  const { width, height, region, factor, alpha } = copy
+  const marks = new Uint8Array(width * height)
+  const pixelOf = (cell: number) => Math.floor((cell + 0.5) * factor)
+  for (let y = 0; y < height; y++) {
+    const top = region.y + pixelOf(y)
+    const isBeside = top < box.y || top >= box.y + box.height
+    for (let x = 0; x < width; x++) {
+      const left = region.x + pixelOf(x)
+      const isOutside = isBeside || left < box.x || left >= box.x + box.width
+      const cell = y * width + x
+      marks[cell] = isOutside || alpha[cell]! < LEAST_ALPHA ? CERTAIN_BACKGROUND : LIKELY_SUBJECT
+    }
+  }
+  // A box around everything shows no surroundings: the picture's rim stands in for them.
+  if (!marks.includes(CERTAIN_BACKGROUND)) markRim(marks, copy)
+  if (strokes) markStrokes(marks, copy, strokes)
+  return marks
+}
+
+function markRim(marks: Uint8Array, { width, height }: Size): void {
+  const rim = Math.ceil(Math.min(width, height) / 50)
+  for (let y = 0; y < height; y++) {
+    for (let x = 0; x < width; x++) {
+      const distance = Math.min(x, y, width - 1 - x, height - 1 - y)
+      if (distance < rim) marks[y * width + x] = LIKELY_BACKGROUND
+    }
+  }
+}
+
+/** A stroke may be thinner than a cell: it marks each that it touches. */
+function markStrokes(marks: Uint8Array, { width, height, region, factor }: SmallCopy, strokes: MaskPixels): void {
+  const columns = Int32Array.from({ length: region.width }, (_, x) => Math.min(width - 1, Math.floor(x / factor)))
+  for (let y = 0; y < region.height; y++) {
+    const from = (region.y + y) * strokes.width + region.x
+    const row = Math.min(height - 1, Math.floor(y / factor)) * width
+    for (let x = 0; x < region.width; x++) {
+      const stroke = strokes.data[from + x]
+      if (stroke === KEEP) marks[row + columns[x]!] = CERTAIN_SUBJECT
+      else if (stroke === REMOVE) marks[row + columns[x]!] = CERTAIN_BACKGROUND
+    }
+  }
+}
+
+function copyOf({ data, width }: Pixels, region: Box): SmallCopy {
+  const factor = Math.max(1, Math.max(region.width, region.height) / MAX_SIDE)
+  const size = { width: Math.ceil(region.width / factor), height: Math.ceil(region.height / factor) }
+  const colors = new Uint8Array(size.width * size.height * 3)
+  const alpha = new Uint8Array(size.width * size.height)
+  const span = (cell: number, side: number) => {
+    const from = Math.min(side - 1, Math.floor(cell * factor))
+    return [from, Math.max(from + 1, Math.min(side, Math.floor((cell + 1) * factor)))] as const
+  }
+  for (let row = 0; row < size.height; row++) {
+    const [top, bottom] = span(row, region.height)
+    for (let column = 0; column < size.width; column++) {
+      const [left, right] = span(column, region.width)
+      let [red, green, blue, weight] = [0, 0, 0, 0]
+      for (let y = top; y < bottom; y++) {
+        const start = (region.y + y) * width + region.x
+        for (let at = (start + left) * 4; at < (start + right) * 4; at += 4) {
+          const opacity = data[at + 3]!
+          red += data[at]! * opacity
+          green += data[at + 1]! * opacity
+          blue += data[at + 2]! * opacity
+          weight += opacity
+        }
+      }
+      const cell = row * size.width + column
+      alpha[cell] = weight / ((bottom - top) * (right - left))
+      if (weight > 0) colors.set([red / weight + 0.5, green / weight + 0.5, blue / weight + 0.5], cell * 3)
+    }
+  }
+  return { ...size, region, factor, colors, alpha }
+}
+
+function widen({ x, y, width, height }: Box, limits: Size): Box {
+  const [across, down] = [Math.max(16, Math.round(width * MARGIN)), Math.max(16, Math.round(height * MARGIN))]
+  const [left, top] = [Math.max(0, x - across), Math.max(0, y - down)]
+  return {
+    x: left,
+    y: top,
+    width: Math.min(limits.width, x + width + across) - left,
+    height: Math.min(limits.height, y + height + down) - top,
+  }
+}
+
+function boundsOf({ data, width, height }: MaskPixels, value: number): Box | null {
+  let [left, top, right, bottom] = [width, height, 0, 0]
+  for (let y = 0; y < height; y++) {
+    const row = data.subarray(y * width, (y + 1) * width)
+    const first = row.indexOf(value)
+    if (first < 0) continue
+    left = Math.min(left, first)
+    right = Math.max(right, row.lastIndexOf(value) + 1)
+    top = Math.min(top, y)
+    bottom = y + 1
+  }
+  return right > 0 ? { x: left, y: top, width: right - left, height: bottom - top } : null
+}
+
+function unite(a: Box, b: Box | null): Box {
+  if (!b) return a
+  const [x, y] = [Math.min(a.x, b.x), Math.min(a.y, b.y)]
+  return {
+    x,
+    y,
+    width: Math.max(a.x + a.width, b.x + b.width) - x,
+    height: Math.max(a.y + a.height, b.y + b.height) - y,
+  }
+}

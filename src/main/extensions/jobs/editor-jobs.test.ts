@@ -89,6 +89,28 @@ describe('a job', () => {
     await expect(running).rejects.toMatchObject(code('CANCELED'))
   })
 
+  it('waits until it is allowed, and can be cancelled then', async () => {
+    const { jobs, process } = setUp()
+    let allow = (_isAllowed: boolean) => {}
+    const asked = () => new Promise<boolean>((resolve) => (allow = resolve))
+    const canceled = jobs.run(owner, jobOf('a'), asked)
+    jobs.cancel(owner.sessionId, 'a')
+    allow(true)
+    await expect(canceled).rejects.toMatchObject(code('CANCELED'))
+    const refused = jobs.run(owner, jobOf('a'), asked)
+    allow(false)
+    await expect(refused).rejects.toMatchObject(code('OWNER'))
+    const replaced = jobs.run(owner, jobOf('a'), asked)
+    jobs.close(owner.sessionId)
+    jobs.open(owner)
+    allow(true)
+    await expect(replaced).rejects.toMatchObject(code('OWNER'))
+    const waiting = Array.from({ length: 16 }, (_, id) => jobs.run(owner, jobOf(`a${id}`), asked).catch(() => {}))
+    await expect(jobs.run(owner, jobOf('b'), asked)).rejects.toMatchObject({ message: '图片处理请求过多。' })
+    jobs.close(owner.sessionId)
+    expect([waiting.length, process.mock.calls.length]).toEqual([16, 0])
+  })
+
   it('needs room in the common budget', async () => {
     await expect(setUp({ maxMemoryBytes: 8 }).run(jobOf('a'))).rejects.toMatchObject(code('MEMORY_LIMIT'))
   })

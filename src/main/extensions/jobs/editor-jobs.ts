@@ -3,20 +3,30 @@ import { canonical, IMAGE_EDITOR_ID } from '#shared/extensions/contract.ts'
 import { cleanJob, MAX_MEMORY_BYTES } from '#shared/extensions/editor/clean-job.ts'
 import type { CleanedEditorJob, EditorJobResult } from '#shared/extensions/editor/jobs.ts'
 import { HEX64_PATTERN, matches } from '#shared/kit/records.ts'
-import type { Authorize, EditorJobOwner, EditorServices } from '../canvas/editor-services.ts'
+import type { EditorJobOwner, EditorServices } from '../canvas/editor-services.ts'
 import { failJob } from './failures.ts'
 
 /** Runs one job, whose buffers are its own, until it is done or the signal ends it. */
 export type ProcessJob = (job: CleanedEditorJob, options: { readonly signal: AbortSignal }) => Promise<EditorJobResult>
 
 export interface EditorJobs extends NonNullable<EditorServices['editorJobs']> {
+  readonly run: (owner: EditorJobOwner, job: unknown, authorize: AuthorizeJob) => Promise<EditorJobResult>
   readonly reservedBytes: () => number
 }
+
+/** Whether the session may still edit. It may wait for that, and throw a reason of its own. */
+type AuthorizeJob = () => boolean | Promise<boolean>
 
 interface ActiveJob {
   readonly requestId: string
   readonly controller: AbortController
   readonly work: Promise<EditorJobResult>
+}
+
+/** A request whose right is being checked, perhaps several times at once. */
+interface Admission {
+  count: number
+  isCanceled: boolean
 }
 
 interface JobSession {
@@ -26,10 +36,13 @@ interface JobSession {
   active: ActiveJob | null
   /** By request id, the digest of every job that was admitted. */
   readonly receipts: Map<string, string>
+  /** By request id. */
+  readonly admissions: Map<string, Admission>
 }
 
 const MAX_SESSIONS = 16
 const MAX_RECEIPTS = 32
+const MAX_ADMISSIONS = 16
 const SESSION_ID = /^[0-9a-f]{48}$/
 const SESSION_GONE = '图片编辑会话已失效。'
 
@@ -77,7 +90,22 @@ export function createEditorJobs({
       revision: -1,
       active: null,
       receipts: new Map(),
+      admissions: new Map(),
     })
+  }
+
+  async function admit({ admissions }: JobSession, requestId: string, authorize: AuthorizeJob): Promise<void> {
+    const admission = admissions.get(requestId) ?? { count: 0, isCanceled: false }
+    if (admission.count === 0 && admissions.size >= MAX_ADMISSIONS) failJob('LIMIT', '图片处理请求过多。')
+    admissions.set(requestId, admission)
+    admission.count += 1
+    try {
+      if (!(await authorize())) failJob('OWNER', SESSION_GONE)
+      if (admission.isCanceled) failJob('CANCELED', '图片处理已取消。')
+    } finally {
+      admission.count -= 1
+      if (admission.count === 0) admissions.delete(requestId)
+    }
   }
 
   /** The running job when this one repeats it; null when it may start. */
@@ -93,7 +121,7 @@ export function createEditorJobs({
     return null
   }
 
-  function start(sessionId: string, session: JobSession, value: unknown, digest: string, authorize: Authorize) {
+  function start(sessionId: string, session: JobSession, value: unknown, digest: string, authorize: AuthorizeJob) {
     const job = cleanJob(value)
     const { requestId, revision, memoryBytes } = job
     const controller = new AbortController()
@@ -106,7 +134,7 @@ export function createEditorJobs({
     async function work(): Promise<EditorJobResult> {
       try {
         const result = await process(job, { signal })
-        const isAuthorized = authorize()
+        const isAuthorized = await authorize()
         const isCurrent = sessions.get(sessionId) === session && session.revision === revision && !signal.aborted
         return isCurrent && isAuthorized ? result : failJob('STALE', '编辑状态已变化，旧结果未应用。')
       } finally {
@@ -120,11 +148,15 @@ export function createEditorJobs({
     return running
   }
 
-  async function run(owner: EditorJobOwner, value: unknown, authorize: Authorize): Promise<EditorJobResult> {
+  async function run(owner: EditorJobOwner, value: unknown, authorize: AuthorizeJob): Promise<EditorJobResult> {
     if (!isOwner(owner) || typeof authorize !== 'function') failJob('OWNER', '图片编辑会话无效。')
-    const job = cleanJob(value, { copy: false })
+    const { requestId } = cleanJob(value, { copy: false })
     const session = sessions.get(owner.sessionId)
-    if (session?.extensionDigest !== owner.extensionDigest || !authorize()) return failJob('OWNER', SESSION_GONE)
+    if (session?.extensionDigest !== owner.extensionDigest) return failJob('OWNER', SESSION_GONE)
+    await admit(session, requestId, authorize)
+    if (sessions.get(owner.sessionId) !== session) failJob('OWNER', SESSION_GONE)
+    // Its giver may have changed it in the meantime.
+    const job = cleanJob(value, { copy: false })
     const digest = digestOf(job)
     return findRunning(session, job, digest) ?? start(owner.sessionId, session, value, digest, authorize)
   }
@@ -139,6 +171,8 @@ export function createEditorJobs({
     },
     cancel(sessionId, requestId) {
       const session = sessions.get(sessionId)
+      const admission = session?.admissions.get(requestId)
+      if (admission) admission.isCanceled = true
       if (session?.active?.requestId === requestId) session.active.controller.abort()
     },
     invalidate(sessionId, revision) {

@@ -119,7 +119,7 @@ export function shadeOf({ raster }: PixelLayer, mask: Mask): { canvas: Offscreen
     const values = isBeside ? null : maskValues(mask, { x: 0, y: row, width: raster.width, height: 1 })
     for (let x = 0; x < width; x++) {
       const value = values?.[Math.floor((x + 0.5) / density)] ?? outside
-      picture.data.set([...SHADE, (255 - value) * 0.6], (y * width + x) * 4)
+      picture.data.set([...SHADE, (255 - value) * 0.5], (y * width + x) * 4)
     }
   }
   const canvas = new OffscreenCanvas(width, height)

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useEffect, useEffectEvent, useMemo, useRef } from 'react'
+import { type Handlers, listen } from '../../../ui/listeners.ts'
 import { useStore } from '../../../ui/use-store.ts'
 import { emptyRaster } from '../../document/raster.ts'
 import type { ToolProps } from '../../editor/types.ts'
@@ -21,6 +22,10 @@ export function TextEntry({ editor, editing }: EntryProps) {
 /** A press here is still about the text that is typed. */
 const OWN_PLACES = '.editor-text, .editor-tool-panel, .ui-menu, .editor-stage'
 
+/** Something else takes what is typed. */
+const isOccupied = (element: EventTarget | null): boolean =>
+  element instanceof Element && element.closest('input:not([type="range"]), textarea, select, .ui-menu') !== null
+
 function TextArea({ editor, editing, draft: { layer, settings } }: EntryProps & { readonly draft: Draft }) {
   const view = useStore(editor.view)
   const field = useRef<HTMLTextAreaElement>(null)
@@ -33,11 +38,23 @@ function TextArea({ editor, editing, draft: { layer, settings } }: EntryProps & 
     if (!(event.target instanceof Element && event.target.closest(OWN_PLACES))) editing.close(editor)
   })
   useEffect(() => {
-    field.current!.focus()
-    field.current!.select()
-    const press = (event: PointerEvent) => closeFrom(event)
-    window.addEventListener('pointerdown', press, true)
-    return () => window.removeEventListener('pointerdown', press, true)
+    const element = field.current!
+    element.focus()
+    element.setSelectionRange(element.value.length, element.value.length)
+    const handlers: Handlers = {
+      pointerdown: (event) => closeFrom(event),
+      // After its style was changed, typing goes on.
+      click: () => !isOccupied(document.activeElement) && element.focus(),
+      change: () => element.focus(),
+      keydown(event) {
+        const { key, ctrlKey, metaKey, altKey } = event
+        const isTyped = key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey
+        if (!isTyped || isOccupied(event.target)) return
+        element.focus()
+        event.stopPropagation()
+      },
+    }
+    return listen(window, handlers, { capture: true })
   }, [])
 
   function onKeyDown(event: KeyboardEvent<HTMLTextAreaElement>): void {

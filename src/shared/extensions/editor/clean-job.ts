@@ -9,7 +9,8 @@ import { validateTone } from './parameters/tone.ts'
 export const PROTOCOL = 'tessary-image-editor-job-v1'
 /** What all running jobs together may need. */
 export const MAX_MEMORY_BYTES = 805_306_368
-const MAX_PROFILE_BYTES = 4 * 1024 * 1024
+const MEBIBYTE = 1024 * 1024
+const MAX_PROFILE_BYTES = 4 * MEBIBYTE
 const REQUEST_ID = /^[a-zA-Z0-9_-]{1,96}$/
 const JOB_KEYS = ['protocol', 'requestId', 'revision', 'operation', 'width', 'height', 'parameters', 'inputs'] as const
 const LEAST_DETERMINANT = 1e-12
@@ -35,8 +36,10 @@ interface Rules {
   readonly readParameters: (parameters: unknown, source: Size) => unknown
   /** Bytes by input name. One with a question mark may be null. */
   readonly inputs: (source: Size, parameters: unknown) => Readonly<Record<string, number>>
-  /** What is needed beside inputs and output, for each pixel of the larger of source and output. */
+  /** What is needed beside inputs and output, for each pixel of the larger of source and output. Measured, rounded up. */
   readonly workingBytes: number
+  /** What is needed once, whatever the size. */
+  readonly fixedBytes?: number
 }
 
 const pixelBytes = ({ width, height }: Size) => width * height * 4
@@ -44,7 +47,7 @@ const pixels = (source: Size) => ({ pixels: pixelBytes(source) })
 const withMask = (name: string) => (source: Size) => ({ ...pixels(source), [name]: source.width * source.height })
 
 const RULES: Readonly<Record<EditorOperation, Rules>> = {
-  tone: { readParameters: validateTone, inputs: withMask('mask?'), workingBytes: 12 },
+  tone: { readParameters: validateTone, inputs: withMask('mask?'), workingBytes: 8 },
   merge: {
     readParameters(value) {
       const { blend, opacity, clipping } = exactRecord(value, ['blend', 'opacity', 'clipping'], fail)
@@ -68,9 +71,9 @@ const RULES: Readonly<Record<EditorOperation, Rules>> = {
       return { width, height, projection: readProjection(projection) }
     },
     inputs: pixels,
-    workingBytes: 6,
+    workingBytes: 1,
   },
-  resample: { readParameters: (value) => readSize(value), inputs: pixels, workingBytes: 8 },
+  resample: { readParameters: (value) => readSize(value), inputs: pixels, workingBytes: 1 },
   shadow: {
     readParameters(value) {
       const { width, height, left, top, shadow } = readSize(value, ['left', 'top', 'shadow'])
@@ -84,19 +87,20 @@ const RULES: Readonly<Record<EditorOperation, Rules>> = {
       }
     },
     inputs: pixels,
-    workingBytes: 8,
+    workingBytes: 5,
   },
   sketch: {
     readParameters: (value, { width, height }) => validateSketch(value, width, height),
     inputs: pixels,
-    workingBytes: 12,
+    workingBytes: 1,
   },
   heal: {
     readParameters: (value) => ({
       seed: safeInteger(exactRecord(value, ['seed'], fail).seed, { min: 0, max: 4_294_967_295 }, fail),
     }),
     inputs: withMask('mask'),
-    workingBytes: 12,
+    workingBytes: 19,
+    fixedBytes: 64 * MEBIBYTE,
   },
   proof: {
     readParameters(value) {
@@ -107,7 +111,8 @@ const RULES: Readonly<Record<EditorOperation, Rules>> = {
       ...pixels(source),
       profile: (parameters as { profileLength: number }).profileLength,
     }),
-    workingBytes: 8,
+    workingBytes: 0,
+    fixedBytes: 16 * MEBIBYTE,
   },
   cutout: {
     readParameters(value, source) {
@@ -122,7 +127,9 @@ const RULES: Readonly<Record<EditorOperation, Rules>> = {
       return { box: { x, y, width, height } }
     },
     inputs: withMask('marks?'),
-    workingBytes: 12,
+    // On its way to a process of its own and back a picture exists several times.
+    workingBytes: 21,
+    fixedBytes: 48 * MEBIBYTE,
   },
 }
 
@@ -168,6 +175,6 @@ export function cleanJob(value: unknown, { copy = true }: { readonly copy?: bool
   const cleaned = { protocol: PROTOCOL, requestId, revision, operation, ...source, parameters, inputs }
   const output = outputSizeOf(cleaned as unknown as CleanedEditorJob)
   const largest = Math.max(source.width * source.height, output.width * output.height)
-  memoryBytes += pixelBytes(output) + largest * rules.workingBytes
+  memoryBytes += pixelBytes(output) + largest * rules.workingBytes + (rules.fixedBytes ?? 0)
   return { ...cleaned, memoryBytes } as unknown as CleanedEditorJob
 }

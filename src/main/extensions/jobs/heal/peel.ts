@@ -1,7 +1,8 @@
 import { anyDonor, CHANNELS, type Level, MISSING, PATCH, placesOf } from './levels.ts'
 
-/** How many places are tried for each pixel. */
+/** How many places are tried for each pixel, and at most for all of them together. */
 const TRIES = 3000
+const MAX_TRIES = 4_000_000
 const HALF = (PATCH - 1) / 2
 
 /**
@@ -10,9 +11,10 @@ const HALF = (PATCH - 1) / 2
  */
 export function peel(level: Level, patches: Uint8Array, chance: () => number): void {
   const { width, height, values, gap } = level
-  const donors = Int32Array.from({ length: TRIES }, () => anyDonor(patches, chance))
   const unknown = gap.map((state) => Number(state === MISSING))
   let open = placesOf(gap, MISSING)
+  const tries = Math.min(TRIES, Math.ceil(MAX_TRIES / open.length))
+  const donors = Int32Array.from({ length: tries }, () => anyDonor(patches, chance))
   const isRim = (pixel: number) => {
     const x = pixel % width
     return (

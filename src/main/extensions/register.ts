@@ -7,9 +7,11 @@ import type { PageEvent, Registrar } from '#main/platform/requests/trusted-ipc.t
 import type { ShownCanvasNeeds } from '#main/storage/grants/shown-canvas.ts'
 import { createExtensionCanvasOwner } from './canvas/canvas-owner.ts'
 import { inspectImage } from './canvas/image-bytes.ts'
+import { CODEC_FOLDER } from './formats/codec/codec-files.ts'
 import { createEditorClipboard } from './formats/editor-clipboard.ts'
 import { createEditorExports } from './formats/editor-exports.ts'
 import { createEditorFiles } from './formats/editor-files.ts'
+import { createEditorFormats, createFormatProcess } from './formats/editor-formats.ts'
 import { createFontCatalog } from './formats/font-catalog.ts'
 import { createEditorJobs } from './jobs/editor-jobs.ts'
 import { createWorkerProcess } from './jobs/process-in-worker.ts'
@@ -51,6 +53,9 @@ export function registerExtensionIpc(needs: ExtensionNeeds): Extensions {
       process: createWorkerProcess({ runtimeRoot: join(installation.resourcesFolder, RUNTIME_FOLDER) }),
     }),
     editorBrushes: createBrushLibrary({ parent: userDataPath }),
+    editorFormats: createEditorFormats({
+      process: createFormatProcess({ directory: join(installation.resourcesFolder, CODEC_FOLDER) }),
+    }),
     editorFiles: createEditorFiles({
       pick: ({ sender }, options) => host.dialogs.openFiles({ ...options, parent: host.windows.ofPage(sender) }),
     }),

@@ -77,7 +77,7 @@ describe('conversions', () => {
       },
     })
     const running = formats.perform({ id: 'one' }, request, authorize)
-    expect(asked).toEqual(request.value)
+    await expect.poll(() => asked).toEqual(request.value)
     expect(asked).not.toBe(request.value)
     await expect(formats.perform({ id: 'two' }, request, authorize)).rejects.toMatchObject({
       code: 'EDITOR_FORMAT_BUSY',

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { cleanPdfRequest, cleanPsdRequest } from '#shared/extensions/editor/clean-format.ts'
 import type { FormatRequest } from '#shared/extensions/editor/formats.ts'
 import { isPlainObject, matches } from '#shared/kit/records.ts'
@@ -66,7 +67,12 @@ export function createEditorFormats({ process }: { readonly process: ProcessForm
       running.set(id, conversion)
       try {
         prove()
-        const result = await process(clean(value, true), { signal })
+        const request = clean(value, true)
+        // The copy of a large picture and the start of a program hold the application for a moment each. Waiting events
+        // come between them only in the turn after the next.
+        await nextTurn()
+        await nextTurn()
+        const result = await process(request, { signal })
         if (signal.aborted) return fail('CANCELED')
         prove()
         return result

@@ -137,11 +137,7 @@ function ExtensionFrame({ session, frameRef, connection, state }: FrameProps) {
 function Recovery({ connection, busy }: { readonly connection: FrameConnection; readonly busy: boolean }) {
   return (
     <main>
-      <EmptyState
-        icon={ImageDown}
-        title="上次编辑的图片还没有放到画布上"
-        hint="图片已经完整保存。先把它放到画布上，再继续编辑。"
-      >
+      <EmptyState icon={ImageDown} title="上次编辑的图片还没有放到画布上" hint="先把它放到画布上，再继续编辑。">
         <Button
           variant="primary"
           size="large"

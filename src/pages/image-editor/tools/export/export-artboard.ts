@@ -1,7 +1,10 @@
 import type { ImageExport } from '#shared/extensions/editor/formats.ts'
 import type { Pixels } from '#shared/extensions/editor/pixels/loop.ts'
-import { startSlices } from '#shared/kit/slices.ts'
+import { rgbaOf } from '#shared/extensions/editor/pixels/colors.ts'
+import { TILE } from '../../document/raster.ts'
+import { inTurns } from '../../document/turns.ts'
 import type { Artboard } from '../../document/types.ts'
+import { bitmapOf } from '../../drawing/bitmaps.ts'
 import type { Editor } from '../../editor/types.ts'
 import { encodePng } from '../../saving/png.ts'
 import { psdLayersOf } from './psd-export.ts'
@@ -15,26 +18,32 @@ export interface ExportSettings {
   readonly ground: string
 }
 
-const ROWS = 512
+/** Lays the pixels on an opaque ground, a strip of rows at each step. */
+function* grounding({ width, height, data }: Pixels, ground: string): Generator<void, void> {
+  const color = rgbaOf(ground)
+  for (let from = 0; from < width * height * 4; from += width * TILE * 4) {
+    const to = Math.min(data.length, from + width * TILE * 4)
+    for (let at = from; at < to; at += 4) {
+      const alpha = data[at + 3]! / 255
+      if (alpha === 1) continue
+      for (let channel = 0; channel < 3; channel++) {
+        data[at + channel] = Math.round(data[at + channel]! * alpha + color[channel]! * (1 - alpha))
+      }
+      data[at + 3] = 255
+    }
+    yield
+  }
+}
 
-async function encodeByCanvas(
-  { width, height, data }: Pixels,
+async function encodeByBrowser(
+  pixels: Pixels,
   { format, quality, ground }: ExportSettings,
+  signal: AbortSignal,
 ): Promise<ArrayBuffer> {
-  const slices = startSlices()
+  if (format === 'jpeg') await inTurns(grounding(pixels, ground), signal)
+  const { width, height } = pixels
   const canvas = new OffscreenCanvas(width, height)
-  const context = canvas.getContext('2d')!
-  for (let top = 0; top < height; top += ROWS) {
-    const rows = Math.min(ROWS, height - top)
-    const strip = new Uint8ClampedArray(data.buffer as ArrayBuffer, data.byteOffset + top * width * 4, rows * width * 4)
-    context.putImageData(new ImageData(strip, width, rows), 0, top)
-    if (slices.isOver()) await slices.next()
-  }
-  if (format === 'jpeg') {
-    context.globalCompositeOperation = 'destination-over'
-    context.fillStyle = ground
-    context.fillRect(0, 0, width, height)
-  }
+  canvas.getContext('bitmaprenderer')!.transferFromImageBitmap(await bitmapOf(pixels))
   const blob = await canvas.convertToBlob({ type: `image/${format}`, quality: quality / 100 })
   return blob.arrayBuffer()
 }
@@ -56,7 +65,7 @@ async function encode(
       return encodePng(pixels, signal)
     case 'jpeg':
     case 'webp':
-      return encodeByCanvas(pixels, settings)
+      return encodeByBrowser(pixels, settings, signal)
     case 'tiff':
       return (await host.convert({ operation: 'tiff', width, height, dpi, bytes: flat }, signal)).bytes
     case 'psd': {

@@ -30,7 +30,7 @@ export async function renderPage(
   signal?: AbortSignal,
 ) {
   const request = { operation: 'pdf-render', width, height, page, region } as const
-  return host.convert({ ...request, bytes: bytes.slice(0) as ArrayBuffer }, signal)
+  return host.convert({ ...request, bytes: new Uint8Array(bytes).slice().buffer }, signal)
 }
 
 export async function placePage(editor: Editor, file: PageFile, chosen: ChosenPage): Promise<boolean> {

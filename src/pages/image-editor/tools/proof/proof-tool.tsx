@@ -7,6 +7,7 @@ import { Button } from '../../../ui/button.tsx'
 import { Switch } from '../../../ui/field.tsx'
 import { useStore } from '../../../ui/use-store.ts'
 import type { Artboard, EditorDocument } from '../../document/types.ts'
+import { bitmapOf } from '../../drawing/bitmaps.ts'
 import { CANCELED } from '../../frame/port.ts'
 import type { Editor, EditorTool, ToolProps } from '../../editor/types.ts'
 import { onStage } from '../../stage/css-matrix.ts'
@@ -85,7 +86,7 @@ async function proofOf(
 }
 
 interface Proofed {
-  readonly pixels: Pixels
+  readonly bitmap: ImageBitmap
   readonly document: EditorDocument
   readonly artboard: Artboard
 }
@@ -103,13 +104,15 @@ function Proof({ editor, settings }: ProofProps) {
     const timer = setTimeout(() => {
       void editor.run('正在准备印刷预览', async (signal) => {
         const either = AbortSignal.any([signal, own.signal])
-        const pixels = await proofOf(editor, document, artboard, profile, either)
-        if (!either.aborted) setProofed({ pixels, document, artboard })
+        const bitmap = await bitmapOf(await proofOf(editor, document, artboard, profile, either))
+        if (!either.aborted) setProofed({ bitmap, document, artboard })
       })
     }, REST_MS)
     return () => {
       clearTimeout(timer)
       own.abort(codedError(CANCELED))
+      // A canvas takes its bitmap over for good.
+      setProofed(null)
     }
   }, [editor, document, artboard, profile, isShown])
 
@@ -117,14 +120,11 @@ function Proof({ editor, settings }: ProofProps) {
   return isShown && profile && isCurrent ? <ProofPicture editor={editor} {...proofed} /> : null
 }
 
-function ProofPicture({ editor, pixels, artboard }: ToolProps & Proofed) {
+function ProofPicture({ editor, bitmap, artboard }: ToolProps & Proofed) {
   const canvas = useRef<HTMLCanvasElement>(null)
   const view = useStore(editor.view)
-  const { width, height, data } = pixels
-  useEffect(() => {
-    const picture = new Uint8ClampedArray(data.buffer as ArrayBuffer, data.byteOffset, data.length)
-    canvas.current!.getContext('2d')!.putImageData(new ImageData(picture, width, height), 0, 0)
-  }, [width, height, data])
+  const { width, height } = artboard
+  useEffect(() => canvas.current!.getContext('bitmaprenderer')!.transferFromImageBitmap(bitmap), [bitmap])
   const place = { left: artboard.x, top: artboard.y, projection: null }
   return (
     <canvas

@@ -42,14 +42,24 @@ export function createCutoutTool(): EditorTool {
   const pointer = createStore<Point | null>(null)
   const marks = createMarks<Guide>()
   const cutOut = createCutter()
+  const strokesOf = new WeakMap<Mask, number>()
   /** The strokes are seen until the mask has followed them. */
   const isMarking = createStore(false)
 
   async function run(editor: Editor): Promise<void> {
     const subject = session.getSnapshot()
     const strokes = marks.getSnapshot()
-    if (subject) await cutOut(editor, { ...subject, marks: strokes })
+    const mask = subject && (await cutOut(editor, { ...subject, marks: strokes }))
+    if (mask) strokesOf.set(mask, strokes.length)
     if (marks.getSnapshot() === strokes) isMarking.set(false)
+  }
+
+  /** A stroke whose result was undone does not guide the next cut. */
+  function forgetUndone(editor: Editor): void {
+    const mask = chosenLayer(editor.state.getSnapshot())?.mask
+    const count = mask && strokesOf.get(mask)
+    if (count === undefined || count === null || isMarking.getSnapshot()) return
+    while (marks.getSnapshot().length > count) marks.undo()
   }
 
   function drawBox(editor: Editor, layerId: string, start: ToolPointer) {
@@ -91,6 +101,7 @@ export function createCutoutTool(): EditorTool {
       const { mode, size } = settings.getSnapshot()
       if (mode === 'box') return drawBox(editor, layer.id, start)
       if (session.getSnapshot()?.layerId !== layer.id) return refuse('请先用方框框住主体。')
+      forgetUndone(editor)
       const stroke = marks.begin(mode, size, start)
       isMarking.set(true)
       return {
@@ -106,6 +117,7 @@ export function createCutoutTool(): EditorTool {
         editor={editor}
         settings={settings}
         takeBack={() => {
+          forgetUndone(editor)
           if (marks.undo()) void run(editor)
         }}
         marks={marks}
@@ -194,18 +206,14 @@ function ShadePicture({ editor, layer, mask }: ToolProps & { readonly layer: Pix
   const element = useRef<HTMLCanvasElement>(null)
   const view = useStore(editor.view)
   const { raster } = layer
-  const { canvas, density } = useMemo(() => shadeOf({ raster } as PixelLayer, mask), [raster, mask])
-  useEffect(() => {
-    const context = element.current!.getContext('2d')!
-    context.clearRect(0, 0, canvas.width, canvas.height)
-    context.drawImage(canvas, 0, 0)
-  }, [canvas])
+  const { picture, density } = useMemo(() => shadeOf({ raster } as PixelLayer, mask), [raster, mask])
+  useEffect(() => element.current!.getContext('2d')!.putImageData(picture, 0, 0), [picture])
   return (
     <canvas
       ref={element}
       className="editor-laid"
-      width={canvas.width}
-      height={canvas.height}
+      width={picture.width}
+      height={picture.height}
       style={{ transform: onStage(view, layer, density) }}
     />
   )

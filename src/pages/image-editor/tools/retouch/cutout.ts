@@ -1,3 +1,4 @@
+import type { Pixels } from '#shared/extensions/editor/pixels/loop.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { clamp } from '#shared/kit/values.ts'
 import {
@@ -12,17 +13,16 @@ import {
 } from '../../document/geometry.ts'
 import { findLayer } from '../../document/layers.ts'
 import { boundsOfMask, maskOf, maskValues } from '../../document/masks.ts'
-import { rasterFrom, readingRaster } from '../../document/raster.ts'
+import { emptyRaster, rasterFrom, readingRaster, TILE, writingRaster } from '../../document/raster.ts'
 import { layerToDocument } from '../../document/transforms.ts'
 import { inTurns } from '../../document/turns.ts'
-import type { Mask, PixelLayer } from '../../document/types.ts'
-import { rasterInTurns } from '../../drawing/exact.ts'
+import type { Mask, PixelLayer, Raster } from '../../document/types.ts'
 import { CANCELED } from '../../frame/port.ts'
 import type { Editor } from '../../editor/types.ts'
 import { selectionAsMask } from '../../layers/commands.ts'
 import { coverageValues } from '../../painting/coverage.ts'
 import { coverageOf, type Mark } from '../../stage/marks.tsx'
-import { partAround, partUnder } from './marked-part.ts'
+import { partAround, partUnder, valuesOf } from './marked-part.ts'
 
 export type Guide = 'keep' | 'remove'
 /** As the job takes them. */
@@ -70,24 +70,34 @@ async function subjectMask(editor: Editor, layer: PixelLayer, { box, marks }: Su
   const margin = Math.ceil(Math.max(wanted.width, wanted.height) * SURROUNDINGS)
   const area = partAround(layer, wanted, margin)
   const pixels = (await inTurns(readingRaster(layer.raster, area), signal)).data.buffer
-  const given = guides && (maskValues(guides, area).buffer as ArrayBuffer)
+  const given = guides && (await valuesOf(guides, area, signal))
   const parameters = { box: moved(inside, -area.x, -area.y) }
   const result = await editor.compute('cutout', area, parameters, { pixels, marks: given }, signal)
-  const data = new Uint8Array(area.width * area.height)
-  for (let at = 0; at < data.length; at++) data[at] = result.data[at * 4 + 3]!
-  const raster = await rasterInTurns({ width: area.width, height: area.height, data }, 1, signal)
-  return maskOf(raster, { left: area.x, top: area.y })
+  return maskOf(await inTurns(alphaAsRaster(result), signal), { left: area.x, top: area.y })
+}
+
+function* alphaAsRaster({ width, height, data }: Pixels): Generator<void, Raster> {
+  let raster = emptyRaster({ width, height }, 1)
+  for (let top = 0; top < height; top += TILE) {
+    const rows = Math.min(TILE, height - top)
+    const strip = new Uint8Array(width * rows)
+    const from = top * width
+    for (let at = 0; at < strip.length; at++) strip[at] = data[(from + at) * 4 + 3]!
+    yield
+    raster = yield* writingRaster(raster, { left: 0, top }, { width, height: rows, data: strip })
+  }
+  return raster
 }
 
 /** Each new wish ends the work on the one before. */
 export function createCutter() {
   let controller: AbortController | null = null
 
-  /** Resolves with whether the layer has its new mask. */
-  return async function cutOut(editor: Editor, subject: Subject): Promise<boolean> {
+  /** Resolves with the layer's new mask; null when it keeps the old one. */
+  return async function cutOut(editor: Editor, subject: Subject): Promise<Mask | null> {
     controller?.abort(codedError(CANCELED))
     const own = (controller = new AbortController())
-    let isDone = false
+    let made: Mask | null = null
     await editor.run('正在抠图', async (signal) => {
       const layer = findLayer(editor.state.getSnapshot().document.layers, subject.layerId)
       if (layer?.kind !== 'pixels') return
@@ -96,33 +106,35 @@ export function createCutter() {
       const isSame = now?.kind === 'pixels' && now.raster === layer.raster && now.projection === layer.projection
       if (!isSame) return editor.say('图层在处理期间有变化，结果未应用。')
       editor.changeLayer('抠图', subject.layerId, (before) => ({ ...before, mask }))
-      isDone = true
+      made = mask
     })
-    return isDone
+    return made
   }
 }
 
 const SHADE = [229, 72, 77] as const
-const MAX_SHADE_SIDE = 1024
+const MAX_SHADE_SIDE = 640
 
 /** What the mask hides, in red, on a small copy. `density` is how many of its pixels stand for one of the layer's. */
-export function shadeOf({ raster }: PixelLayer, mask: Mask): { canvas: OffscreenCanvas; density: number } {
+export function shadeOf({ raster }: PixelLayer, mask: Mask): { picture: ImageData; density: number } {
   const density = Math.min(1, MAX_SHADE_SIDE / Math.max(raster.width, raster.height))
   const width = clamp(Math.round(raster.width * density), 1, MAX_SHADE_SIDE)
   const height = clamp(Math.round(raster.height * density), 1, MAX_SHADE_SIDE)
   const picture = new ImageData(width, height)
+  const { data } = picture
   const bounds = boundsOfMask(mask)
   const outside = maskValues(mask, { x: bounds.x - 1, y: bounds.y - 1, width: 1, height: 1 })[0]!
-  for (let y = 0; y < height; y++) {
+  for (let y = 0, at = 0; y < height; y++) {
     const row = Math.floor((y + 0.5) / density)
     const isBeside = row < bounds.y || row >= bounds.y + bounds.height
     const values = isBeside ? null : maskValues(mask, { x: 0, y: row, width: raster.width, height: 1 })
-    for (let x = 0; x < width; x++) {
-      const value = values?.[Math.floor((x + 0.5) / density)] ?? outside
-      picture.data.set([...SHADE, (255 - value) * 0.5], (y * width + x) * 4)
+    for (let x = 0; x < width; x++, at += 4) {
+      const value = values ? values[Math.floor((x + 0.5) / density)]! : outside
+      data[at] = SHADE[0]
+      data[at + 1] = SHADE[1]
+      data[at + 2] = SHADE[2]
+      data[at + 3] = (255 - value) * 0.5
     }
   }
-  const canvas = new OffscreenCanvas(width, height)
-  canvas.getContext('2d')!.putImageData(picture, 0, 0)
-  return { canvas, density }
+  return { picture, density }
 }

@@ -7,7 +7,6 @@ import { useStore } from '../../../ui/use-store.ts'
 import { Slider } from '../../controls/slider.tsx'
 import type { Point } from '../../document/geometry.ts'
 import { findLayer, isLocked } from '../../document/layers.ts'
-import { maskValues } from '../../document/masks.ts'
 import { readingRaster, writingRaster } from '../../document/raster.ts'
 import { inTurns } from '../../document/turns.ts'
 import type { Box, Mask, PixelLayer, Raster } from '../../document/types.ts'
@@ -15,7 +14,7 @@ import type { Editor, EditorTool, ToolProps } from '../../editor/types.ts'
 import { replaceIfSame } from '../../layers/commands.ts'
 import { coverageOf, createMarks, type Mark, MarksOverlay } from '../../stage/marks.tsx'
 import { TipOutline } from '../paint/tip-outline.tsx'
-import { coveredOf, partAround, partUnder } from './marked-part.ts'
+import { coveredOf, partAround, partUnder, valuesOf } from './marked-part.ts'
 
 const COLORS = { heal: '#e5484d' }
 const LEAST_MARGIN = 128
@@ -28,7 +27,7 @@ async function healed(editor: Editor, layer: PixelLayer, mask: Mask, signal: Abo
 
   async function fillWithin(area: Box): Promise<Raster> {
     const pixels = (await inTurns(readingRaster(raster, area), signal)).data.buffer
-    const marked = maskValues(mask, area).buffer as ArrayBuffer
+    const marked = await valuesOf(mask, area, signal)
     const result = await editor.compute('heal', area, { seed: seedOf(part!) }, { pixels, mask: marked }, signal)
     return inTurns(writingRaster(raster, { left: area.x, top: area.y }, result), signal)
   }

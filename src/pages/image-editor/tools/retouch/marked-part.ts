@@ -1,7 +1,8 @@
 import { contentBounds } from '../../document/bounds.ts'
-import { type Box, intersection } from '../../document/geometry.ts'
+import { type Box, intersection, moved } from '../../document/geometry.ts'
 import { maskOf, maskValues } from '../../document/masks.ts'
-import { rasterFrom } from '../../document/raster.ts'
+import { rasterFrom, readingRaster } from '../../document/raster.ts'
+import { inTurns } from '../../document/turns.ts'
 import type { Mask, PixelLayer } from '../../document/types.ts'
 import { selectionAsMask } from '../../layers/commands.ts'
 import { type Coverage, coverageValues } from '../../painting/coverage.ts'
@@ -30,4 +31,9 @@ export function partAround({ raster }: PixelLayer, { x, y, width, height }: Box,
   const whole = { x: 0, y: 0, width: raster.width, height: raster.height }
   const wide = { x: x - margin, y: y - margin, width: width + margin * 2, height: height + margin * 2 }
   return intersection(whole, wide)!
+}
+
+/** A mask as a job takes it. */
+export async function valuesOf({ raster, left, top }: Mask, box: Box, signal: AbortSignal): Promise<ArrayBuffer> {
+  return (await inTurns(readingRaster(raster, moved(box, -left, -top)), signal)).data.buffer
 }

@@ -2,7 +2,7 @@ import { createStore, type ReadableStore, type Store } from '#shared/kit/store.t
 import { findLayer, isLocked, removeLayer, updateLayer } from '../../document/layers.ts'
 import { emptyRaster, finish } from '../../document/raster.ts'
 import { inTurns } from '../../document/turns.ts'
-import type { Place, TextSettings } from '../../document/types.ts'
+import type { Place, Raster, TextSettings } from '../../document/types.ts'
 import type { Editor } from '../../editor/types.ts'
 import { chosenLayer, withLayers } from '../../layers/commands.ts'
 import { drawingText, layoutText } from './draw-text.ts'
@@ -34,6 +34,8 @@ export function createTextEditing(style: Store<TextStyle>): TextEditing {
   const draft = createStore<Draft | null>(null)
   /** Draws for the stage while a slider moves; the last value goes first once the one before it is drawn. */
   let preview: { next: TextSettings | null; readonly controller: AbortController } | null = null
+  /** Letting the slider go needs no new drawing. */
+  let drawn: { readonly settings: TextSettings; readonly raster: Raster } | null = null
 
   function open(editor: Editor, layer: TextLayer): void {
     const { document } = editor.state.getSnapshot()
@@ -65,7 +67,9 @@ export function createTextEditing(style: Store<TextStyle>): TextEditing {
   }
 
   function redraw(editor: Editor, layer: TextLayer, settings: TextSettings): void {
-    const next = withText(layer, settings, finish(drawingText(settings)))
+    const raster = drawn && isSame(drawn.settings, settings) ? drawn.raster : finish(drawingText(settings))
+    drawn = null
+    const next = withText(layer, settings, raster)
     editor.changeLayer('文字', layer.id, () => next)
   }
 
@@ -79,10 +83,11 @@ export function createTextEditing(style: Store<TextStyle>): TextEditing {
     const { document } = editor.state.getSnapshot()
     try {
       while (own.next) {
-        const drawn = own.next
+        const wanted: TextSettings = own.next
         own.next = null
-        const raster = await inTurns(drawingText(drawn), own.controller.signal)
-        editor.preview(updateLayer(document, layer.id, () => withText(layer, drawn, raster)))
+        const raster = await inTurns(drawingText(wanted), own.controller.signal)
+        drawn = { settings: wanted, raster }
+        editor.preview(updateLayer(document, layer.id, () => withText(layer, wanted, raster)))
       }
     } catch (failure) {
       if (!own.controller.signal.aborted) throw failure

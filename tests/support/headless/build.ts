@@ -5,6 +5,7 @@ import { build } from 'vite'
 import type { TestProject } from 'vitest/node'
 import { prepareApplicationFolder, RUNTIME_PACKAGES } from '../../../tools/build/application-folder.ts'
 import { trustTable } from '../../../tools/build/extension-packages.ts'
+import { codecBuild, codecRecord } from '../../../tools/build/image-codec.ts'
 import { programEntries } from '../../../tools/build/outputs.ts'
 
 declare module 'vitest' {
@@ -20,13 +21,17 @@ export default async function buildHeadlessApplication(project: TestProject): Pr
   const outDir = path.join(folder, 'main')
   prepareApplicationFolder(folder)
   writeFileSync(path.join(folder, 'standalone', 'bridge.js'), '')
-  await build({
+  const common = {
     configFile: false,
     publicDir: false,
     logLevel: 'error',
+    ssr: { noExternal: true, external: RUNTIME_PACKAGES },
+  } as const
+  await build({ ...common, plugins: [codecRecord()], build: { ...codecBuild(folder), ssr: true } })
+  await build({
+    ...common,
     define: { EXTENSION_TRUST: JSON.stringify(trustTable()) },
     resolve: { alias: { '#desktop/create-host.ts': path.join(import.meta.dirname, 'host.ts') } },
-    ssr: { noExternal: true, external: RUNTIME_PACKAGES },
     build: {
       ssr: true,
       outDir,

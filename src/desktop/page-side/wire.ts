@@ -18,7 +18,8 @@ export interface Wire {
 /**
  * Both ends run this. What JSON would lose or be slow with is taken out of the message and named by its path; long
  * texts and bytes travel ahead of the JSON. A piece begins with `t` or `b` (text or bytes, more to follow), `T` or `B`
- * (their last piece) or `M` (the last piece of the JSON).
+ * (their last piece) or `M` (the last piece of the JSON). Before the first of several pieces of bytes, `l` tells their
+ * length, so that each is put in its place as it comes and none has to wait for a join.
  */
 export function createWire(base64: Base64): Wire {
   const LONG_TEXT = 32_768
@@ -76,6 +77,7 @@ export function createWire(base64: Base64): Wire {
 
   function* bytePieces(bytes: Uint8Array): Generator<string> {
     let start = 0
+    if (bytes.length > BYTES_PIECE) yield `l${bytes.length}`
     for (; bytes.length - start > BYTES_PIECE; start += BYTES_PIECE) {
       yield `b${base64.encode(bytes.subarray(start, start + BYTES_PIECE))}`
     }
@@ -100,16 +102,6 @@ export function createWire(base64: Base64): Wire {
     return pieces(parts, stringify([hollow(message, ['0'], patches, parts), patches]))
   }
 
-  function joinBytes(chunks: Uint8Array[]): Uint8Array {
-    const bytes = new Uint8Array(chunks.reduce((length, chunk) => length + chunk.length, 0))
-    let offset = 0
-    for (const chunk of chunks) {
-      bytes.set(chunk, offset)
-      offset += chunk.length
-    }
-    return bytes
-  }
-
   function refill(json: string, parts: Part[]): unknown {
     const root = parse(json) as [unknown, Patch[]]
     for (const [path, kind] of root[1]) {
@@ -126,14 +118,28 @@ export function createWire(base64: Base64): Wire {
 
   function createReader(): ReturnType<Wire['createReader']> {
     const texts: string[] = []
-    const chunks: Uint8Array[] = []
     const parts: Part[] = []
+    let bytes: Uint8Array | null = null
+    let offset = 0
+
+    function takeBytes(text: string, isLast: boolean): void {
+      const chunk = base64.decode(text)
+      bytes ??= new Uint8Array(chunk.length)
+      bytes.set(chunk, offset)
+      offset += chunk.length
+      if (!isLast) return
+      if (offset !== bytes.length) throw new TypeError('Malformed message')
+      parts.push(bytes)
+      bytes = null
+      offset = 0
+    }
+
     return (piece) => {
       if (typeof piece !== 'string') return void parts.push(piece)
       const mark = piece[0]
-      if (mark === 'b' || mark === 'B') chunks.push(base64.decode(piece.slice(1)))
+      if (mark === 'l') bytes = new Uint8Array(Number(piece.slice(1)))
+      else if (mark === 'b' || mark === 'B') takeBytes(piece.slice(1), mark === 'B')
       else texts.push(piece.slice(1))
-      if (mark === 'B') parts.push(joinBytes(chunks.splice(0)))
       if (mark === 'T') parts.push(texts.splice(0).join(''))
       return mark === 'M' ? { message: refill(texts.splice(0).join(''), parts.splice(0)) } : undefined
     }

@@ -2,6 +2,7 @@ import { resyncDependentNodes } from '#shared/canvas/connections/removal-delta.t
 import { removeReferenceEdges } from '#shared/canvas/connections/reference-sync.ts'
 import type { Release } from '#shared/kit/disposal.ts'
 import { createMaterialNodeLayer } from './engine/painters/material-node-layer.ts'
+import { createSizedTextureLoader } from './engine/painters/pictures/picture-sizes.ts'
 import type { RenderFailureRecord } from './engine/renderer/render-failure-report.ts'
 import { mountCanvasRuntime } from './engine/runtime/mount-canvas-runtime.ts'
 import type { Workspace } from './features/use-workspace.ts'
@@ -20,6 +21,7 @@ export function mountEngine(
     createMaterialLayer: (needs) =>
       createMaterialNodeLayer({
         ...needs,
+        loadTexture: createSizedTextureLoader({ smallPictures: workspace.smallPictures }),
         workflowScopeKey: host.runtime.activeWorkflowScopeKey,
         audioWaveformPreviewStore: workspace.media.audioWaveformPreviewStore,
         onProductionTextureStatus: workspace.presentationReports.onProductionTextureStatus,

@@ -12,6 +12,7 @@ import { createCanvasUpload } from './features/upload/canvas-upload.ts'
 import { createEditing } from './features/editing/editing.ts'
 import { createImageEditing } from './features/image-editor/image-editing.ts'
 import { createMedia } from './features/media/media.ts'
+import { createSmallPictures } from './features/media/small-pictures.ts'
 import { createPresentationReports } from './features/media/presentation-reports.ts'
 import { createFrameCapture } from './features/tools/frames/frame-capture.ts'
 import { createResources } from './features/resources/resources.ts'
@@ -38,6 +39,7 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
   const productionEditors = createProductionEditors(core, generation, creation.onEditorClaimed, resources.getFavorites)
   const editing = createEditing(core)
   const media = createMedia(core, generation.video)
+  const smallPictures = core.owned.own(createSmallPictures(desktop()))
   const frameCapture = createFrameCapture(core, desktop())
   const presentationReports = createPresentationReports(core, generation.feedback, desktop())
   const imageEditing = createImageEditing(core, desktop())
@@ -68,6 +70,7 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
     contextPress,
     editing,
     media,
+    smallPictures,
     frameCapture,
     imageEditing,
     presentationReports,

@@ -8,6 +8,7 @@ import type { createEditing } from './editing/editing.ts'
 import type { ProductionEditors } from './generation/editor/production-editors.ts'
 import type { GenerationNodes } from './generation/generation-nodes.ts'
 import type { ImageEditing } from './image-editor/image-editing.ts'
+import type { SmallPictures } from '../engine/painters/pictures/picture-sizes.ts'
 import type { WorkspaceMedia } from './media/media.ts'
 import type { createPresentationReports } from './media/presentation-reports.ts'
 import type { createContextMenuPress } from './menus/context-menu-press.ts'
@@ -25,6 +26,7 @@ export interface Workspace extends WorkspaceCore, EditCommands {
   readonly contextPress: ReturnType<typeof createContextMenuPress>
   readonly editing: ReturnType<typeof createEditing>
   readonly media: WorkspaceMedia
+  readonly smallPictures: SmallPictures
   readonly frameCapture: ReturnType<typeof createFrameCapture>
   readonly imageEditing: ImageEditing
   readonly presentationReports: ReturnType<typeof createPresentationReports>

@@ -1,3 +1,4 @@
+import { orNull } from '#shared/kit/records.ts'
 import { asRecord, isFiniteNumber, trimmedText } from '#shared/kit/values.ts'
 import { mimeTypesOf } from '#shared/media/media-types.ts'
 import type { AssetType } from '../types.ts'
@@ -49,6 +50,13 @@ export function localFileUrl(path: string): string {
   const encoded = encodeURI(slashed.replace(/\p{Surrogate}/gu, '\ufffd')).replace(/[?#]/g, encodeURIComponent)
   if (!WINDOWS_PATH.test(path)) return `file://${encoded}`
   return slashed.startsWith('//') ? `file:${encoded}` : `file:///${encoded}`
+}
+
+/** The path behind an address of `localFileUrl`; empty for any other address. */
+export function localFilePath(address: string): string {
+  const path = orNull(() => decodeURIComponent(/^file:\/\/(.+)$/s.exec(address)?.[1] ?? '')) ?? ''
+  if (/^\/[A-Za-z]:\//.test(path)) return path.slice(1)
+  return path === '' || path.startsWith('/') ? path : `//${path}`
 }
 
 /** A stored address that still works when the canvas is opened again; a blob address dies with its page. */

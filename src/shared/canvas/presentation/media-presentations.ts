@@ -51,7 +51,7 @@ export interface MediaPresentation extends MediaPresentationCallbacks {
 }
 
 /** A short id part without separators; a source may be a data address of many megabytes. */
-function encodeIdPart(text: string): string {
+export function encodeIdPart(text: string): string {
   let [first, second] = [0x811c9dc5, text.length]
   for (let index = 0; index < text.length; index += 1) {
     first = Math.imul(first ^ text.charCodeAt(index), 0x01000193)

@@ -1,3 +1,4 @@
+import { createMark } from '#shared/kit/marks.ts'
 import { FrozenMap } from './frozen-map.ts'
 
 export class FrozenSet<Member> implements ReadonlySet<Member> {
@@ -55,18 +56,18 @@ function copyMembers(value: object, copies: Map<object, unknown>, copyMember: (m
   return copy
 }
 
-const frozenCopies = new WeakSet<object>()
+const frozenCopies = createMark()
 
 /** Whether a value came from `freezeDeep` or `freezeShallow`, so that nothing in it can change. */
-export const isFrozenCopy = (value: unknown): value is object => frozenCopies.has(value as object)
+export const isFrozenCopy = (value: unknown): value is object => frozenCopies.isOn(value)
 
 /** A frozen deep copy. What it made before comes back as it is; instances of classes are shared. */
 export function freezeDeep<Value>(root: Value): Value {
-  if (typeof root !== 'object' || root === null || frozenCopies.has(root)) return root
+  if (typeof root !== 'object' || root === null || frozenCopies.isOn(root)) return root
   const copies = new Map<object, unknown>()
 
   function visit(value: unknown): unknown {
-    if (typeof value !== 'object' || value === null || frozenCopies.has(value)) return value
+    if (typeof value !== 'object' || value === null || frozenCopies.isOn(value)) return value
     if (copies.has(value)) return copies.get(value)
     if (value instanceof Map || value instanceof Set) return visitCollection(value)
     if (!Array.isArray(value) && !isPlainRecord(value)) return value
@@ -89,7 +90,7 @@ export function freezeDeep<Value>(root: Value): Value {
 
 /** For a fresh list or record whose members all came from `freezeDeep`: spares it the walk over them. */
 export function freezeShallow<Value extends object>(value: Value): Readonly<Value> {
-  frozenCopies.add(value)
+  frozenCopies.put(value)
   return Object.freeze(value)
 }
 

@@ -1,3 +1,4 @@
+import { createMark } from '#shared/kit/marks.ts'
 import { isFiniteNumber, isRecord } from '#shared/kit/values.ts'
 import type { Frame } from '../types.ts'
 import { isValidFrame } from '../layout/frames.ts'
@@ -50,24 +51,24 @@ function checkViewport({ x, y, zoom, width, height, deviceScaleFactor }: SceneVi
   return Object.freeze(viewport)
 }
 
-const frozenNodes = new WeakSet<RuntimeNode>()
+const frozenNodes = createMark()
 
 export function freezeRuntimeNode(node: RuntimeNode): RuntimeNode {
-  if (frozenNodes.has(node)) return node
+  if (frozenNodes.isOn(node)) return node
   if (!isId(node.id)) throw new Error('runtime node id is required')
   const name = `runtime node ${node.id}`
   if (!isId(node.definitionId)) throw new Error(`${name} definitionId is required`)
   checkRevision(node.definitionVersion, `${name} definitionVersion`)
   if (!isFiniteNumber(node.zIndex)) throw new Error(`${name} zIndex must be a finite number`)
-  const frozen = Object.freeze({
+  const frozen = {
     ...node,
     frame: checkFrame(node.frame, `${name}.frame`),
     content: freezeDeep(node.content),
     resourceRefs: freezeDeep(node.resourceRefs),
     persistenceRef: freezeDeep(node.persistenceRef),
-  })
-  frozenNodes.add(frozen)
-  return frozen
+  }
+  frozenNodes.put(frozen)
+  return Object.freeze(frozen)
 }
 
 function freezeRuntimeEdge(edge: RuntimeEdge): RuntimeEdge {

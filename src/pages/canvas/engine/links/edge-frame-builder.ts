@@ -8,7 +8,7 @@ import type { PortAnchorOverride } from '../ports.ts'
 import type { FrameInput } from '../renderer/frame-results.ts'
 import { buildEdgeArcTable, visibleArcRanges, type EdgeArcTable } from './arc-table.ts'
 import { distanceToEdge, drawingZoom, EDGE_HIT_WIDTH_PX, EdgeGeometry, edgeIntersectsRect } from './edge-geometry.ts'
-import { createEdgeRoutes, type EdgeRoute } from './edge-routes.ts'
+import { createEdgeRoutes, type EdgeRoute, type EdgeRoutes } from './edge-routes.ts'
 import { buildFlowPolicy, type FlowPolicy, type PathRange } from './flow-policy.ts'
 import { buildV3ConnectionPreviewGeometry, type FrameOverride } from './scene-edge-geometry.ts'
 
@@ -54,7 +54,7 @@ export interface EdgeFrameBuilderNeeds {
   readonly isFlowMotionPaused: () => boolean
 }
 
-export interface EdgeFrameBuilder {
+export interface EdgeFrameBuilder extends Pick<EdgeRoutes, 'prepare'> {
   readonly build: (input: FrameInput) => EdgeFrame
   /** The last frame with its lights moved on to a time. */
   readonly advance: (timestamp: number) => EdgeFrame | null
@@ -179,5 +179,5 @@ export function createEdgeFrameBuilder(needs: EdgeFrameBuilderNeeds): EdgeFrameB
   }
 
   const advance = (timestamp: number) => frame && moveOn(frame, timestamp)
-  return Object.freeze({ build, advance, hitTest, findIntersecting, dispose })
+  return Object.freeze({ prepare: routes.prepare, build, advance, hitTest, findIntersecting, dispose })
 }

@@ -86,14 +86,27 @@ export class EdgeGeometry {
 const finitePoint = ({ x, y }: Point): Point => ({ x: finiteOr(x, 0), y: finiteOr(y, 0) })
 const OUTWARD = { left: -1, right: 1 } as const
 
+/** Towards a target that lies behind, the loop grows only with the square root of the distance. */
+const handleLength = (ahead: number) => (ahead >= 0 ? ahead / 2 : 6.25 * Math.sqrt(-ahead))
+
+/** The bounds that `buildV3EdgeGeometry` gives a link between these points, without building it. */
+export function boundsOfV3Edge(from: Point, to: Point): SpatialBounds {
+  const [start, end] = [finitePoint(from), finitePoint(to)]
+  const handle = handleLength(end.x - start.x)
+  return {
+    minX: Math.min(start.x, end.x - handle),
+    minY: Math.min(start.y, end.y),
+    maxX: Math.max(end.x, start.x + handle),
+    maxY: Math.max(start.y, end.y),
+  }
+}
+
 /** A curve that leaves and enters horizontally through the given sides. */
 export function buildEdgeGeometry(input: EdgeGeometryInput): EdgeGeometry {
   const { startSide = 'right', endSide = 'left' } = input
   const start = finitePoint(input.start)
   const end = finitePoint(input.end)
-  const ahead = (end.x - start.x) * OUTWARD[startSide]
-  // Towards a target that lies behind, the loop grows only with the square root of the distance.
-  const offset = ahead >= 0 ? ahead / 2 : 6.25 * Math.sqrt(-ahead)
+  const offset = handleLength((end.x - start.x) * OUTWARD[startSide])
   const controlA = { x: start.x + offset * OUTWARD[startSide], y: start.y }
   const controlB = { x: end.x + offset * OUTWARD[endSide], y: end.y }
   return new EdgeGeometry(input, { start, controlA, controlB, end })

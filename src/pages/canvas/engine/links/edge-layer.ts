@@ -22,7 +22,7 @@ export interface EdgeLayerNeeds extends Pick<
 }
 
 /** All links on one Canvas2D surface, with a loop of its own that runs only while lights move along a link. */
-export interface EdgeLayer extends Pick<EdgeFrameBuilder, 'hitTest' | 'findIntersecting'> {
+export interface EdgeLayer extends Pick<EdgeFrameBuilder, 'prepare' | 'hitTest' | 'findIntersecting'> {
   readonly renderFrame: (input: FrameInput) => EdgeFrame
   readonly dispose: () => void
 }
@@ -92,6 +92,7 @@ export function createEdgeLayer(needs: EdgeLayerNeeds): EdgeLayer {
 
   return Object.freeze<EdgeLayer>({
     renderFrame,
+    prepare: builder.prepare,
     hitTest: builder.hitTest,
     findIntersecting: builder.findIntersecting,
     dispose() {

@@ -48,16 +48,15 @@ export function lineAnchorOf(
   return getPortAnchorOverride?.(endpointId, portId) ?? measureEdgeEndpoint(node, role, portId).lineAnchor
 }
 
-export function buildSceneEdgeGeometry(
+/** Where a link's line begins and ends; null when the scene does not hold both ends. */
+export function lineEndsOf(
   snapshot: SceneSnapshot,
-  edge: RuntimeEdge,
-  zoom = snapshot.viewport.zoom,
+  { fromNodeId, fromPortId, toNodeId, toPortId }: RuntimeEdge,
   ...overrides: AnchorOverrides
-): EdgeGeometry | null {
-  const start = lineAnchorOf(snapshot, edge.fromNodeId, 'source', edge.fromPortId, ...overrides)
-  const end = lineAnchorOf(snapshot, edge.toNodeId, 'target', edge.toPortId, ...overrides)
-  const { geometryRevision } = snapshot
-  return start && end && buildV3EdgeGeometry({ identity: edge.id, geometryRevision, start, end, zoom })
+): { readonly start: Point; readonly end: Point } | null {
+  const start = lineAnchorOf(snapshot, fromNodeId, 'source', fromPortId, ...overrides)
+  const end = lineAnchorOf(snapshot, toNodeId, 'target', toPortId, ...overrides)
+  return start && end && { start, end }
 }
 
 export interface PreviewGeometryRequest extends ConnectionPreview {

@@ -14,7 +14,8 @@ import { createStatusLabelQuality } from './label-quality.ts'
 import { createNodeDisplays, type NodeDisplays } from './node-displays.ts'
 import { createNodePainter } from './node-painter.ts'
 import { createDisplayTextureManager, type DisplayTextureNeeds, type MediaStatus } from './pictures/display-textures.ts'
-import { pictureSideFor } from './pictures/picture-sizes.ts'
+import { createSizedTextureLoader, pictureSideFor } from './pictures/picture-sizes.ts'
+import { createUploadTurns } from './pictures/upload-turns.ts'
 import { createPresentedFrameNews } from './presented-frame-news.ts'
 import { createRunAnimator } from './run/run-animator.ts'
 import { EMPTY_VIEW } from './surfaces/surface-layer.ts'
@@ -27,7 +28,7 @@ const TEXTURE_ATTEMPTS = 3
 const PICTURE_FRAME_INTERVAL_MS = 400
 
 export interface MaterialNodeLayerNeeds
-  extends MaterialLayerNeeds, Pick<DisplayTextureNeeds, 'onProductionTextureStatus' | 'loadTexture'> {
+  extends MaterialLayerNeeds, Partial<Pick<DisplayTextureNeeds, 'onProductionTextureStatus' | 'loadTexture'>> {
   /** The key under which the presentations of this canvas form their source identities. */
   readonly workflowScopeKey?: string
   /** The store that the players use too; without one the layer has its own. */
@@ -81,8 +82,15 @@ export function createMaterialNodeLayer(needs: MaterialNodeLayerNeeds): PaintedN
   const [texts, tables, labels] = [createTextSurfaceLayer(), createTableSurfaceLayer(), createStatusLabelQuality()]
   const isVisible = (nodeId: string) => view.visibleNodeIds.has(nodeId)
   const runs = owned.own(createRunAnimator({ ...needs, workflowScopeKey, isVisible }))
+  const awaitUploadTurn = createUploadTurns(needs)
+  const { loadTexture = createSizedTextureLoader() } = needs
   const textures = createDisplayTextureManager({
     ...needs,
+    async loadTexture(request) {
+      const texture = await loadTexture(request)
+      if (texture) await awaitUploadTurn(texture)
+      return texture
+    },
     retryLimit: TEXTURE_ATTEMPTS,
     onVisualReady: showPicture,
     onMaterialTextureStatus: (nodeId, kind, status) =>

@@ -35,36 +35,49 @@ function projectGroup({ title, collapsed, memberIds }: RuntimeGroup): OverviewPr
   return { kind: 'group', title, collapsed, memberCount: memberIds.length, resolutionStatus: 'resolved' }
 }
 
-function inputOf<Kind, Source extends RuntimeNode | RuntimeGroup>(
-  kind: Kind,
-  source: Source,
-  selected: boolean,
-  snapshot: SceneSnapshot,
-  project: (source: Source) => OverviewProjection,
-): LayerInput<Kind, Source> {
-  const { sceneRevision, geometryRevision, contentRevision } = snapshot
-  const { id, frame, zIndex } = source
-  let projection: OverviewProjection | undefined
-  return Object.freeze({
-    kind,
-    id,
-    frame,
-    get projection() {
-      return (projection ??= project(source))
-    },
-    selected,
-    source,
-    zIndex,
-    sceneRevision,
-    geometryRevision,
-    contentRevision,
-  })
+/** A class, so that thousands of inputs share one getter. */
+class SourceInput<Kind, Source extends RuntimeNode | RuntimeGroup> implements LayerInput<Kind, Source> {
+  readonly kind: Kind
+  readonly source: Source
+  readonly selected: boolean
+  readonly id: string
+  readonly frame: Frame
+  readonly zIndex: number
+  readonly sceneRevision: number
+  readonly geometryRevision: number
+  readonly contentRevision: number
+  readonly #project: (source: Source) => OverviewProjection
+  #projection: OverviewProjection | undefined
+
+  constructor(
+    kind: Kind,
+    source: Source,
+    selected: boolean,
+    { sceneRevision, geometryRevision, contentRevision }: SceneSnapshot,
+    project: (source: Source) => OverviewProjection,
+  ) {
+    this.kind = kind
+    this.source = source
+    this.selected = selected
+    this.id = source.id
+    this.frame = source.frame
+    this.zIndex = source.zIndex
+    this.sceneRevision = sceneRevision
+    this.geometryRevision = geometryRevision
+    this.contentRevision = contentRevision
+    this.#project = project
+    Object.freeze(this)
+  }
+
+  get projection(): OverviewProjection {
+    return (this.#projection ??= this.#project(this.source))
+  }
 }
 
 export function nodeInputOf(node: RuntimeNode, snapshot: SceneSnapshot): NodeInput {
-  return inputOf('node', node, snapshot.selection.nodeIds.has(node.id), snapshot, projectNodeOverview)
+  return new SourceInput('node', node, snapshot.selection.nodeIds.has(node.id), snapshot, projectNodeOverview)
 }
 
 export function groupInputOf(group: RuntimeGroup, snapshot: SceneSnapshot): GroupInput {
-  return inputOf('group', group, snapshot.selection.groupIds.has(group.id), snapshot, projectGroup)
+  return new SourceInput('group', group, snapshot.selection.groupIds.has(group.id), snapshot, projectGroup)
 }

@@ -1,6 +1,7 @@
 import { Container } from 'pixi.js'
 import type { SceneSelection, SceneSnapshot } from '#shared/canvas/scene/types.ts'
 import { codedError } from '#shared/kit/errors.ts'
+import type { Slices } from '#shared/kit/slices.ts'
 import { isOneOf } from '#shared/kit/values.ts'
 import { groupInputOf, nodeInputOf, type DisplayHooks, type NodeLayerInput } from './node-layer-input.ts'
 import { createPlainCardHooks, type PlainCardPalette } from './plain-cards.ts'
@@ -24,6 +25,8 @@ interface Synchronization {
 
 export interface RetainedNodeLayer {
   readonly synchronize: (request: Synchronization) => NodeLayerReceipt
+  /** Makes the objects of the first `synchronize` ahead of it, slice by slice. */
+  readonly prepare: (snapshot: SceneSnapshot, slices: Slices) => Promise<void>
   /**
    * Keeps only these nodes and groups in the scene graph, which walks even hidden children whenever its structure
    * changes. The others stay retained and are updated as before.
@@ -42,7 +45,7 @@ const ITEM_KINDS: readonly ItemKind[] = ['group', 'node']
 
 /** Stacks as the spatial index picks: groups below nodes, then by z-index, then the later one on top. */
 class StackedContainer extends Container {
-  readonly places = new WeakMap<Container, { readonly tier: number; readonly arrival: number }>()
+  readonly places = new Map<Container, { readonly tier: number; readonly arrival: number }>()
 
   override sortChildren = (): void => {
     if (!this.sortDirty) return
@@ -101,6 +104,8 @@ export function createRetainedNodeLayer(needs: RetainedNodeLayerNeeds = {}): Ret
   const world = new StackedContainer({ label: 'authoritative-canvas-retained-objects', sortableChildren: true })
   world.eventMode = 'none'
   const retained = { group: new Map<string, Container>(), node: new Map<string, Container>() }
+  /** What an object was made of before the first snapshot, and whether it was selected. */
+  const prepared = new Map<NodeLayerInput['source'], boolean>()
   let shownIds: ReadonlySet<string> | null = null
   let arrivals = 0
   let last: SceneSnapshot | null = null
@@ -117,8 +122,23 @@ export function createRetainedNodeLayer(needs: RetainedNodeLayerNeeds = {}): Ret
 
   function destroy(kind: ItemKind, id: string, object: Container): void {
     object.removeFromParent()
+    world.places.delete(object)
     hooks.destroyDisplayObject(object, { id, kind })
     retained[kind].delete(id)
+  }
+
+  async function prepare(snapshot: SceneSnapshot, slices: Slices): Promise<void> {
+    const { nodesById, groupsById } = snapshot
+    for (const id of [...groupsById.keys(), ...nodesById.keys()]) {
+      if (disposed || last) return
+      for (const kind of ITEM_KINDS) {
+        const input = currentInput(kind, id, snapshot)
+        if (!input || retained[kind].has(id)) continue
+        create(input)
+        prepared.set(input.source, input.selected)
+      }
+      if (slices.isOver()) await slices.next()
+    }
   }
 
   function apply(snapshot: SceneSnapshot, ids: Iterable<string>) {
@@ -127,6 +147,10 @@ export function createRetainedNodeLayer(needs: RetainedNodeLayerNeeds = {}): Ret
       for (const kind of ITEM_KINDS) {
         const input = currentInput(kind, id, snapshot)
         const object = retained[kind].get(id)
+        if (input && prepared.get(input.source) === input.selected) {
+          counts.created += 1
+          continue
+        }
         if (input && object) hooks.updateDisplayObject(object, input)
         else if (input) create(input)
         else if (object) destroy(kind, id, object)
@@ -152,6 +176,7 @@ export function createRetainedNodeLayer(needs: RetainedNodeLayerNeeds = {}): Ret
     const reason = reasonOf(last, request, work.size > 0)
     const touchedIds = [...(isOneOf(reason, ['initial', 'revision-gap', 'full']) ? everyId(snapshot) : work)]
     const counts = apply(snapshot, touchedIds)
+    prepared.clear()
     last = snapshot
     lastReceipt = Object.freeze({
       reason,
@@ -187,6 +212,7 @@ export function createRetainedNodeLayer(needs: RetainedNodeLayerNeeds = {}): Ret
 
   return Object.freeze<RetainedNodeLayer>({
     synchronize,
+    prepare,
     showOnly,
     getWorldContainer: () => world,
     getRetainedCount: () => ({

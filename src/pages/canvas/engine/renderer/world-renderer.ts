@@ -25,6 +25,8 @@ export interface WorldRendererNeeds {
   readonly now?: () => number
   readonly recoveryTimeoutMs?: number
   readonly backendDriver?: BackendDriver
+  /** What can be made ahead of the first frame, while nothing is drawn yet. */
+  readonly prepare?: () => Promise<void>
   readonly canvas?: HTMLCanvasElement
   readonly rendererOptions?: Partial<WebGLOptions>
 }
@@ -203,6 +205,7 @@ export function createWorldRenderer(needs: WorldRendererNeeds): WorldRenderer {
   async function start(): Promise<void> {
     try {
       await driver?.ready
+      if (driver && !disposed) await needs.prepare?.()
     } catch (error) {
       initializationStatus = 'failed'
       throw error

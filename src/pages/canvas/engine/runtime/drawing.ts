@@ -1,5 +1,6 @@
 import type { SceneSnapshot } from '#shared/canvas/scene/types.ts'
 import type { DisposalStore } from '#shared/kit/disposal.ts'
+import { startSlices } from '#shared/kit/slices.ts'
 import type { MarkDirty } from '../frame/frame-scheduler.ts'
 import { createTimer } from '../frame/timer.ts'
 import type { EdgeLayer } from '../links/edge-layer.ts'
@@ -46,6 +47,13 @@ export function startDrawing(needs: DrawingNeeds, owned: DisposalStore): Drawing
     requestPresentation()
   }
 
+  /** A large canvas would hold the page if all of it were made in the first frame. */
+  async function prepare(): Promise<void> {
+    const [snapshot, slices] = [getSnapshot(), startSlices()]
+    await nodeLayer.prepare(snapshot, slices)
+    await edgeLayer.prepare(snapshot, slices)
+  }
+
   const advanceTo = (at: number) => void renderer.advanceRecovery({ at })
   const nodeLayer = createRetainedNodeLayer(materialLayer)
   const renderer: WorldRenderer = owned.own(
@@ -59,6 +67,7 @@ export function startDrawing(needs: DrawingNeeds, owned: DisposalStore): Drawing
         onFailure: onStartFailure,
       }),
       canvas: stage.canvas,
+      prepare,
       // A surface that begins at its size is not made anew in the first frame.
       rendererOptions: {
         width: Math.max(1, root.clientWidth),

@@ -1,7 +1,6 @@
 import { createTimer, type Timer } from '../../frame/timer.ts'
 import { createTextureRegistry, type PrepareResult, type TextureRegistry } from '../../textures/texture-registry.ts'
 import type { TextureHooks, TextureKind } from '../../textures/texture-source-pool.ts'
-import { createSizedTextureLoader } from './picture-sizes.ts'
 import type { PictureSprite } from './picture-sprite.ts'
 
 export const TEXTURE_RETRY_DELAY_MS = 800
@@ -52,7 +51,7 @@ export interface DisplayTextureNeeds {
   readonly onVisualReady: (nodeId: string) => void
   readonly onMaterialTextureStatus?: (nodeId: string, kind: TextureKind, status: MediaStatus) => void
   readonly onProductionTextureStatus?: (event: ProductionTextureStatus) => void
-  readonly loadTexture?: TextureHooks['loadTexture']
+  readonly loadTexture: TextureHooks['loadTexture']
 }
 
 export interface DisplayTextureManager {
@@ -72,7 +71,7 @@ interface SlotRecord {
 
 /** Puts pictures on node sprites: only the answer to the newest request counts, and a failed load is tried again. */
 export function createDisplayTextureManager(needs: DisplayTextureNeeds): DisplayTextureManager {
-  const { retryLimit, onVisualReady, loadTexture = createSizedTextureLoader() } = needs
+  const { retryLimit, onVisualReady, loadTexture } = needs
   const registry = createTextureRegistry({
     maxConcurrentPrepares: 6,
     releaseGraceMs: RELEASE_GRACE_MS,

@@ -43,13 +43,42 @@ function naturalSizeOf(file: Blob): Promise<Size> {
   }).finally(() => URL.revokeObjectURL(image.src))
 }
 
-/** From its bytes a picture is decoded and scaled off the page's thread. */
-async function decodeAtSide({ sourceUrl, signal }: TextureLoad, side: number): Promise<Texture> {
-  const file = await readSourceFile(sourceUrl, signal)
-  return textureOf(file, await naturalSizeOf(file), side)
+/** From this longer side on, a smaller copy is worth making. */
+const LARGE_SIDE = 1500
+
+/** Copies of large pictures that are decoded in their stead for small cards. */
+export interface SmallPictures {
+  /** The copy's address; empty when the picture has none yet. */
+  readonly find: (address: string) => Promise<string>
+  /** A large picture was decoded for a small card. */
+  readonly noteLarge: (address: string) => void
 }
 
-export function createSizedTextureLoader(load = createDefaultTextureLoader()): TextureHooks['loadTexture'] {
+export interface PictureLoading {
+  readonly load?: TextureHooks['loadTexture']
+  readonly smallPictures?: SmallPictures
+}
+
+export function createSizedTextureLoader({
+  load = createDefaultTextureLoader(),
+  smallPictures,
+}: PictureLoading = {}): TextureHooks['loadTexture'] {
+  /** From its bytes a picture is decoded and scaled off the page's thread. */
+  async function decodeAtSide({ sourceUrl, signal }: TextureLoad, side: number): Promise<Texture> {
+    const file = await readSourceFile(sourceUrl, signal)
+    const natural = await naturalSizeOf(file)
+    const texture = await textureOf(file, natural, side)
+    if (side <= THUMBNAIL_SIDE && Math.max(natural.width, natural.height) >= LARGE_SIDE)
+      smallPictures?.noteLarge(sourceUrl)
+    return texture
+  }
+
+  async function decode(request: TextureLoad, side: number): Promise<Texture> {
+    const copy = side <= THUMBNAIL_SIDE && (await smallPictures?.find(request.sourceUrl))
+    const fromCopy = copy && (await decodeAtSide({ ...request, sourceUrl: copy }, side).catch(() => null))
+    return fromCopy || decodeAtSide(request, side)
+  }
+
   /** For posters, which may have to be taken from the video, and for pictures that only an element can show. */
   async function loadAndShrink(request: TextureLoad, side: number) {
     const texture = await load(request)
@@ -63,6 +92,6 @@ export function createSizedTextureLoader(load = createDefaultTextureLoader()): T
     const request = { ...sized, sourceUrl: sized.sourceUrl.slice(0, markAt) }
     const side = Number(sized.sourceUrl.slice(markAt + SIDE_MARK.length))
     if (request.kind === 'video-poster') return loadAndShrink(request, side)
-    return decodeAtSide(request, side).catch(() => loadAndShrink(request, side))
+    return decode(request, side).catch(() => loadAndShrink(request, side))
   }
 }

@@ -21,8 +21,10 @@ export function prepareApplicationFolder(out: string): void {
   const description = { name: project.name, version: project.version, type: 'module' }
   writeFileSync(path.join(out, 'package.json'), `${JSON.stringify(description, null, 2)}\n`)
   cpSync('resources', path.join(out, 'resources'), { recursive: true })
-  for (const { name, source } of Object.values(RUNTIME_FILES)) {
-    cpSync(path.join('node_modules', source), path.join(out, 'resources', RUNTIME_FOLDER, name))
+  for (const { name, source, license } of Object.values(RUNTIME_FILES)) {
+    const copied = path.join(out, 'resources', RUNTIME_FOLDER, name)
+    cpSync(path.join('node_modules', source), copied)
+    cpSync(path.join('node_modules', license), `${copied}.LICENSE`)
   }
   for (const markup of hiddenViews()) cpSync(markup, path.join(out, 'standalone', path.basename(markup)))
   if (!out.startsWith(process.cwd() + path.sep)) {

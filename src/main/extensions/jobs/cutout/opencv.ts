@@ -14,6 +14,7 @@ export interface OpenCv {
   readonly CV_8UC1: number
   readonly CV_8UC3: number
   readonly GC_INIT_WITH_MASK: number
+  readonly GC_EVAL: number
   grabCut(
     image: Matrix,
     mask: Matrix,

@@ -5,25 +5,21 @@ import type { MaskPixels, Pixels } from '#shared/extensions/editor/pixels/loop.t
 import { jobFailure } from '../failures.ts'
 import { softEdge } from './edge.ts'
 import type { OpenCv } from './opencv.ts'
+import { CERTAIN_BACKGROUND, CERTAIN_SUBJECT, isSubject, LIKELY_BACKGROUND, LIKELY_SUBJECT } from './marks.ts'
 import { dropSpecks } from './specks.ts'
 
 /** What a small copy may measure: the graph cut takes far longer on a larger one. */
 const MAX_SIDE = 512
 const ROUNDS = 4
+const CORRECTING_ROUNDS = 2
 /** How much of the surroundings is looked at besides the box, as a part of its sides. */
 const MARGIN = 0.3
 /** Cells that are more transparent hold no subject. */
 const LEAST_ALPHA = 8
 
 /** Of a user's stroke. */
-export const KEEP = 1
-export const REMOVE = 2
-
-/** The library's marks, one for each cell. Odd ones belong to the subject. */
-const CERTAIN_BACKGROUND = 0
-const CERTAIN_SUBJECT = 1
-const LIKELY_BACKGROUND = 2
-const LIKELY_SUBJECT = 3
+const KEEP = 1
+const REMOVE = 2
 
 const failed = () => jobFailure('SEGMENTATION_FAILED', 'the picture has no subject that could be told apart')
 
@@ -38,42 +34,68 @@ export interface SmallCopy extends Size {
 
 /** How much of each pixel belongs to the subject, 0 to 255. */
 export function segment(cv: OpenCv, pixels: Pixels, box: Box, strokes: MaskPixels | null): Uint8Array {
-  const guided = strokes ? unite(box, boundsOf(strokes, KEEP)) : box
-  const copy = copyOf(pixels, widen(guided, pixels))
-  const marks = initialMarks(copy, box, strokes)
-  const inBox = marks.map((mark) => Number(mark !== CERTAIN_BACKGROUND))
-  const subject = cut(cv, copy, marks).map((mark) => mark & 1)
-  const cleared = dropSpecks({ ...copy, data: subject }, marks, CERTAIN_SUBJECT, CERTAIN_BACKGROUND)
-  const kept = cleared.some((value) => value === 1)
-  const removed = cleared.some((value, cell) => value === 0 && (inBox[cell] === 1 || strokes !== null))
-  if (!kept || !removed) throw failed()
-  const coverage = softEdge(pixels, copy, cleared)
-  // What the user has said holds for the very pixel, however thin his stroke is.
-  for (const [pixel, stroke] of strokes?.data.entries() ?? []) {
-    if (stroke === KEEP) coverage[pixel] = 255
-    else if (stroke === REMOVE) coverage[pixel] = 0
-  }
-  return coverage
-}
-
-function cut(cv: OpenCv, { width, height, colors }: SmallCopy, marks: Uint8Array): Uint8Array {
-  const image = new cv.Mat(height, width, cv.CV_8UC3)
-  const mask = new cv.Mat(height, width, cv.CV_8UC1)
-  const [background, foreground] = [new cv.Mat(), new cv.Mat()]
-  image.data.set(colors)
-  mask.data.set(marks)
+  const open = strokes ? unite(box, boundsOf(strokes, KEEP)) : box
+  const copy = copyOf(pixels, widen(open, pixels))
+  const cutter = createCutter(cv, copy)
   try {
-    cv.grabCut(image, mask, new cv.Rect(0, 0, 1, 1), background, foreground, ROUNDS, cv.GC_INIT_WITH_MASK)
-    return mask.data.slice()
+    const given = marksOf(copy, box)
+    let marks = cutter.cut(given, ROUNDS)
+    if (strokes) {
+      // They correct what the box has given, and the rest stays as the user knows it.
+      reopen(marks, marksOf(copy, open))
+      markStrokes(marks, copy, strokes)
+      marks = cutter.correct(marks, CORRECTING_ROUNDS)
+    } else if (marks.every((mark, cell) => isSubject(mark) === (given[cell] !== CERTAIN_BACKGROUND))) throw failed()
+    const subject = dropSpecks({ ...copy, data: marks.map((mark) => Number(isSubject(mark))) }, marks)
+    if (!subject.includes(1) || !subject.includes(0)) throw failed()
+    const coverage = softEdge(pixels, copy, subject)
+    if (strokes) coverStrokes(coverage, strokes)
+    return coverage
   } catch (cause) {
     throw Object.assign(failed(), { cause })
   } finally {
-    for (const matrix of [image, mask, background, foreground]) matrix.delete()
+    cutter.end()
   }
 }
 
-/** By cell, what the user has said about it. */
-function initialMarks(copy: SmallCopy, box: Box, strokes: MaskPixels | null): Uint8Array {
+/** What the user has said holds for the very pixel, however thin his stroke is. */
+function coverStrokes(coverage: Uint8Array, { data }: MaskPixels): void {
+  for (const [pixel, stroke] of data.entries()) {
+    if (stroke === KEEP) coverage[pixel] = 255
+    else if (stroke === REMOVE) coverage[pixel] = 0
+  }
+}
+
+/** Tells the marks of the cells that are not certain yet, by their colours and by where these change. */
+function createCutter(cv: OpenCv, { width, height, colors }: SmallCopy) {
+  const image = new cv.Mat(height, width, cv.CV_8UC3)
+  const mask = new cv.Mat(height, width, cv.CV_8UC1)
+  /** What the library has learned about the colours of either side. */
+  const [background, subject] = [new cv.Mat(), new cv.Mat()]
+  image.data.set(colors)
+  const run = (mode: number) => (marks: Uint8Array, rounds: number) => {
+    mask.data.set(marks)
+    cv.grabCut(image, mask, new cv.Rect(0, 0, 1, 1), background, subject, rounds, mode)
+    return mask.data.slice()
+  }
+  return {
+    cut: run(cv.GC_INIT_WITH_MASK),
+    correct: run(cv.GC_EVAL),
+    end() {
+      for (const matrix of [image, mask, background, subject]) matrix.delete()
+    },
+  }
+}
+
+/** Where a stroke has widened the box, the subject may go on. */
+function reopen(marks: Uint8Array, wider: Uint8Array): void {
+  for (const [cell, mark] of wider.entries()) {
+    if (mark !== CERTAIN_BACKGROUND && marks[cell] === CERTAIN_BACKGROUND) marks[cell] = LIKELY_BACKGROUND
+  }
+}
+
+/** By cell, what the box says about it. */
+function marksOf(copy: SmallCopy, box: Box): Uint8Array {
   const { width, height, region, factor, alpha } = copy
   const marks = new Uint8Array(width * height)
   const pixelOf = (cell: number) => Math.floor((cell + 0.5) * factor)
@@ -89,7 +111,6 @@ function initialMarks(copy: SmallCopy, box: Box, strokes: MaskPixels | null): Ui
   }
   // A box around everything shows no surroundings: the picture's rim stands in for them.
   if (!marks.includes(CERTAIN_BACKGROUND)) markRim(marks, copy)
-  if (strokes) markStrokes(marks, copy, strokes)
   return marks
 }
 

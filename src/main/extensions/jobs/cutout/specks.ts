@@ -1,23 +1,21 @@
 import type { MaskPixels } from '#shared/extensions/editor/pixels/loop.ts'
+import { CERTAIN_BACKGROUND, CERTAIN_SUBJECT } from './marks.ts'
 
 /** A part is a speck when it is smaller than this share of the largest. */
 const SPECK = 0.05
 /** And a hole when it is smaller than this share of the whole subject. */
 const HOLE = 0.002
 
-/**
- * The subject without stray islands and pinholes. What a stroke of the user touches always stays as it is: `keep` and
- * `remove` are the marks that it has left.
- */
-export function dropSpecks(subject: MaskPixels, marks: Uint8Array, keep: number, remove: number): Uint8Array {
+/** The subject without stray islands and pinholes. What a stroke of the user touches stays as it is. */
+export function dropSpecks(subject: MaskPixels, marks: Uint8Array): Uint8Array {
   const cleared = subject.data.slice()
-  const islands = partsOf(subject, 1, marks, keep)
-  const largest = Math.max(0, ...islands.map(({ cells }) => cells.length))
+  const islands = partsOf(subject, 1, marks, CERTAIN_SUBJECT)
+  const largest = islands.reduce((most, { cells }) => Math.max(most, cells.length), 0)
   for (const { cells, isMarked } of islands) {
     if (!isMarked && cells.length < largest * SPECK) for (const cell of cells) cleared[cell] = 0
   }
   const size = cleared.reduce((sum, value) => sum + value, 0)
-  for (const { cells, isMarked } of partsOf({ ...subject, data: cleared }, 0, marks, remove)) {
+  for (const { cells, isMarked } of partsOf({ ...subject, data: cleared }, 0, marks, CERTAIN_BACKGROUND)) {
     if (!isMarked && cells.length < size * HOLE) for (const cell of cells) cleared[cell] = 1
   }
   return cleared

@@ -79,12 +79,12 @@ export function createEditorJobs({
   let reserved = 0
 
   function open(owner: EditorJobOwner): void {
-    if (!isOwner(owner)) failJob('OWNER', '图片编辑会话无效。')
+    if (!isOwner(owner)) failJob('EDITOR_JOB_OWNER', '图片编辑会话无效。')
     const { sessionId, extensionDigest } = owner
     const known = sessions.get(sessionId)
-    if (known && known.extensionDigest !== extensionDigest) failJob('OWNER', '图片编辑会话不一致。')
+    if (known && known.extensionDigest !== extensionDigest) failJob('EDITOR_JOB_OWNER', '图片编辑会话不一致。')
     if (known) return
-    if (sessions.size >= MAX_SESSIONS) failJob('LIMIT', '打开的编辑会话过多。')
+    if (sessions.size >= MAX_SESSIONS) failJob('EDITOR_JOB_LIMIT', '打开的编辑会话过多。')
     sessions.set(sessionId, {
       extensionDigest,
       revision: -1,
@@ -96,12 +96,12 @@ export function createEditorJobs({
 
   async function admit({ admissions }: JobSession, requestId: string, authorize: AuthorizeJob): Promise<void> {
     const admission = admissions.get(requestId) ?? { count: 0, isCanceled: false }
-    if (admission.count === 0 && admissions.size >= MAX_ADMISSIONS) failJob('LIMIT', '图片处理请求过多。')
+    if (admission.count === 0 && admissions.size >= MAX_ADMISSIONS) failJob('EDITOR_JOB_LIMIT', '图片处理请求过多。')
     admissions.set(requestId, admission)
     admission.count += 1
     try {
-      if (!(await authorize())) failJob('OWNER', SESSION_GONE)
-      if (admission.isCanceled) failJob('CANCELED', '图片处理已取消。')
+      if (!(await authorize())) failJob('EDITOR_JOB_OWNER', SESSION_GONE)
+      if (admission.isCanceled) failJob('EDITOR_JOB_CANCELED', '图片处理已取消。')
     } finally {
       admission.count -= 1
       if (admission.count === 0) admissions.delete(requestId)
@@ -111,13 +111,13 @@ export function createEditorJobs({
   /** The running job when this one repeats it; null when it may start. */
   function findRunning(session: JobSession, job: CleanedEditorJob, digest: string): Promise<EditorJobResult> | null {
     const { active, receipts, revision } = session
-    if (job.revision < revision) failJob('STALE', '编辑状态已变化。')
+    if (job.revision < revision) failJob('EDITOR_JOB_STALE', '编辑状态已变化。')
     const receipt = receipts.get(job.requestId)
-    if (receipt !== undefined && receipt !== digest) failJob('IDENTITY', '图片处理请求不一致。')
+    if (receipt !== undefined && receipt !== digest) failJob('EDITOR_JOB_IDENTITY', '图片处理请求不一致。')
     if (active?.requestId === job.requestId) return active.work
-    if (receipt !== undefined) failJob('FINISHED', '这次图片处理已结束。')
-    if (active) failJob('BUSY', '请等待当前图片处理完成。')
-    if (reserved + job.memoryBytes > maxMemoryBytes) failJob('MEMORY_LIMIT', '图片处理内存暂不足。')
+    if (receipt !== undefined) failJob('EDITOR_JOB_FINISHED', '这次图片处理已结束。')
+    if (active) failJob('EDITOR_JOB_BUSY', '请等待当前图片处理完成。')
+    if (reserved + job.memoryBytes > maxMemoryBytes) failJob('EDITOR_JOB_MEMORY_LIMIT', '图片处理内存暂不足。')
     return null
   }
 
@@ -136,7 +136,7 @@ export function createEditorJobs({
         const result = await process(job, { signal })
         const isAuthorized = await authorize()
         const isCurrent = sessions.get(sessionId) === session && session.revision === revision && !signal.aborted
-        return isCurrent && isAuthorized ? result : failJob('STALE', '编辑状态已变化，旧结果未应用。')
+        return isCurrent && isAuthorized ? result : failJob('EDITOR_JOB_STALE', '编辑状态已变化，旧结果未应用。')
       } finally {
         reserved -= memoryBytes
         if (session.active?.controller === controller) session.active = null
@@ -149,12 +149,12 @@ export function createEditorJobs({
   }
 
   async function run(owner: EditorJobOwner, value: unknown, authorize: AuthorizeJob): Promise<EditorJobResult> {
-    if (!isOwner(owner) || typeof authorize !== 'function') failJob('OWNER', '图片编辑会话无效。')
+    if (!isOwner(owner) || typeof authorize !== 'function') failJob('EDITOR_JOB_OWNER', '图片编辑会话无效。')
     const { requestId } = cleanJob(value, { copy: false })
     const session = sessions.get(owner.sessionId)
-    if (session?.extensionDigest !== owner.extensionDigest) return failJob('OWNER', SESSION_GONE)
+    if (session?.extensionDigest !== owner.extensionDigest) return failJob('EDITOR_JOB_OWNER', SESSION_GONE)
     await admit(session, requestId, authorize)
-    if (sessions.get(owner.sessionId) !== session) failJob('OWNER', SESSION_GONE)
+    if (sessions.get(owner.sessionId) !== session) failJob('EDITOR_JOB_OWNER', SESSION_GONE)
     // Its giver may have changed it in the meantime.
     const job = cleanJob(value, { copy: false })
     const digest = digestOf(job)
@@ -178,7 +178,8 @@ export function createEditorJobs({
     invalidate(sessionId, revision) {
       const session = sessions.get(sessionId)
       if (!session) return
-      if (!Number.isSafeInteger(revision) || revision < session.revision) failJob('STALE', '编辑状态已变化。')
+      if (!Number.isSafeInteger(revision) || revision < session.revision)
+        failJob('EDITOR_JOB_STALE', '编辑状态已变化。')
       if (revision === session.revision) return
       session.revision = revision
       session.active?.controller.abort()

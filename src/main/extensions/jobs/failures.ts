@@ -1,7 +1,7 @@
-export function jobFailure(suffix: string, sentence: string): Error & { readonly code: string } {
-  return Object.assign(new Error(sentence), { code: `EDITOR_JOB_${suffix}` })
+export function jobFailure(code: string, sentence: string): Error & { readonly code: string } {
+  return Object.assign(new Error(sentence), { code })
 }
 
-export function failJob(suffix: string, sentence: string): never {
-  throw jobFailure(suffix, sentence)
+export function failJob(code: string, sentence: string): never {
+  throw jobFailure(code, sentence)
 }

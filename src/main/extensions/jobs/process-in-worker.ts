@@ -15,22 +15,22 @@ const TIME_LIMIT_MS = 60_000
 const MAX_HEAP_MB = 128
 /** What a worker may report as its own reason. */
 const REPORTED = [
-  'WORK_LIMIT',
-  'NO_DONOR',
-  'MODEL_MISSING',
-  'MODEL_INVALID',
-  'RUNTIME_UNAVAILABLE',
-  'SEGMENTATION_FAILED',
-].map((suffix) => `EDITOR_JOB_${suffix}`)
+  'EDITOR_JOB_WORK_LIMIT',
+  'EDITOR_JOB_NO_DONOR',
+  'EDITOR_JOB_MODEL_MISSING',
+  'EDITOR_JOB_MODEL_INVALID',
+  'EDITOR_JOB_RUNTIME_UNAVAILABLE',
+  'EDITOR_JOB_SEGMENTATION_FAILED',
+]
 
-const unfinished = (suffix: string) => jobFailure(suffix, '图片处理未完成。')
+const unfinished = (code: string) => jobFailure(code, '图片处理未完成。')
 
 /** The worker's answer as the job's result, or the failure that it stands for. */
 function judge(answer: unknown, job: CleanedEditorJob, expected: Size): EditorJobResult | Error {
   const { isOfJob, reported, result } = readAnswer(answer, job, expected)
   if (result) return result
-  if (!isOfJob || reported === undefined) return unfinished('RESULT_INVALID')
-  return unfinished(isOneOf(reported, REPORTED) ? reported.slice('EDITOR_JOB_'.length) : 'PROCESSING_FAILED')
+  if (!isOfJob || reported === undefined) return unfinished('EDITOR_JOB_RESULT_INVALID')
+  return unfinished(isOneOf(reported, REPORTED) ? reported : 'EDITOR_JOB_PROCESSING_FAILED')
 }
 
 export interface WorkerTerms {
@@ -52,7 +52,7 @@ export const createWorkerProcess =
   }: WorkerTerms): ProcessJob =>
   async (job, { signal }) => {
     if (job.operation === 'cutout') return processCutout(job, { signal })
-    const canceled = () => jobFailure('CANCELED', '图片处理已取消。')
+    const canceled = () => jobFailure('EDITOR_JOB_CANCELED', '图片处理已取消。')
     if (signal.aborted) throw canceled()
     const expected = outputSizeOf(job)
     const worker = new Worker(workerPath, {
@@ -63,20 +63,20 @@ export const createWorkerProcess =
     let stopWaiting = () => {}
     const outcome = await new Promise<EditorJobResult | Error>((resolve) => {
       const onAbort = () => resolve(canceled())
-      const timer = setTimeout(() => resolve(unfinished('TIMEOUT')), timeoutMs)
+      const timer = setTimeout(() => resolve(unfinished('EDITOR_JOB_TIMEOUT')), timeoutMs)
       signal.addEventListener('abort', onAbort)
       stopWaiting = () => {
         clearTimeout(timer)
         signal.removeEventListener('abort', onAbort)
       }
-      worker.once('error', () => resolve(unfinished('PROCESSING_FAILED')))
-      worker.once('exit', () => resolve(unfinished('PROCESSING_FAILED')))
+      worker.once('error', () => resolve(unfinished('EDITOR_JOB_PROCESSING_FAILED')))
+      worker.once('exit', () => resolve(unfinished('EDITOR_JOB_PROCESSING_FAILED')))
       worker.once('message', (answer) => resolve(judge(answer, job, expected)))
       const buffers = Object.values<ArrayBuffer | null>(job.inputs).filter((input) => input !== null)
       try {
         worker.postMessage(job, buffers)
       } catch {
-        resolve(unfinished('PROCESSING_FAILED'))
+        resolve(unfinished('EDITOR_JOB_PROCESSING_FAILED'))
       }
     })
     stopWaiting()
@@ -85,6 +85,6 @@ export const createWorkerProcess =
       () => false,
     )
     if (outcome instanceof Error) throw outcome
-    if (!isGone) throw jobFailure('TERMINATION_FAILED', '图片处理未能结束。')
+    if (!isGone) throw jobFailure('EDITOR_JOB_TERMINATION_FAILED', '图片处理未能结束。')
     return outcome
   }

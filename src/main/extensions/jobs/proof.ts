@@ -10,7 +10,7 @@ async function loadColors(path: string) {
   try {
     return await lcms.instantiate({ wasmBinary: await readFile(path) })
   } catch (cause) {
-    throw Object.assign(jobFailure('RUNTIME_UNAVAILABLE', 'the colour library cannot be loaded'), { cause })
+    throw Object.assign(jobFailure('EDITOR_JOB_RUNTIME_UNAVAILABLE', 'the colour library cannot be loaded'), { cause })
   }
 }
 

@@ -41,6 +41,8 @@ export async function loadOpenCv(path: string): Promise<{ readonly cv: OpenCv }>
     })
     return { cv }
   } catch (cause) {
-    throw Object.assign(jobFailure('RUNTIME_UNAVAILABLE', 'the segmentation library cannot be loaded'), { cause })
+    throw Object.assign(jobFailure('EDITOR_JOB_RUNTIME_UNAVAILABLE', 'the segmentation library cannot be loaded'), {
+      cause,
+    })
   }
 }

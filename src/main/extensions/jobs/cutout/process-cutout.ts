@@ -9,11 +9,14 @@ import { readAnswer } from '../outcomes.ts'
 
 const TIME_LIMIT_MS = 60_000
 /** What the child may report as its own reason. */
-const REPORTED = ['MODEL_MISSING', 'MODEL_INVALID', 'RUNTIME_UNAVAILABLE', 'SEGMENTATION_FAILED'].map(
-  (suffix) => `EDITOR_JOB_${suffix}`,
-)
+const REPORTED = [
+  'EDITOR_JOB_MODEL_MISSING',
+  'EDITOR_JOB_MODEL_INVALID',
+  'EDITOR_JOB_RUNTIME_UNAVAILABLE',
+  'EDITOR_JOB_SEGMENTATION_FAILED',
+]
 
-const unfinished = (suffix: string) => jobFailure(suffix, '本地抠图未完成。')
+const unfinished = (code: string) => jobFailure(code, '本地抠图未完成。')
 
 export interface CutoutTerms {
   /** The folder of the libraries that the child loads. */
@@ -31,21 +34,21 @@ export function spawnCutout(entry?: string): ChildProcess {
 
 function judge(answer: unknown, job: CleanedEditorJob): EditorJobResult | Error {
   const { isOfJob, reported, result } = readAnswer(answer, job, { width: job.width, height: job.height })
-  if (!isOfJob || (reported === undefined && !result)) return unfinished('RESULT_INVALID')
+  if (!isOfJob || (reported === undefined && !result)) return unfinished('EDITOR_JOB_RESULT_INVALID')
   if (result) return result
-  return unfinished(isOneOf(reported, REPORTED) ? reported.slice('EDITOR_JOB_'.length) : 'SEGMENTATION_FAILED')
+  return unfinished(isOneOf(reported, REPORTED) ? reported : 'EDITOR_JOB_SEGMENTATION_FAILED')
 }
 
 /** A process of its own for the job. The outcome is told when the process is gone, and its memory with it. */
 export const createCutoutProcess =
   ({ runtimeRoot, timeoutMs = TIME_LIMIT_MS, spawn = spawnCutout }: CutoutTerms): ProcessJob =>
   async (job, { signal }) => {
-    if (signal.aborted) throw unfinished('CANCELED')
+    if (signal.aborted) throw unfinished('EDITOR_JOB_CANCELED')
     let child: ChildProcess
     try {
       child = spawn()
     } catch {
-      throw unfinished('RUNTIME_UNAVAILABLE')
+      throw unfinished('EDITOR_JOB_RUNTIME_UNAVAILABLE')
     }
     return new Promise<EditorJobResult>((resolve, reject) => {
       let outcome: EditorJobResult | Error | null = null
@@ -57,16 +60,16 @@ export const createCutoutProcess =
         child.kill('SIGKILL')
       }
       const settle = () => {
-        decide(unfinished('PROCESSING_FAILED'))
+        decide(unfinished('EDITOR_JOB_PROCESSING_FAILED'))
         if (outcome instanceof Error) reject(outcome)
         else resolve(outcome!)
       }
-      const onAbort = () => decide(unfinished('CANCELED'))
-      const timer = setTimeout(() => decide(unfinished('TIMEOUT')), timeoutMs)
+      const onAbort = () => decide(unfinished('EDITOR_JOB_CANCELED'))
+      const timer = setTimeout(() => decide(unfinished('EDITOR_JOB_TIMEOUT')), timeoutMs)
       signal.addEventListener('abort', onAbort)
       child.on('error', () => {
         const hasStarted = child.pid !== undefined
-        decide(unfinished(hasStarted ? 'PROCESSING_FAILED' : 'RUNTIME_UNAVAILABLE'))
+        decide(unfinished(hasStarted ? 'EDITOR_JOB_PROCESSING_FAILED' : 'EDITOR_JOB_RUNTIME_UNAVAILABLE'))
         if (!hasStarted) settle()
       })
       child.once('exit', settle)
@@ -74,7 +77,7 @@ export const createCutoutProcess =
       child.once('spawn', () => {
         if (outcome) return
         child.send({ job, runtimeRoot }, (failure) => {
-          if (failure) decide(unfinished('PROCESSING_FAILED'))
+          if (failure) decide(unfinished('EDITOR_JOB_PROCESSING_FAILED'))
         })
       })
     })

@@ -21,7 +21,7 @@ const LEAST_ALPHA = 8
 const KEEP = 1
 const REMOVE = 2
 
-const failed = () => jobFailure('SEGMENTATION_FAILED', 'the picture has no subject that could be told apart')
+const failed = () => jobFailure('EDITOR_JOB_SEGMENTATION_FAILED', 'the picture has no subject that could be told apart')
 
 /** A copy of a part of the picture, `factor` pixels of it to a cell. */
 export interface SmallCopy extends Size {

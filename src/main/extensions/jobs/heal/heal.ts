@@ -24,10 +24,10 @@ export function heal(pixels: Pixels, mask: MaskPixels, { seed }: { readonly seed
       const patches = patchesOf({ ...region, gap: gapOf(mask, region, areas, number) })
       if (patches.includes(DONOR)) return { region, torn: countTorn(patches) }
     }
-    throw jobFailure('NO_DONOR', 'no whole patch lies outside the marked areas')
+    throw jobFailure('EDITOR_JOB_NO_DONOR', 'no whole patch lies outside the marked areas')
   })
   if (gaps.reduce((sum, { torn }) => sum + torn, 0) > MAX_TORN) {
-    throw jobFailure('WORK_LIMIT', 'the marked areas are too large')
+    throw jobFailure('EDITOR_JOB_WORK_LIMIT', 'the marked areas are too large')
   }
   for (const [number, { region }] of gaps.entries()) {
     const level = levelOf(pixels, region, gapOf(mask, region, areas, number))

@@ -1,3 +1,4 @@
+import { type Layer, writePsdUint8Array } from 'ag-psd'
 import { describe, expect, it } from 'vitest'
 import type { PsdLayer } from '#shared/extensions/editor/formats.ts'
 import { createEditorFormats } from './editor-formats.ts'
@@ -47,6 +48,24 @@ describe('a PSD', () => {
     const inverted = [layer({ mask: { ...mask, inverted: true } })]
     const { layers: read } = readLayers(writeLayers({ ...document, layers: inverted }))
     expect(read[0]!.mask).toEqual({ ...mask, defaultValue: 0, inverted: false, pixels: pixels(245, 5) })
+  })
+
+  it('of another program names the layers that look different', () => {
+    const imageData = { width: 1, height: 1, data: new Uint8ClampedArray(4) }
+    const children: Layer[] = [
+      { name: '文字', imageData, fillOpacity: 0.5 },
+      { name: '投影', imageData, effects: { dropShadow: [{ enabled: true }, { enabled: false }] } },
+      { name: '关闭的投影', imageData, effects: { dropShadow: [{ enabled: false }] } },
+      { name: '色阶', adjustment: { type: 'levels' } },
+      { name: '线性加深', imageData, blendMode: 'linear burn' },
+      { name: '空\t图层' },
+    ]
+    const file = writePsdUint8Array({ width: 1, height: 1, imageData, children })
+    const read = readLayers(new Uint8Array(file).buffer)
+    expect(read.simplified).toEqual(['投影', '色阶', '线性加深'])
+    expect(read.layers.map(({ name }) => name)).toEqual(['文字', '投影', '关闭的投影', '线性加深', '空 图层'])
+    expect(read.layers[0]!.opacity).toBeCloseTo(0.5)
+    expect(read.dpi).toBe(72)
   })
 
   it.each([

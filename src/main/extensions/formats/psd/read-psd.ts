@@ -3,6 +3,7 @@ import { cleanPsdRequest, DPI, PSD_LIMITS } from '#shared/extensions/editor/clea
 import type { Conversions, PsdLayer, PsdMask } from '#shared/extensions/editor/formats.ts'
 import { MAX_PIXELS, MAX_SIDE } from '#shared/extensions/editor/parameters/rules.ts'
 import { errorMessage } from '#shared/kit/errors.ts'
+import { clamp } from '#shared/kit/values.ts'
 import { failDocument } from '../document-process.ts'
 import { blendOfPsd } from './blends.ts'
 import { coverageOf, pixelsOf } from './pixels.ts'
@@ -13,6 +14,7 @@ type PsdResult = Conversions['psd-read']['result']
 const MEMORY_BYTES = PSD_LIMITS.totalPixels * 4 * 3
 const MAX_NAME_LENGTH = 160
 const CM_PER_INCH = 2.54
+const USUAL_DPI = 72
 const BACKGROUND = '背景'
 
 const layerCount = ({ children = [] }: Pick<Layer, 'children'>): number =>
@@ -83,9 +85,10 @@ function createLayerReader() {
 }
 
 function dpiOf({ imageResources }: Psd): number {
-  const { horizontalResolution = 72, horizontalResolutionUnit = 'PPI' } = imageResources?.resolutionInfo ?? {}
+  const { horizontalResolution = USUAL_DPI, horizontalResolutionUnit = 'PPI' } = imageResources?.resolutionInfo ?? {}
   const dpi = horizontalResolution * (horizontalResolutionUnit === 'PPCM' ? CM_PER_INCH : 1)
-  return Math.min(DPI.max, Math.max(DPI.min, dpi || 72))
+  // Some programs write next to nothing when they do not know it.
+  return dpi < 1 ? USUAL_DPI : clamp(dpi, DPI.min, DPI.max)
 }
 
 function open(file: ArrayBuffer): Psd {

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import * as lcms from 'lcms-wasm'
 import type { Pixels } from '#shared/extensions/editor/pixels/loop.ts'
-import { jobFailure } from './failures.ts'
+import { codedError } from '#shared/kit/errors.ts'
 
 const BAND_BYTES = 1024 * 1024
 const FLAGS = lcms.cmsFLAGS_SOFTPROOFING | lcms.cmsFLAGS_BLACKPOINTCOMPENSATION | lcms.cmsFLAGS_COPY_ALPHA
@@ -10,7 +10,7 @@ async function loadColors(path: string) {
   try {
     return await lcms.instantiate({ wasmBinary: await readFile(path) })
   } catch (cause) {
-    throw Object.assign(jobFailure('EDITOR_JOB_RUNTIME_UNAVAILABLE', 'the colour library cannot be loaded'), { cause })
+    throw codedError('EDITOR_JOB_RUNTIME_UNAVAILABLE', 'the colour library cannot be loaded', { cause })
   }
 }
 

@@ -1,5 +1,5 @@
 import { createRequire } from 'node:module'
-import { jobFailure } from '../failures.ts'
+import { codedError } from '#shared/kit/errors.ts'
 
 /** A matrix in the library's own memory: it stays until it is deleted. */
 export interface Matrix {
@@ -41,8 +41,6 @@ export async function loadOpenCv(path: string): Promise<{ readonly cv: OpenCv }>
     })
     return { cv }
   } catch (cause) {
-    throw Object.assign(jobFailure('EDITOR_JOB_RUNTIME_UNAVAILABLE', 'the segmentation library cannot be loaded'), {
-      cause,
-    })
+    throw codedError('EDITOR_JOB_RUNTIME_UNAVAILABLE', 'the segmentation library cannot be loaded', { cause })
   }
 }

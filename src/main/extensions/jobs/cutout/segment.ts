@@ -2,7 +2,7 @@
 
 import type { Box, Size } from '#shared/extensions/editor/jobs.ts'
 import type { MaskPixels, Pixels } from '#shared/extensions/editor/pixels/loop.ts'
-import { jobFailure } from '../failures.ts'
+import { codedError } from '#shared/kit/errors.ts'
 import { softEdge } from './edge.ts'
 import type { OpenCv } from './opencv.ts'
 import { CERTAIN_BACKGROUND, CERTAIN_SUBJECT, isSubject, LIKELY_BACKGROUND, LIKELY_SUBJECT } from './marks.ts'
@@ -21,7 +21,8 @@ const LEAST_ALPHA = 8
 const KEEP = 1
 const REMOVE = 2
 
-const failed = () => jobFailure('EDITOR_JOB_SEGMENTATION_FAILED', 'the picture has no subject that could be told apart')
+const failed = (cause?: unknown) =>
+  codedError('EDITOR_JOB_SEGMENTATION_FAILED', 'the picture has no subject that could be told apart', { cause })
 
 /** A copy of a part of the picture, `factor` pixels of it to a cell. */
 export interface SmallCopy extends Size {
@@ -52,7 +53,7 @@ export function segment(cv: OpenCv, pixels: Pixels, box: Box, strokes: MaskPixel
     if (strokes) coverStrokes(coverage, strokes)
     return coverage
   } catch (cause) {
-    throw Object.assign(failed(), { cause })
+    throw failed(cause)
   } finally {
     cutter.end()
   }

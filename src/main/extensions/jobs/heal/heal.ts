@@ -2,7 +2,7 @@
 
 import type { Box, Size } from '#shared/extensions/editor/jobs.ts'
 import type { MaskPixels, Pixels } from '#shared/extensions/editor/pixels/loop.ts'
-import { jobFailure } from '../failures.ts'
+import { codedError } from '#shared/kit/errors.ts'
 import { type Areas, areasOf } from './areas.ts'
 import { countTorn, fill } from './fill.ts'
 import { BARRED, CHANNELS, DONOR, type Level, MISSING, patchesOf } from './levels.ts'
@@ -24,10 +24,10 @@ export function heal(pixels: Pixels, mask: MaskPixels, { seed }: { readonly seed
       const patches = patchesOf({ ...region, gap: gapOf(mask, region, areas, number) })
       if (patches.includes(DONOR)) return { region, torn: countTorn(patches) }
     }
-    throw jobFailure('EDITOR_JOB_NO_DONOR', 'no whole patch lies outside the marked areas')
+    throw codedError('EDITOR_JOB_NO_DONOR', 'no whole patch lies outside the marked areas')
   })
   if (gaps.reduce((sum, { torn }) => sum + torn, 0) > MAX_TORN) {
-    throw jobFailure('EDITOR_JOB_WORK_LIMIT', 'the marked areas are too large')
+    throw codedError('EDITOR_JOB_WORK_LIMIT', 'the marked areas are too large')
   }
   for (const [number, { region }] of gaps.entries()) {
     const level = levelOf(pixels, region, gapOf(mask, region, areas, number))

@@ -127,6 +127,7 @@ it('a photograph is healed, cut out, lettered and combined with other files, and
   await app.page.keyboard.insertText('夏天')
   await stage.click(1100, 700)
   await undoable('文字')
+  await app.screenshot('image-editor-retouched')
 
   await importFile('damaged.pdf', new TextEncoder().encode('%PDF-1.7 and nothing more'))
   await frame.getByText(/^PDF文件没有处理完成/).waitFor()
@@ -134,7 +135,6 @@ it('a photograph is healed, cut out, lettered and combined with other files, and
   await press('第2页 106 × 71 毫米')
   await press('放入')
   await undoable('放入页面')
-  await app.screenshot('image-editor-retouched')
 
   const psd = await exportAs('psd', 'layers.psd')
   initializeCanvas(() => expect.unreachable('Nothing is drawn.'))

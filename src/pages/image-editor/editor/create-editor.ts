@@ -138,6 +138,7 @@ export function createEditor({ port, scene, fonts }: EditorNeeds): EditorCore {
     rendering: createRendering(port),
     run,
     running,
+    markDirty: port.markDirty,
     say,
     toasts,
     strokes,

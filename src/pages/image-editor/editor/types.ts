@@ -84,6 +84,8 @@ export interface Editor {
    */
   readonly run: (label: string, work: (signal: AbortSignal) => Promise<void>) => Promise<boolean>
   readonly running: ReadableStore<RunningWork | null>
+  /** Something is being made that the document does not have yet: closing the editor asks first. */
+  readonly markDirty: () => void
   /** A sentence for the user, for a few seconds. */
   readonly say: (sentence: string, tone?: 'info' | 'failure') => void
 }

@@ -35,6 +35,9 @@ const SENTENCES: Readonly<Record<string, string>> = {
   EDITOR_FORMAT_ORIENTATION: '图片的方向信息无效。',
   EDITOR_FORMAT_PAGES: '这个TIFF文件有多页，请先拆成单页。',
   EDITOR_FORMAT_ENCODE: '图片无法编码成所选的格式。',
+  EDITOR_PSD_LIMIT: 'PSD太大：文件最多32MB，最多256个图层，全部图层合计约1亿像素。',
+  EDITOR_PDF_LIMIT: 'PDF太大：文件最多32MB，最多1000页。',
+  EDITOR_PDF_ENCRYPTED: '这个PDF有密码，请先取消密码保护。',
   EDITOR_EXPORT_INVALID: '文件名或图片不适合导出。文件名不能包含斜线，图片最大32MB。',
   EDITOR_EXPORT_BUSY: '请先完成当前导出。',
   EDITOR_EXPORT_OWNER: '编辑连接已失效，图片未导出。',
@@ -56,9 +59,8 @@ const SENTENCES: Readonly<Record<string, string>> = {
 }
 
 const FAMILIES: readonly (readonly [RegExp, string])[] = [
-  [/^EDITOR_PSD_LIMIT$/, 'PSD太大：文件最多32MB，最多256个图层，全部图层合计约1亿像素。'],
   [/^EDITOR_PSD_/, 'PSD文件没有处理完成，它可能已损坏或使用了不支持的内容。'],
-  [/^EDITOR_PDF_/, 'PDF文件没有处理完成，它可能已损坏、加密或超过32MB。'],
+  [/^EDITOR_PDF_/, 'PDF文件没有处理完成，它可能已损坏。'],
 ]
 
 const HAN = /\p{Script=Han}/u

@@ -78,7 +78,8 @@ export function createSaver({ editor, port, base, input }: SaverNeeds): Saver {
   return Object.freeze<Saver>({
     phase,
     save() {
-      if (phase.getSnapshot().kind !== 'editing' || editor.running.getSnapshot()) return
+      if (phase.getSnapshot().kind !== 'editing') return
+      if (editor.running.getSnapshot()) return editor.say('还有处理在进行，请等它完成，或取消后再保存。')
       editor.strokes.settle()
       const { artboards } = editor.state.getSnapshot().document
       if (artboards.length > 1) phase.set({ kind: 'choosing' })

@@ -13,6 +13,7 @@ import type { Editor, EditorTool, ToolPointer, ToolProps } from '../../editor/ty
 import { chosenLayer } from '../../layers/commands.ts'
 import { onStage } from '../../stage/css-matrix.ts'
 import { createMarks, type Marks, MarksOverlay } from '../../stage/marks.tsx'
+import { createFirstSize } from '../first-size.ts'
 import { TipOutline } from '../paint/tip-outline.tsx'
 import { createCutter, type Guide, shadeOf } from './cutout.ts'
 
@@ -42,6 +43,7 @@ export function createCutoutTool(): EditorTool {
   const pointer = createStore<Point | null>(null)
   const marks = createMarks<Guide>()
   const cutOut = createCutter()
+  const enter = createFirstSize(1 / 40, (size) => settings.set({ ...settings.getSnapshot(), size }))
   const strokesOf = new WeakMap<Mask, number>()
   /** The strokes are seen until the mask has followed them. */
   const isMarking = createStore(false)
@@ -88,6 +90,7 @@ export function createCutoutTool(): EditorTool {
     key: 'k',
     section: 'retouch',
     cursor: 'crosshair',
+    enter,
     hover: (_editor, at) => pointer.set(at),
     press(editor, start) {
       const { document, layerId } = editor.state.getSnapshot()

@@ -13,6 +13,7 @@ import type { Box, Mask, PixelLayer, Raster } from '../../document/types.ts'
 import type { Editor, EditorTool, ToolProps } from '../../editor/types.ts'
 import { replaceIfSame } from '../../layers/commands.ts'
 import { coverageOf, createMarks, type Mark, MarksOverlay } from '../../stage/marks.tsx'
+import { createFirstSize } from '../first-size.ts'
 import { TipOutline } from '../paint/tip-outline.tsx'
 import { coveredOf, partAround, partUnder, valuesOf } from './marked-part.ts'
 
@@ -52,6 +53,7 @@ export function createHealTool(): EditorTool {
   /** A stroke that is drawn while another one is filled waits for its result. */
   const inTurn = createQueue()
   let taken = 0
+  const enter = createFirstSize(1 / 40, size.set)
 
   async function heal(editor: Editor, id: string, mark: Mark<'heal'>): Promise<void> {
     await editor.run('正在修复', async (signal) => {
@@ -80,6 +82,7 @@ export function createHealTool(): EditorTool {
     key: 'j',
     section: 'retouch',
     cursor: 'none',
+    enter,
     hover: (_editor, at) => pointer.set(at),
     press(editor, start) {
       const { document, layerId } = editor.state.getSnapshot()

@@ -23,7 +23,7 @@ export interface TextEditing {
   readonly style: Store<TextStyle>
   readonly begin: (at: Place) => void
   readonly open: (editor: Editor, layer: TextLayer) => void
-  readonly type: (text: string) => void
+  readonly type: (editor: Editor, text: string) => void
   /** Puts what was typed into the document, as one undo step. */
   readonly close: (editor: Editor) => void
   /** Changes the text that is typed or chosen. `isDone` is false while a slider still moves. */
@@ -104,9 +104,11 @@ export function createTextEditing(style: Store<TextStyle>): TextEditing {
       draft.set({ layer: newTextLayer(settings, at), settings })
     },
     open,
-    type(text) {
+    type(editor, text) {
       const typed = draft.getSnapshot()
-      if (typed) draft.set({ ...typed, settings: { ...typed.settings, text } })
+      if (!typed) return
+      if (typed.settings.text === typed.layer.drawnFrom.text) editor.markDirty()
+      draft.set({ ...typed, settings: { ...typed.settings, text } })
     },
     close,
     restyle(editor, change, isDone) {

@@ -80,7 +80,7 @@ function TextArea({ editor, editing, draft: { layer, settings } }: EntryProps & 
       aria-label="文字内容"
       spellCheck={false}
       defaultValue={settings.text}
-      onInput={(event) => editing.type(event.currentTarget.value)}
+      onInput={(event) => editing.type(editor, event.currentTarget.value)}
       onKeyDown={onKeyDown}
       style={{
         width: layout.width * scale,

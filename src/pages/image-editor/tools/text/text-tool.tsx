@@ -10,6 +10,7 @@ import { eachLayer } from '../../document/layers.ts'
 import { layerToDocument } from '../../document/transforms.ts'
 import type { Editor, EditorTool, ToolProps } from '../../editor/types.ts'
 import { chosenLayer } from '../../layers/commands.ts'
+import { createFirstSize } from '../first-size.ts'
 import { sharperBy } from '../sharpness.ts'
 import { redrawText } from './redraw-text.ts'
 import { createTextEditing, type TextEditing, type TextStyle } from './text-editing.ts'
@@ -51,7 +52,9 @@ function textAt(editor: Editor, at: Point): TextLayer | null {
 }
 
 export function createTextTool(): EditorTool {
-  const editing = createTextEditing(createStore(FIRST_STYLE))
+  const style = createStore(FIRST_STYLE)
+  const editing = createTextEditing(style)
+  const setFirstSize = createFirstSize(1 / 20, (size) => style.set({ ...style.getSnapshot(), size }))
 
   return {
     id: 'text',
@@ -74,7 +77,10 @@ export function createTextTool(): EditorTool {
       }
       return { move: nothing, end, cancel: nothing }
     },
-    enter: (editor) => () => editing.close(editor),
+    enter(editor) {
+      setFirstSize(editor)
+      return () => editing.close(editor)
+    },
     keyDown(editor, event) {
       if (event.key === 'Escape' || event.key === 'Enter') {
         const layer = chosenLayer(editor.state.getSnapshot())
@@ -95,7 +101,9 @@ export function createTextTool(): EditorTool {
 function TextPanel({ editor, editing }: ToolProps & { readonly editing: TextEditing }) {
   const draft = useStore(editing.draft)
   const style = useStore(editing.style)
-  const layer = chosenLayer(useStore(editor.state))
+  const scene = useStore(editor.state)
+  const layer = chosenLayer(scene)
+  const tallest = Math.max(...scene.document.artboards.map(({ height }) => height))
   const shown = draft?.settings ?? (isText(layer) ? layer.drawnFrom : style)
   const fonts = [...GENERIC, ...editor.fonts.map((font) => ({ value: font, label: font }))]
   const isMissing = !fonts.some(({ value }) => value === shown.font)
@@ -114,7 +122,7 @@ function TextPanel({ editor, editing }: ToolProps & { readonly editing: TextEdit
         label="字号"
         value={shown.size}
         min={4}
-        max={Math.max(400, Math.ceil(shown.size))}
+        max={Math.max(200, Math.round(tallest / 2), Math.ceil(shown.size))}
         onInput={(size) => show({ size })}
         onChange={(size) => set({ size })}
       />

@@ -1,5 +1,5 @@
 import { AudioLines, File, FileText, Image, Layers, type LucideIcon, Star, Table2, Type, Video } from 'lucide-react'
-import { useState } from 'react'
+import { memo, useState } from 'react'
 import { displayUrl } from '#shared/canvas/draft/media-paths.ts'
 import type { ResourceContentType } from '#shared/canvas/resources/resource-item.ts'
 import { STANDING_LABELS, TYPE_LABELS, type ResourceEntry } from './resource-entries.ts'
@@ -43,7 +43,13 @@ export interface ResourceCardProps {
   readonly onActivate: (entry: ResourceEntry) => void
 }
 
-export function ResourceCard({ entry, current, isTabStop, onPoint, onActivate }: ResourceCardProps) {
+export const ResourceCard = memo(function ResourceCard({
+  entry,
+  current,
+  isTabStop,
+  onPoint,
+  onActivate,
+}: ResourceCardProps) {
   const { title, contentType, standing, assets, favorite } = entry
   const Icon = ICONS[contentType]
   return (
@@ -70,4 +76,4 @@ export function ResourceCard({ entry, current, isTabStop, onPoint, onActivate }:
       </button>
     </li>
   )
-}
+})

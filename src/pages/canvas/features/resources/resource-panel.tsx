@@ -2,14 +2,13 @@ import { FolderCog, Images, RefreshCw, SearchX } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { Button, IconButton } from '#pages/ui/button.tsx'
 import { classNames } from '#pages/ui/class-names.ts'
-import { gridSteps, walkFocus } from '#pages/ui/focus.ts'
 import { EmptyState, Notice } from '#pages/ui/notice.tsx'
 import { createStore } from '#shared/kit/store.ts'
 import { useStore } from '#pages/ui/use-store.ts'
 import { listen } from '#pages/ui/listeners.ts'
 import { useWorkspace } from '../use-workspace.ts'
 import { useScene } from '../../core/workspace-context.ts'
-import { ResourceCard } from './resource-card.tsx'
+import { ResourceCards } from './resource-cards.tsx'
 import { ResourceDetails, useResourceCommands } from './resource-details.tsx'
 import { filterResourceEntries, NO_FILTER, type ResourceEntry } from './resource-entries.ts'
 import { ResourceFilters } from './resource-filters.tsx'
@@ -17,9 +16,7 @@ import type { ProjectFiles } from './project-files.ts'
 import { ResourceFoldersDialog } from './resource-folders-dialog.tsx'
 import './resource-panel.css'
 
-const PAGE_SIZE = 60
 const NO_FILES = createStore(null)
-const CARD_WALK = { steps: gridSteps(2), items: '.artifact-card', stops: true }
 
 export function ResourcePanel() {
   const isOpen = useStore(useWorkspace().host.resourcePanelOpen)
@@ -56,22 +53,14 @@ function OpenPanel() {
   const pointed = useStore(resources.pointed)
   const list = useRef<HTMLDivElement>(null)
   const [filter, setFilter] = useState(NO_FILTER)
-  const [limit, setLimit] = useState(PAGE_SIZE)
   const [followed, setFollowed] = useState(pointed)
   const matching = filterResourceEntries(entries, filter)
-  const pointedIndex = matching.findIndex(({ id }) => id === pointed?.itemId)
-  const current = matching[pointedIndex]
-  const first = matching.slice(0, limit)
-  // One that is far down comes to the top: the cards before it may be thousands.
-  const shown = current && pointedIndex >= limit ? [current, ...first] : first
+  const current = matching.find(({ id }) => id === pointed?.itemId)
 
   if (followed !== pointed) {
     setFollowed(pointed)
     if (pointed?.insistent && !current) setFilter(NO_FILTER)
   }
-  useEffect(() => {
-    list.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' })
-  }, [pointed])
 
   function closeDetails() {
     list.current?.querySelector<HTMLElement>('[aria-current]')?.focus()
@@ -91,7 +80,7 @@ function OpenPanel() {
         {resources.files && <FolderControls files={resources.files} />}
       </header>
       {entries.length > 0 && <ResourceFilters filter={filter} onChange={setFilter} />}
-      <div ref={list} className="artifact-list">
+      <div ref={list} className="artifact-list" tabIndex={-1}>
         {resources.files && <FolderNotices files={resources.files} />}
         <RetainedNotices waitingCount={entries.filter(({ standing }) => standing === 'retained').length} />
         {entries.length === 0 && (
@@ -104,25 +93,10 @@ function OpenPanel() {
             </Button>
           </EmptyState>
         )}
-        <ul onKeyDown={(event) => void walkFocus(event, CARD_WALK)}>
-          {shown.map((entry) => (
-            <ResourceCard
-              key={entry.id}
-              entry={entry}
-              current={entry === current}
-              isTabStop={entry === (current ?? shown[0])}
-              onPoint={point}
-              onActivate={activate}
-            />
-          ))}
-        </ul>
-        {limit < matching.length && (
-          <Button variant="quiet" onClick={() => setLimit(limit + PAGE_SIZE)}>
-            显示更多
-          </Button>
-        )}
+        <ResourceCards entries={matching} pointed={pointed} onPoint={point} onActivate={activate} />
       </div>
       {current && <ResourceDetails key={current.id} entry={current} onClose={closeDetails} />}
+      {!current && !resources.files && <small>我的画布不启用项目资源能力。</small>}
     </>
   )
 }

@@ -60,12 +60,13 @@ function ExportPanel({ editor, settings }: ToolProps & { readonly settings: Stor
       )}
       {(format === 'tiff' || format === 'psd') && (
         <div className="editor-row">
-          <NumberField label="每英寸像素" value={dpi} {...DPI} onChange={(next) => set({ dpi: next })} />
+          <NumberField label="分辨率" value={dpi} {...DPI} onChange={(next) => set({ dpi: next })} />
         </div>
       )}
       <p className="editor-hint">
         {artboard.width} × {artboard.height} 像素
-        {(format === 'tiff' || format === 'psd') && `，打印时宽${((artboard.width / dpi) * 2.54).toFixed(1)}厘米`}
+        {(format === 'tiff' || format === 'psd') &&
+          `，每英寸${dpi}像素时印出来宽${((artboard.width / dpi) * 2.54).toFixed(1)}厘米`}
       </p>
       <div className="editor-row">
         <Button

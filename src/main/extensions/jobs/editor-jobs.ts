@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { setImmediate } from 'node:timers/promises'
 import { canonical, IMAGE_EDITOR_ID } from '#shared/extensions/contract.ts'
 import { cleanJob, MAX_MEMORY_BYTES } from '#shared/extensions/editor/clean-job.ts'
 import type { CleanedEditorJob, EditorJobResult } from '#shared/extensions/editor/jobs.ts'
@@ -142,8 +143,8 @@ export function createEditorJobs({
         if (session.active?.controller === controller) session.active = null
       }
     }
-    // Begins a moment later: by then it is the session's active job.
-    const running = Promise.resolve().then(work)
+    // The digest and the copy have held the main loop: others get their turn before the program starts.
+    const running = setImmediate().then(work)
     session.active = { requestId, controller, work: running }
     return running
   }

@@ -6,7 +6,7 @@ import { Segmented, Switch } from '../../../ui/field.tsx'
 import { useStore } from '../../../ui/use-store.ts'
 import { Slider } from '../../controls/slider.tsx'
 import { type Box, boxAround, type Point } from '../../document/geometry.ts'
-import { findLayer, isLocked, updateLayer } from '../../document/layers.ts'
+import { updateLayer } from '../../document/layers.ts'
 import type { Mask, PixelLayer } from '../../document/types.ts'
 import { stagePoint } from '../../drawing/view.ts'
 import type { Editor, EditorTool, ToolPointer, ToolProps } from '../../editor/types.ts'
@@ -15,6 +15,7 @@ import { onStage } from '../../stage/css-matrix.ts'
 import { createMarks, type Marks, MarksOverlay } from '../../stage/marks.tsx'
 import { createFirstSize } from '../first-size.ts'
 import { TipOutline } from '../paint/tip-outline.tsx'
+import { markableLayer } from './marked-part.ts'
 import { createCutter, type Guide, shadeOf } from './cutout.ts'
 
 const MODES = [
@@ -93,17 +94,14 @@ export function createCutoutTool(): EditorTool {
     enter,
     hover: (_editor, at) => pointer.set(at),
     press(editor, start) {
-      const { document, layerId } = editor.state.getSnapshot()
-      const layer = findLayer(document.layers, layerId)
-      const refuse = (sentence: string) => {
-        editor.say(sentence)
-        return null
-      }
-      if (layer?.kind !== 'pixels') return refuse('请先选择一个像素图层。')
-      if (isLocked(document, layer.id)) return refuse('图层已锁定，请先解锁。')
+      const layer = markableLayer(editor)
+      if (!layer) return null
       const { mode, size } = settings.getSnapshot()
       if (mode === 'box') return drawBox(editor, layer.id, start)
-      if (session.getSnapshot()?.layerId !== layer.id) return refuse('请先用方框框住主体。')
+      if (session.getSnapshot()?.layerId !== layer.id) {
+        editor.say('请先用方框框住主体。')
+        return null
+      }
       forgetUndone(editor)
       const stroke = marks.begin(mode, size, start)
       isMarking.set(true)
@@ -119,6 +117,7 @@ export function createCutoutTool(): EditorTool {
       <CutoutPanel
         editor={editor}
         settings={settings}
+        session={session}
         takeBack={() => {
           forgetUndone(editor)
           if (marks.undo()) void run(editor)
@@ -138,6 +137,7 @@ export function createCutoutTool(): EditorTool {
 
 interface PanelProps extends ToolProps {
   readonly settings: Store<Settings>
+  readonly session: ReadableStore<Session | null>
   readonly marks: ReadableStore<readonly unknown[]>
   readonly takeBack: () => void
 }
@@ -148,10 +148,13 @@ const HINTS: Readonly<Record<Settings['mode'], string>> = {
   remove: '在多出来的地方涂抹，把它去掉。',
 }
 
-function CutoutPanel({ editor, settings, marks, takeBack }: PanelProps) {
+const CUT_HINT = '边缘不准的地方，用“保留”和“去除”涂抹修正。'
+
+function CutoutPanel({ editor, settings, session, marks, takeBack }: PanelProps) {
   const { mode, size, compares } = useStore(settings)
   const strokes = useStore(marks)
   const layer = chosenLayer(useStore(editor.state))
+  const isCut = useStore(session)?.layerId === layer?.id && layer?.mask !== null
   const set = (change: Partial<Settings>) => settings.set({ ...settings.getSnapshot(), ...change })
   return (
     <>
@@ -172,7 +175,7 @@ function CutoutPanel({ editor, settings, marks, takeBack }: PanelProps) {
           onChange={(next) => set({ size: next })}
         />
       )}
-      <p className="editor-hint">{HINTS[mode]}</p>
+      <p className="editor-hint">{mode === 'box' && isCut ? CUT_HINT : HINTS[mode]}</p>
       <div className="editor-row">
         <Switch
           label="对照原图"

@@ -6,7 +6,7 @@ import { createQueue } from '#shared/kit/waiting.ts'
 import { useStore } from '../../../ui/use-store.ts'
 import { Slider } from '../../controls/slider.tsx'
 import type { Point } from '../../document/geometry.ts'
-import { findLayer, isLocked } from '../../document/layers.ts'
+import { findLayer } from '../../document/layers.ts'
 import { readingRaster, writingRaster } from '../../document/raster.ts'
 import { inTurns } from '../../document/turns.ts'
 import type { Box, Mask, PixelLayer, Raster } from '../../document/types.ts'
@@ -15,7 +15,7 @@ import { replaceIfSame } from '../../layers/commands.ts'
 import { coverageOf, createMarks, type Mark, MarksOverlay } from '../../stage/marks.tsx'
 import { createFirstSize } from '../first-size.ts'
 import { TipOutline } from '../paint/tip-outline.tsx'
-import { coveredOf, partAround, partUnder, valuesOf } from './marked-part.ts'
+import { coveredOf, markableLayer, partAround, partUnder, valuesOf } from './marked-part.ts'
 
 const COLORS = { heal: '#e5484d' }
 const LEAST_MARGIN = 128
@@ -85,15 +85,8 @@ export function createHealTool(): EditorTool {
     enter,
     hover: (_editor, at) => pointer.set(at),
     press(editor, start) {
-      const { document, layerId } = editor.state.getSnapshot()
-      const layer = findLayer(document.layers, layerId)
-      const refuse = (sentence: string) => {
-        editor.say(sentence)
-        return null
-      }
-      if (layer?.kind !== 'pixels') return refuse('请先选择一个像素图层。')
-      if (isLocked(document, layer.id)) return refuse('图层已锁定，请先解锁。')
-      if (!layer.visible) return refuse('图层已隐藏，请先显示。')
+      const layer = markableLayer(editor)
+      if (!layer) return null
       const stroke = marks.begin('heal', size.getSnapshot(), start)
       return {
         ...stroke,

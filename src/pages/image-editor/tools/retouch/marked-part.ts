@@ -1,11 +1,24 @@
 import { contentBounds } from '../../document/bounds.ts'
 import { type Box, intersection, moved } from '../../document/geometry.ts'
+import { isLocked } from '../../document/layers.ts'
 import { maskOf, maskValues } from '../../document/masks.ts'
 import { rasterFrom, readingRaster } from '../../document/raster.ts'
 import { inTurns } from '../../document/turns.ts'
 import type { Mask, PixelLayer } from '../../document/types.ts'
-import { selectionAsMask } from '../../layers/commands.ts'
+import type { Editor } from '../../editor/types.ts'
+import { chosenLayer, selectionAsMask } from '../../layers/commands.ts'
 import { type Coverage, coverageValues } from '../../painting/coverage.ts'
+
+/** The chosen layer, when its pixels can be worked on. Otherwise the user hears why not. */
+export function markableLayer(editor: Editor): PixelLayer | null {
+  const scene = editor.state.getSnapshot()
+  const layer = chosenLayer(scene)
+  if (layer?.kind !== 'pixels') editor.say('请先选择一个像素图层。')
+  else if (isLocked(scene.document, layer.id)) editor.say('图层已锁定，请先解锁。')
+  else if (!layer.visible) editor.say('图层已隐藏，请先显示。')
+  else return layer
+  return null
+}
 
 /** What strokes cover, as far as the selection lets them, in the pixels of the layer's raster. */
 export function coveredOf(layer: PixelLayer, coverage: Coverage, selection: Mask | null): Mask {

@@ -16,6 +16,19 @@ const medianInPage = (rounds: number, work: string) => `const times = [], text =
 
 const LOAD_PICTURE = medianInPage(5, `await Object.assign(new Image(), { src: 'picture.png?' + round }).decode()`)
 
+/** The longest time for which a page does not turn while it sends a large picture. */
+const SEND_PICTURE = `const pixels = new Uint8Array(64 << 20).fill(7), turn = new MessageChannel()
+  let longest = 0, last = performance.now(), sent = false
+  turn.port1.onmessage = () => {
+    longest = Math.max(longest, performance.now() - last)
+    last = performance.now()
+    if (!sent) turn.port2.postMessage(null)
+  }
+  turn.port2.postMessage(null)
+  await bridge.request('measure', pixels)
+  sent = true
+  return longest`
+
 async function withHost<Outcome>(work: (bare: BareHost) => Promise<Outcome>): Promise<Outcome> {
   const bare = startBareHost()
   return work(bare).finally(bare.dispose)
@@ -66,6 +79,7 @@ const benchmark: Benchmark = async () => {
     })
 
     bare.host.messages.handle('echo', (_event, value) => value)
+    bare.host.messages.handle('measure', (_event, value) => (value as Uint8Array).length)
     const window = await bare.open({ url, bridgeScript: REMOTE_CONTROL })
     const run = async (body: string) => Number(await bare.run(window, body))
     const picture = await run(LOAD_PICTURE)
@@ -73,6 +87,8 @@ const benchmark: Benchmark = async () => {
     const line = '{"id":"node","text":"画布上的文字"},'
     const copies = 20_000_000 / Buffer.byteLength(line)
     const stall = await longestStall(() => run(`await bridge.request('echo', '${line}'.repeat(${copies}))`))
+    let pageStall = 0
+    const loopStall = await longestStall(async () => (pageStall = await run(SEND_PICTURE)))
     const inOnePiece = await medianTime(3, () => JSON.parse(JSON.stringify(line.repeat(copies))))
 
     return [
@@ -90,6 +106,9 @@ const benchmark: Benchmark = async () => {
         baseline: inOnePiece,
         limit: 0.5,
       },
+      // Nothing that a user waits behind may take longer.
+      { name: 'host: longest stall of a page that sends 64 MiB', value: pageStall, baseline: 100, limit: 1 },
+      { name: 'host: longest stall of the main loop that takes them', value: loopStall, baseline: 50, limit: 1 },
     ]
   })
 }

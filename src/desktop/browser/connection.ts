@@ -36,6 +36,8 @@ interface PendingCommand {
   readonly reject: (error: Error) => void
 }
 
+const LONGEST_TURN_MS = 8
+
 const commandError = (name: string, text: string) => codedError('DESKTOP_ENGINE_COMMAND', `${name}: ${text}`)
 
 /** Messages on the pipe end with a zero byte. */
@@ -49,6 +51,23 @@ function splitMessages(onMessage: (text: string) => void): (chunk: Buffer) => vo
     }
     if (start < chunk.length) unfinished.push(chunk.subarray(start))
   }
+}
+
+/** However much comes at once, the rest of the process gets its turns in between. */
+function listenInTurns(source: Readable, take: (chunk: Buffer) => void): void {
+  let turnStart: number | null = null
+  function endTurn(): void {
+    turnStart = null
+    source.resume()
+  }
+  source.on('data', (chunk: Buffer) => {
+    if (turnStart === null) {
+      turnStart = performance.now()
+      setImmediate(endTurn)
+    }
+    take(chunk)
+    if (performance.now() - turnStart >= LONGEST_TURN_MS) source.pause()
+  })
 }
 
 export function createConnection(toBrowser: Writable, fromBrowser: Readable): Connection {
@@ -95,7 +114,7 @@ export function createConnection(toBrowser: Writable, fromBrowser: Readable): Co
   }
 
   const browser = openSession()
-  fromBrowser.on('data', splitMessages(dispatch))
+  listenInTurns(fromBrowser, splitMessages(dispatch))
   // A broken pipe also closes, and that is what is acted on.
   for (const stream of [toBrowser, fromBrowser]) stream.on('error', () => {})
 

@@ -28,8 +28,8 @@ export default function ExtensionRuntimeSurface(props: EditorSurfaceProps) {
     return () => onUnsavedChange?.(false)
   }, [state.dirty, onUnsavedChange])
   useEffect(() => {
-    if (state.frame === 'open') frame.current?.focus()
-  }, [state.frame])
+    if (state.frame === 'open' && !state.asksBeforeClosing) frame.current?.focus()
+  }, [state.frame, state.asksBeforeClosing])
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
     // The canvas's shortcuts must not act under the surface.

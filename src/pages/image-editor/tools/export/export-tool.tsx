@@ -10,6 +10,7 @@ import { ColorField } from '../../controls/color-field.tsx'
 import { NumberField } from '../../controls/number-field.tsx'
 import { Slider } from '../../controls/slider.tsx'
 import type { EditorTool, ToolProps } from '../../editor/types.ts'
+import { ArtboardChoice } from '../artboard-choice.tsx'
 import { copyArtboard, exportArtboard, type ExportSettings } from './export-artboard.ts'
 
 const FORMAT_NAMES: Readonly<Record<ImageExport['format'], string>> = {
@@ -41,14 +42,7 @@ function ExportPanel({ editor, settings }: ToolProps & { readonly settings: Stor
   const artboard = document.artboards.find(({ id }) => id === artboardId)!
   return (
     <>
-      {document.artboards.length > 1 && (
-        <Select
-          label="画板"
-          value={artboardId}
-          options={document.artboards.map(({ id, name }) => ({ value: id, label: name }))}
-          onChange={(id) => editor.select({ artboardId: id })}
-        />
-      )}
+      <ArtboardChoice editor={editor} />
       <Select label="格式" value={format} options={FORMATS} onChange={(next) => set({ format: next })} />
       {(format === 'jpeg' || format === 'webp') && (
         <Slider label="质量" value={quality} min={10} max={100} onChange={(next) => set({ quality: next })} />

@@ -48,7 +48,7 @@ export function PageDialog({ editor, file, close }: DialogProps) {
   // Both sides and the area stay within what a picture may have.
   const widest = Math.max(1, Math.floor(Math.min(MAX_SIDE, MAX_SIDE / ratio, Math.sqrt(MAX_PIXELS / ratio))))
   const width = clamp(typedWidth ?? fitted(shape, artboard).width, 1, widest)
-  const height = clamp(Math.round(width * ratio), 1, MAX_SIDE)
+  const height = clamp(Math.round(width * ratio), 1, Math.min(MAX_SIDE, Math.floor(MAX_PIXELS / width)))
 
   function choose(next: number): void {
     setPage(next)

@@ -11,6 +11,7 @@ import { bitmapOf } from '../../drawing/bitmaps.ts'
 import { CANCELED } from '../../frame/port.ts'
 import type { Editor, EditorTool, ToolProps } from '../../editor/types.ts'
 import { onStage } from '../../stage/css-matrix.ts'
+import { ArtboardChoice } from '../artboard-choice.tsx'
 
 interface Profile {
   readonly name: string
@@ -53,6 +54,7 @@ function ProofPanel({ editor, settings }: ProofProps) {
 
   return (
     <>
+      <ArtboardChoice editor={editor} />
       <p className="editor-hint">
         {profile ? profile.name : '选择印刷厂提供的CMYK配置文件，查看印出来的颜色。图层保持不变。'}
       </p>

@@ -84,6 +84,7 @@ it.each([
   [new Error('CANVAS_BUSY: 画布正在保存。'), '画布正在保存。'],
   [{ ok: false, error: 'CLOUD_AUTH_RESPONSE_INVALID' }, '请重试。'],
   [new Error("EACCES: permission denied, open '/项目/画布.json'"), '请重试。'],
+  [{ message: 'ENOSPC: write', code: 'ENOSPC' }, '请重试。磁盘空间不足，请清理空间后重试。'],
   [undefined, '请重试。'],
 ])('a user reads %o as "%s"', (failure, sentence) => {
   expect(userSentence(failure, '请重试。')).toBe(sentence)

@@ -16,6 +16,16 @@ export function errorMessage(error: unknown, fallback = ''): string {
   return typeof message === 'string' && message !== '' ? message : fallback
 }
 
+const DISK_FULL = '磁盘空间不足，请清理空间后重试。'
+const DISK_REFUSALS = new Map([
+  ['ENOSPC', DISK_FULL],
+  ['EDQUOT', DISK_FULL],
+  ['EROFS', '磁盘是只读的。'],
+])
+
+/** Why a disk refused to write, for the user; empty for any other failure. */
+export const diskRefusal = (error: unknown): string => DISK_REFUSALS.get(errorCode(error) ?? '') ?? ''
+
 /** A service may echo the key that it was given. */
 export function hideSecret(text: string, secret: string): string {
   return secret === '' ? text : text.replaceAll(secret, '[已隐藏]')

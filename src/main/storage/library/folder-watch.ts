@@ -31,34 +31,43 @@ function watchFolders(root: string, { onChange, ignores }: FolderWatchNeeds): Fo
   const watchers = new Map<string, FSWatcher>()
   let closed = false
 
-  async function add(relativeFolder: string): Promise<void> {
-    const folder = join(root, relativeFolder)
+  const pathIn = (relativeFolder: string) => (name: string) => [relativeFolder, name].filter(Boolean).join('/')
+
+  function watchOne(relativeFolder: string): void {
     watchers.get(relativeFolder)?.close()
-    watchers.delete(relativeFolder)
-    // Neither a file nor a folder behind a link is watched.
-    if (ignores(relativeFolder) || !(await lstat(folder)).isDirectory() || closed) return
-    const inFolder = (name: string) => [relativeFolder, name].filter(Boolean).join('/')
-    watchers.get(relativeFolder)?.close()
-    const watcher = watchQuietly(folder, false, (eventType, name) => {
-      onChange(eventType, inFolder(name))
-      if (eventType === 'rename' && name) void addBelow(inFolder(name))
+    const watcher = watchQuietly(join(root, relativeFolder), false, (eventType, name) => {
+      const path = pathIn(relativeFolder)(name)
+      onChange(eventType, path)
+      if (eventType === 'rename' && name) void add(path)
     })
     watchers.set(relativeFolder, watcher)
-    const entries = await readdir(folder, { withFileTypes: true })
-    for (const entry of entries) if (entry.isDirectory()) await addBelow(inFolder(entry.name))
+  }
+
+  async function addBelow(relativeFolder: string): Promise<void> {
+    const entries = await readdir(join(root, relativeFolder), { withFileTypes: true })
+    for (const entry of entries) if (entry.isDirectory()) await add(pathIn(relativeFolder)(entry.name))
   }
 
   /** A folder that is none, or is gone already, needs no watch; nor is there one when the system has none left. */
-  const addBelow = (relativeFolder: string) => add(relativeFolder).catch(() => {})
+  async function add(relativeFolder: string): Promise<void> {
+    watchers.get(relativeFolder)?.close()
+    watchers.delete(relativeFolder)
+    try {
+      // Neither a file nor a folder behind a link is watched.
+      if (ignores(relativeFolder) || !(await lstat(join(root, relativeFolder))).isDirectory() || closed) return
+      watchOne(relativeFolder)
+      await addBelow(relativeFolder)
+    } catch {}
+  }
 
   function close(): void {
     closed = true
     for (const watcher of watchers.values()) watcher.close()
   }
 
-  const first = watchQuietly(root, false, () => {})
-  first.close()
-  void addBelow('')
+  // Whoever lists the folder from now on misses nothing. Without even this watch there is none.
+  watchOne('')
+  void addBelow('').catch(() => {})
   return Object.freeze({ close })
 }
 

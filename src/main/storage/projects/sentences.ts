@@ -1,5 +1,5 @@
 import { CANVAS_DISK_REFUSED } from '#shared/bridge/workflow-payload.ts'
-import { errorCode, errorMessage } from '#shared/kit/errors.ts'
+import { diskRefusal, errorCode, errorMessage } from '#shared/kit/errors.ts'
 import { fileError } from '#main/platform/files/failures.ts'
 
 export const PROJECT_BUSY = '项目正在处理另一项文件操作，请稍后重试。'
@@ -25,5 +25,5 @@ export function explainSaveFailure(error: unknown): unknown {
 export function sentenceOf(error: unknown, fallback: string): string {
   const message = errorMessage(error)
   const isForeign = error instanceof SyntaxError || /^E[A-Z]+: /.test(message)
-  return /[\u3400-\u9fff]/.test(message) && !isForeign ? message : fallback
+  return /[\u3400-\u9fff]/.test(message) && !isForeign ? message : fallback + diskRefusal(error)
 }

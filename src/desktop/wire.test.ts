@@ -30,6 +30,20 @@ test('long texts and bytes travel beside the JSON in pieces under 1 MB, never cu
   expect(bytes.equals((arrived as typeof message).bytes)).toBe(true)
 })
 
+test('a long list is read in groups, each of a size that holds nobody', () => {
+  const nodes = Array.from({ length: 5000 }, (_, index) => ({
+    id: `n${index}`,
+    text: '字'.repeat(index === 700 ? 400_000 : 90),
+    missing: undefined,
+    bytes: index === 701 ? Uint8Array.of(1, 2) : null,
+    places: index === 702 ? Array.from({ length: 600 }, (__, place) => [place, undefined]) : [],
+  }))
+  const { pieces, arrived } = travel({ nodes, count: 5000 })
+  expect(arrived).toEqual({ nodes, count: 5000 })
+  expect(pieces.filter((piece) => piece.startsWith('j')).length).toBeGreaterThan(5)
+  expect(pieces.at(-1)).toMatch(/^M/)
+})
+
 test('a forged path cannot write into a prototype', () => {
   const forged = `M${JSON.stringify([{}, [[['0', '__proto__', 'valueOf'], 'NaN']]])}`
   expect(() => wire.createReader()(forged)).toThrow('Malformed message')

@@ -77,6 +77,8 @@ const COMMON_FLAGS = [
   '--enable-unsafe-swiftshader',
   '--force-dark-mode',
   '--hide-crash-restore-bubble',
+  // Whenever a page rests, the browser would pack its memory, which holds a large canvas for a fifth of a second.
+  '--js-flags=--no-memory-reducer',
   '--metrics-recording-only',
   '--no-default-browser-check',
   '--no-first-run',

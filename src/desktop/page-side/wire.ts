@@ -18,7 +18,7 @@ export interface Wire {
 /**
  * Both ends run this. What JSON would lose or be slow with is taken out of the message and named by its path; long
  * texts and bytes travel ahead of the JSON. A piece begins with `t` or `b` (text or bytes, more to follow), `T` or `B`
- * (their last piece) or `M` (the last piece of the JSON). Before the first of several pieces of bytes, `l` tells their
+ * (their last piece), `j` or `J` (some items of a long list, or its last ones) or `M` (the last piece of the JSON). Before the first of several pieces of bytes, `l` tells their
  * length, so that each is put in its place as it comes and none has to wait for a join.
  */
 export function createWire(base64: Base64): Wire {
@@ -28,8 +28,11 @@ export function createWire(base64: Base64): Wire {
   const BYTES_PIECE = 90_000
   const LARGE_BYTES = 2_000_000
   const MAX_COPIED_BYTES = 8_000_000
+  // Its items travel in groups, since whoever reads a large canvas in one go stands still for that long.
+  const LONG_LIST = 500
   const { stringify, parse } = JSON
-  type Part = string | Uint8Array
+  /** A long list is made of the texts of its groups, and of its items once it is read. */
+  type Part = string | Uint8Array | readonly unknown[]
   type Patch = [path: string[], value: 'part' | 'undefined' | 'NaN' | 'Infinity' | '-Infinity']
   type Holder = Record<string, unknown>
 
@@ -43,6 +46,23 @@ export function createWire(base64: Base64): Wire {
     return value instanceof ArrayBuffer ? held(new Uint8Array(value)) : undefined
   }
 
+  /** What is taken out of the items is named after the list itself, and so finds it in its place. */
+  function takeList(list: readonly unknown[], path: string[], patches: Patch[], parts: Part[]): null {
+    const groups: string[] = []
+    parts.push(groups)
+    patches.push([[...path], 'part'])
+    let group = ''
+    for (let index = 0; index < list.length; index += 1) {
+      path.push(`${index}`)
+      group += `${group && ','}${stringify(hollow(list[index], path, patches, parts)) ?? 'null'}`
+      path.pop()
+      if (group.length < TEXT_PIECE / 2 && index < list.length - 1) continue
+      groups.push(`[${group}]`)
+      group = ''
+    }
+    return null
+  }
+
   /** The value with a null wherever something was taken out; what is untouched is not copied. */
   function hollow(value: unknown, path: string[], patches: Patch[], parts: Part[]): unknown {
     const part = partOf(value)
@@ -52,6 +72,7 @@ export function createWire(base64: Base64): Wire {
       return null
     }
     if (typeof value !== 'object' || value === null) return value
+    if (Array.isArray(value) && value.length >= LONG_LIST) return takeList(value, path, patches, parts)
     let copy = value as Holder
     for (const key of Object.keys(value)) {
       const member = copy[key]
@@ -84,9 +105,15 @@ export function createWire(base64: Base64): Wire {
     yield `B${base64.encode(bytes.subarray(start))}`
   }
 
+  function* listPieces(groups: readonly string[]): Generator<string> {
+    for (let index = 0; index < groups.length; index += 1)
+      yield* textPieces(groups[index]!, index < groups.length - 1 ? 'j' : 'J')
+  }
+
   function* pieces(parts: Part[], json: string): Generator<Piece> {
     for (const part of parts) {
       if (typeof part === 'string') yield* textPieces(part, 'T')
+      else if (!(part instanceof Uint8Array)) yield* listPieces(part as string[])
       else yield* part.length >= LARGE_BYTES ? [part] : bytePieces(part)
     }
     yield* textPieces(json, 'M')
@@ -121,6 +148,14 @@ export function createWire(base64: Base64): Wire {
     const parts: Part[] = []
     let bytes: Uint8Array | null = null
     let offset = 0
+    let list: unknown[] = []
+
+    function takeItems(isLast: boolean): void {
+      for (const item of parse(texts.splice(0).join('')) as unknown[]) list.push(item)
+      if (!isLast) return
+      parts.push(list)
+      list = []
+    }
 
     function takeBytes(text: string, isLast: boolean): void {
       const chunk = base64.decode(text)
@@ -141,6 +176,7 @@ export function createWire(base64: Base64): Wire {
       else if (mark === 'b' || mark === 'B') takeBytes(piece.slice(1), mark === 'B')
       else texts.push(piece.slice(1))
       if (mark === 'T') parts.push(texts.splice(0).join(''))
+      if (mark === 'j' || mark === 'J') takeItems(mark === 'J')
       return mark === 'M' ? { message: refill(texts.splice(0).join(''), parts.splice(0)) } : undefined
     }
   }

@@ -1,4 +1,4 @@
-import { readStoredCanvasDraft } from '#shared/canvas/draft/canvas-draft.ts'
+import { readStoredCanvasDraft, readStoredCanvasDraftInSlices } from '#shared/canvas/draft/canvas-draft.ts'
 import { prepareSceneDraft } from '#shared/canvas/scene/prepare-draft.ts'
 import { startSlices } from '#shared/kit/slices.ts'
 import { type CanvasSceneSession, createCanvasSceneSession } from '#shared/canvas/scene/session/scene-session.ts'
@@ -54,8 +54,9 @@ export function scopeKeyOf({
 
 /** Like `createShownCanvas`, without holding the page for a large canvas. */
 export async function openShownCanvas(handed: HandedCanvas, needs: CanvasFileNeeds): Promise<ShownCanvas> {
-  const { draft, refusedNodes } = readStoredCanvasDraft(handed.payload.draft.v2Canvas)
-  return createShownCanvas(handed, needs, { draft: await prepareSceneDraft(draft, startSlices()), refusedNodes })
+  const slices = startSlices()
+  const { draft, refusedNodes } = await readStoredCanvasDraftInSlices(handed.payload.draft.v2Canvas, slices)
+  return createShownCanvas(handed, needs, { draft: await prepareSceneDraft(draft, slices), refusedNodes })
 }
 
 export function createShownCanvas(

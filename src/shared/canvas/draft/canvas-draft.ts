@@ -1,4 +1,5 @@
 import { codedError, errorMessage } from '#shared/kit/errors.ts'
+import type { Slices } from '#shared/kit/slices.ts'
 import { asList, asRecord, asText, finiteOr, withoutAbsent } from '#shared/kit/values.ts'
 import { normalizeAssistantActionLog } from '../assistant/action-log.ts'
 import { normalizeTaskLedger } from '../assistant/task-ledger.ts'
@@ -60,6 +61,17 @@ export function readStoredCanvasDraft(stored: unknown, fallbackViewport?: DraftV
   return { draft, refusedNodes }
 }
 
+/** The same for a page, which a large draft would hold. `stored` must not change meanwhile. */
+export async function readStoredCanvasDraftInSlices(stored: unknown, slices: Slices): Promise<StoredDraftReading> {
+  const refusedNodes: RefusedNode[] = []
+  const reading = readInSteps(stored, undefined, (refused) => refusedNodes.push(refused))
+  for (;;) {
+    const step = reading.next()
+    if (step.done) return { draft: step.value, refusedNodes }
+    if (slices.isOver()) await slices.next()
+  }
+}
+
 export function describeRefusedNodes(count: number): string {
   return `有 ${count} 个节点的数据无法读取，画布已在不含这些节点的情况下打开，原文件已保留在备份旁。`
 }
@@ -67,17 +79,36 @@ export function describeRefusedNodes(count: number): string {
 type RefusalListener = (refused: RefusedNode, error: unknown) => void
 
 function readDraft(value: unknown, fallbackViewport: DraftViewport | undefined, refuse: RefusalListener): CanvasDraft {
+  const reading = readInSteps(value, fallbackViewport, refuse)
+  for (;;) {
+    const step = reading.next()
+    if (step.done) return step.value
+  }
+}
+
+/** Each step reads one node or link. */
+function* readInSteps(
+  value: unknown,
+  fallbackViewport: DraftViewport | undefined,
+  refuse: RefusalListener,
+): Generator<void, CanvasDraft> {
   const stored = asRecord(value)
-  const nodesById = readNodes(stored.nodes, refuse)
+  const nodesById = yield* readNodes(stored.nodes, refuse)
   const nodes = [...nodesById.values()]
   const groups = asList(stored.groups).flatMap((group, position) => restoreDraftGroup(group, position, nodesById) ?? [])
+  const edges: CanvasDraftEdge[] = []
+  for (const entry of asList(stored.edges)) {
+    const edge = normalizeDraftEdge(entry)
+    if (edge) edges.push(edge)
+    yield
+  }
   return withoutAbsent<CanvasDraft>({
     activeEditor: normalizeActiveEditor(stored.activeEditor, nodesById),
     artifactRuns: normalizeArtifactRuns(stored.artifactRuns),
     mediaResources: filled(mergeMediaResources(nodes, stored.mediaResources)),
     assistantActionLog: normalizeAssistantActionLog(stored.assistantActionLog),
     assistantTaskLedger: normalizeTaskLedger(stored.assistantTaskLedger),
-    edges: connectedEdges(stored.edges, nodesById, groups),
+    edges: connectedEdges(edges, nodesById, groups),
     groups,
     nodes,
     updatedAt: nonZero(stored.updatedAt),
@@ -86,9 +117,10 @@ function readDraft(value: unknown, fallbackViewport: DraftViewport | undefined, 
   })
 }
 
-function readNodes(stored: unknown, refuse: RefusalListener): DraftNodesById {
+function* readNodes(stored: unknown, refuse: RefusalListener): Generator<void, DraftNodesById> {
   const nodesById = new Map<string, CanvasDraftNode>()
   for (const [index, entry] of asList(stored).entries()) {
+    yield
     try {
       const node = normalizeDraftNode(entry)
       if (!node) continue
@@ -102,11 +134,13 @@ function readNodes(stored: unknown, refuse: RefusalListener): DraftNodesById {
   return nodesById
 }
 
-function connectedEdges(stored: unknown, nodesById: DraftNodesById, groups: readonly CanvasDraftGroup[]) {
+function connectedEdges(
+  edges: readonly CanvasDraftEdge[],
+  nodesById: DraftNodesById,
+  groups: readonly CanvasDraftGroup[],
+): CanvasDraftEdge[] {
   const groupIds = new Set(groups.map((group) => group.id))
-  return asList(stored)
-    .flatMap((edge) => normalizeDraftEdge(edge) ?? [])
-    .filter(({ source, target }) => (nodesById.has(source) || groupIds.has(source)) && nodesById.has(target))
+  return edges.filter(({ source, target }) => (nodesById.has(source) || groupIds.has(source)) && nodesById.has(target))
 }
 
 function normalizeActiveEditor(value: unknown, nodesById: DraftNodesById): ActiveEditor | null {
@@ -136,7 +170,11 @@ export function rebuildCanvasDraft(state: EditorState & { readonly previousDraft
     ...state,
     activeEditor: normalizeActiveEditor(state.activeEditor, nodesById),
     assistantTaskLedger: state.assistantTaskLedger ?? previous?.assistantTaskLedger,
-    edges: connectedEdges(state.edges, nodesById, groups),
+    edges: connectedEdges(
+      state.edges.flatMap((edge) => normalizeDraftEdge(edge) ?? []),
+      nodesById,
+      groups,
+    ),
     groups,
     mediaResources: previous?.mediaResources,
     nodes,

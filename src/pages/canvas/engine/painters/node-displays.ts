@@ -41,7 +41,7 @@ export interface NodeDisplayNeeds extends MaterialLayerNeeds, Pick<PresentedFram
   readonly paintNode: ReturnType<typeof createNodePainter>
   /** Lets go of what others hold for a state that is about to be destroyed. */
   readonly releaseState: (state: NodeDisplayState) => void
-  readonly onFramesChanged: () => void
+  readonly onFramesChanged: (isInView?: boolean) => void
 }
 
 /** Building a card takes about half a millisecond, and an opened canvas can show hundreds. */
@@ -123,8 +123,9 @@ export function createNodeDisplays(needs: NodeDisplayNeeds) {
     const container = new Container()
     const display: NodeDisplay = { container, input: cardInputOf(item), state: null, stale: false, watched: false }
     displays.set(item.id, display)
-    needs.onFramesChanged()
-    if (isVisible(item.id)) build(display)
+    const isInView = isVisible(item.id)
+    needs.onFramesChanged(isInView)
+    if (isInView) build(display)
     return container
   }
 

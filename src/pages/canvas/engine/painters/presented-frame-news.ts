@@ -12,9 +12,10 @@ export function createPresentedFrameNews() {
   }
 
   return Object.freeze({
-    noteChange: (): void => {
+    /** What happens out of view only counts: whoever needs it looks when the view or the scene changes. */
+    noteChange: (isInView = true): void => {
       revision += 1
-      if (telling || listeners.size === 0) return
+      if (!isInView || telling || listeners.size === 0) return
       telling = true
       queueMicrotask(tell)
     },

@@ -141,16 +141,21 @@ export function createRetainedNodeLayer(needs: RetainedNodeLayerNeeds = {}): Ret
     }
   }
 
+  function isPrepared(kind: ItemKind, id: string, { selection, nodesById, groupsById }: SceneSnapshot): boolean {
+    const source = kind === 'node' ? nodesById.get(id) : groupsById.get(id)
+    return source !== undefined && prepared.get(source) === selection[`${kind}Ids`].has(id)
+  }
+
   function apply(snapshot: SceneSnapshot, ids: Iterable<string>) {
     const counts = { created: 0, updated: 0, destroyed: 0 }
     for (const id of ids) {
       for (const kind of ITEM_KINDS) {
-        const input = currentInput(kind, id, snapshot)
-        const object = retained[kind].get(id)
-        if (input && prepared.get(input.source) === input.selected) {
+        if (prepared.size > 0 && isPrepared(kind, id, snapshot)) {
           counts.created += 1
           continue
         }
+        const input = currentInput(kind, id, snapshot)
+        const object = retained[kind].get(id)
         if (input && object) hooks.updateDisplayObject(object, input)
         else if (input) create(input)
         else if (object) destroy(kind, id, object)

@@ -1,5 +1,6 @@
 import { WebGLRenderer, type Container, type WebGLOptions } from 'pixi.js'
 import { codedError } from '#shared/kit/errors.ts'
+import { nextTask } from '#shared/kit/slices.ts'
 import type { FrameReceipt } from '../frame/frame-scheduler.ts'
 import { createGpuCompletionFence } from './gpu-completion-fence.ts'
 import {
@@ -74,6 +75,9 @@ export function createWebglBackendDriver({ worldContainer, canvas, rendererOptio
 
   async function start(): Promise<void> {
     stopHousekeepingClock()
+    // Making a context takes a good part of a tenth of a second, so it does not join the task that mounts the canvas.
+    await nextTask()
+    if (disposed) return
     try {
       await renderer.init({ ...WEBGL_OPTIONS, ...rendererOptions, ...(canvas && { canvas }) })
     } catch (error) {

@@ -52,6 +52,7 @@ export function startDrawing(needs: DrawingNeeds, owned: DisposalStore): Drawing
     const [snapshot, slices] = [getSnapshot(), startSlices()]
     await nodeLayer.prepare(snapshot, slices)
     await edgeLayer.prepare(snapshot, slices)
+    await slices.next()
   }
 
   const advanceTo = (at: number) => void renderer.advanceRecovery({ at })

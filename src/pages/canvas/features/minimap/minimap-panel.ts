@@ -12,10 +12,14 @@ import { createMinimapNavigation, type NavigationMode } from './minimap-navigati
 export const MINIMAP_SIZE = Object.freeze({ width: 208, height: 132 })
 const REBUILD_DELAY_MS = 80
 
+/** Red, green, blue and opacity. */
+type Fill = readonly [number, number, number, number]
 const FILLS = {
-  group: { plain: 'rgb(255 255 255 / 7%)', selected: 'rgb(204 163 86 / 24%)' },
-  node: { plain: 'rgb(150 162 180 / 62%)', selected: 'rgb(226 189 118)' },
-}
+  group: { plain: [255, 255, 255, 0.07], selected: [204, 163, 86, 0.24] },
+  node: { plain: [150, 162, 180, 0.62], selected: [226, 189, 118, 1] },
+} satisfies Record<string, Record<'plain' | 'selected', Fill>>
+/** From this number of nodes on, each is a dot, and filling them one by one would hold the page. */
+const DOTTED_NODE_COUNT = 1000
 
 export interface MinimapElements {
   readonly panel: HTMLElement
@@ -23,20 +27,56 @@ export interface MinimapElements {
   readonly viewportElement: HTMLElement
 }
 
+const fillOf = ({ kind, selected }: MinimapRect): Fill =>
+  FILLS[kind === 'group' ? 'group' : 'node'][selected ? 'selected' : 'plain']
+
+function fillRects(context: CanvasRenderingContext2D, rects: readonly MinimapRect[]): void {
+  for (const rect of rects) {
+    const [red, green, blue, opacity] = fillOf(rect)
+    context.fillStyle = `rgb(${red} ${green} ${blue} / ${opacity})`
+    context.fillRect(rect.x, rect.y, rect.width, rect.height)
+  }
+}
+
+/** The part of each pixel from `from` to `to` that the stretch covers. */
+const coverage = (pixel: number, from: number, to: number) => Math.min(pixel + 1, to) - Math.max(pixel, from)
+
+/** Gives the pixels that `fillRects` would. */
+export function drawDots(rects: readonly MinimapRect[], width: number, height: number, scale: number): ImageData {
+  const image = new ImageData(width, height)
+  const { data } = image
+  for (const rect of rects) {
+    const [red, green, blue, opacity] = fillOf(rect)
+    const [left, top] = [Math.max(0, rect.x * scale), Math.max(0, rect.y * scale)]
+    const right = Math.min(width, (rect.x + rect.width) * scale)
+    const bottom = Math.min(height, (rect.y + rect.height) * scale)
+    for (let y = Math.floor(top); y < bottom; y += 1) {
+      for (let x = Math.floor(left); x < right; x += 1) {
+        const added = opacity * coverage(x, left, right) * coverage(y, top, bottom)
+        const at = 4 * (y * width + x)
+        const kept = (data[at + 3]! / 255) * (1 - added)
+        const alpha = added + kept
+        data[at] = (red * added + data[at]! * kept) / alpha
+        data[at + 1] = (green * added + data[at + 1]! * kept) / alpha
+        data[at + 2] = (blue * added + data[at + 2]! * kept) / alpha
+        data[at + 3] = 255 * alpha
+      }
+    }
+  }
+  return image
+}
+
 function paint(canvas: HTMLCanvasElement, { groupRects, nodeRects }: MinimapModel): void {
   canvas.width = MINIMAP_SIZE.width * devicePixelRatio
   canvas.height = MINIMAP_SIZE.height * devicePixelRatio
   const context = canvas.getContext('2d')
   if (!context) return
+  const areDots = nodeRects.length >= DOTTED_NODE_COUNT
+  if (areDots) context.putImageData(drawDots(nodeRects, canvas.width, canvas.height, devicePixelRatio), 0, 0)
   context.scale(devicePixelRatio, devicePixelRatio)
-  const fill = (rects: readonly MinimapRect[], fills: typeof FILLS.node) => {
-    for (const { x, y, width, height, selected } of rects) {
-      context.fillStyle = selected ? fills.selected : fills.plain
-      context.fillRect(x, y, width, height)
-    }
-  }
-  fill(groupRects, FILLS.group)
-  fill(nodeRects, FILLS.node)
+  if (areDots) context.globalCompositeOperation = 'destination-over'
+  fillRects(context, groupRects)
+  if (!areDots) fillRects(context, nodeRects)
 }
 
 /** The view's rectangle follows every frame. The map walks the whole canvas, so it is drawn between gestures. */

@@ -73,14 +73,17 @@ it.each([
   expect(idsOf(chosen)).toEqual(['near', 'retained'])
 })
 
-it('lists media as they come and go, and ignores their moves', () => {
-  const { session, undo } = testSession({ nodes: [testNode('material', 'a'), testNode('text', 'note')] })
+it('lists what can be played as it comes and goes, ignores moves, and knows a picture when asked', () => {
+  const film = (id: string) => testNode('material', id, { data: { kind: 'video', filePath: `/${id}.mp4` } })
+  const { session, undo } = testSession({ nodes: [film('a'), testNode('text', 'note'), testNode('material', 'still')] })
   const list = createPresentationList(session.sceneStore, 'scope', {})
   const first = list.getSnapshot()
   session.commitNodeEdit('a', {}, { x: 500 })
   expect(list.getSnapshot()).toBe(first)
-  session.insertDraftNode(testNode('material', 'b'))
+  session.insertDraftNode(film('b'))
   expect(idsOf(list.getSnapshot())).toEqual(['a', 'b'])
+  expect(list.get('still')).toMatchObject({ kind: 'image' })
+  expect(list.get('still')).toBe(list.get('still'))
   undo()
   expect(idsOf(list.getSnapshot())).toEqual(['a'])
 })

@@ -1,11 +1,17 @@
 import { describe, expect, it } from 'vitest'
+import { startSlices } from '#shared/kit/slices.ts'
 import { connectionId, NODE_TYPES } from '../constants.ts'
 import { testSession } from '../testing.ts'
 import type { NodeKind } from '../types.ts'
-import { normalizeCanvasDraft, readStoredCanvasDraft, rebuildCanvasDraft } from './canvas-draft.ts'
+import {
+  normalizeCanvasDraft,
+  readStoredCanvasDraft,
+  readStoredCanvasDraftInSlices,
+  rebuildCanvasDraft,
+} from './canvas-draft.ts'
 import { normalizeDraftNode } from './draft-nodes.ts'
 import { clonePlainData } from './fields.ts'
-import { localFileUrl } from './media-paths.ts'
+import { localFilePath, localFileUrl } from './media-paths.ts'
 
 const HEX = 'a'.repeat(64)
 const node = (id: string, kind: NodeKind, data: object = {}) => ({ id, type: NODE_TYPES[kind], data })
@@ -75,12 +81,13 @@ describe('reading a stored draft', () => {
     expect(JSON.stringify(normalizeCanvasDraft(JSON.parse(saved)))).toBe(saved)
   })
 
-  it('drops a refused node only for a caller that is told of it', () => {
+  it('drops a refused node only for a caller that is told of it', async () => {
     const stored = { nodes: [node('a', 'text'), node('b', 'image', { seed: '1' }), node('a', 'audio')] }
     expect(() => normalizeCanvasDraft(stored)).toThrow('GENERATION_IMAGE_CONTROLS_INVALID')
     const { draft, refusedNodes } = readStoredCanvasDraft(stored)
     expect(draft.nodes).toMatchObject([{ type: NODE_TYPES.text }])
     expect(refusedNodes).toMatchObject([{ index: 1, nodeId: 'b' }, { index: 2 }])
+    expect(await readStoredCanvasDraftInSlices(stored, startSlices(0))).toEqual({ draft, refusedNodes })
   })
 
   it('keeps the ledger and the time through a rebuild that changes no content', () => {
@@ -179,7 +186,10 @@ it.each([
   ['/a b/#1?%.png', 'file:///a%20b/%231%3F%25.png'],
   ['C:\\图\\a.png', 'file:///C:/%E5%9B%BE/a.png'],
   ['\\\\share\\x\\a.png', 'file://share/x/a.png'],
-])('shows the file %s', (path, url) => expect(localFileUrl(path)).toBe(url))
+])('shows the file %s, and knows it by its address', (path, url) => {
+  expect(localFileUrl(path)).toBe(url)
+  expect(localFilePath(url)).toBe(path.replaceAll('\\', '/'))
+})
 
 it('copies only plain data', () => {
   const cyclic: Record<string, unknown> = { list: [Number.NaN, new Date(0)], lost: Number.NaN }

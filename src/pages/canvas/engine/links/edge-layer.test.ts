@@ -1,5 +1,6 @@
 import { describe, expect, it, vi } from 'vitest'
 import { selectOnly } from '#shared/canvas/scene/selection.ts'
+import { startSlices } from '#shared/kit/slices.ts'
 import { testEdge, testNode, testSession } from '../testing.ts'
 import { createEdgeLayer } from './edge-layer.ts'
 
@@ -57,6 +58,18 @@ describe('link layer', () => {
     edit({ selection: selectOnly(scene().selection, {}) })
     render()
     expect(counts.frames).toBe(0)
+  })
+
+  it('draws what was prepared before the first frame, also when the scene has changed since', async () => {
+    const { edit, scene, layer, render } = setUp()
+    await layer.prepare(scene(), startSlices(0))
+    edit({ nodeUpserts: new Map([['n1', testNode('n1', 600, -200)]]) })
+    const prepared = setUp()
+    await prepared.layer.prepare(prepared.scene(), startSlices(0))
+    const endsOf = (frame: ReturnType<typeof render>) => frame.edges.map(({ geometry }) => geometry.bezier.end.y)
+    const [moved, still] = [endsOf(render()), endsOf(prepared.render())]
+    expect(still).toEqual(endsOf(setUp().render()))
+    expect(moved).toEqual([still[0]! - 200, ...still.slice(1)])
   })
 
   it('hits links where they are after moves and removals', () => {

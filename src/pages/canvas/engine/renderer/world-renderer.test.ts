@@ -6,6 +6,7 @@ import { testGroup, testNode, testSession } from '../testing.ts'
 import { createFirstFrameGate } from './first-frame-gate.ts'
 import type { FrameResult } from './frame-results.ts'
 import { createGpuCompletionFence } from './gpu-completion-fence.ts'
+import { startSlices } from '#shared/kit/slices.ts'
 import { createRetainedNodeLayer } from './retained-node-layer.ts'
 import { probeWebgl2Capability } from './webgl-capability.ts'
 import { createWorldRenderer } from './world-renderer.ts'
@@ -111,6 +112,16 @@ describe('retained node layer', () => {
     expect(sync()).toMatchObject({ reason: 'revision-gap', destroyed: 1, retainedNodes: 2 })
     expect(() => layer.synchronize({ snapshot: first })).toThrow('RENDERER_NODE_LAYER_STALE_SCENE: received 0 after 1')
   })
+})
+
+it('makes the objects of the first snapshot ahead of it, and then updates only what has changed', async () => {
+  const nodes = ['a', 'b', 'c'].map((id) => testNode(id, 0, 0))
+  const { sceneStore, edit } = testSession({ nodes })
+  const layer = createRetainedNodeLayer()
+  await layer.prepare(sceneStore.getSnapshot(), startSlices(0))
+  edit({ nodeUpserts: new Map([['b', testNode('b', 50, 0)]]), nodeRemovals: ['c'] })
+  const receipt = layer.synchronize({ snapshot: sceneStore.getSnapshot() })
+  expect(receipt).toMatchObject({ reason: 'initial', created: 1, updated: 1, destroyed: 1, retainedNodes: 2 })
 })
 
 describe('readiness', () => {

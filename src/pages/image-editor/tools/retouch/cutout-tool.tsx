@@ -48,11 +48,20 @@ export function createCutoutTool(): EditorTool {
   const strokesOf = new WeakMap<Mask, number>()
   /** The strokes are seen until the mask has followed them. */
   const isMarking = createStore(false)
+  /** Stands in for the layer's mask until the exact one is there. */
+  const rough = createStore<Mask | null>(null)
+  let running = 0
 
   async function run(editor: Editor): Promise<void> {
     const subject = session.getSnapshot()
     const strokes = marks.getSnapshot()
-    const mask = subject && (await cutOut(editor, { ...subject, marks: strokes }))
+    if (!subject) return
+    running += 1
+    const mask = await cutOut(editor, { ...subject, marks: strokes }, (next) => {
+      rough.set(next)
+      if (next) isMarking.set(false)
+    })
+    running -= 1
     if (mask) strokesOf.set(mask, strokes.length)
     if (marks.getSnapshot() === strokes) isMarking.set(false)
   }
@@ -61,7 +70,7 @@ export function createCutoutTool(): EditorTool {
   function forgetUndone(editor: Editor): void {
     const mask = chosenLayer(editor.state.getSnapshot())?.mask
     const count = mask && strokesOf.get(mask)
-    if (count === undefined || count === null || isMarking.getSnapshot()) return
+    if (count === undefined || count === null || running > 0) return
     while (marks.getSnapshot().length > count) marks.undo()
   }
 
@@ -127,7 +136,7 @@ export function createCutoutTool(): EditorTool {
     ),
     Overlay: ({ editor }) => (
       <>
-        <Shade editor={editor} settings={settings} />
+        <Shade editor={editor} settings={settings} session={session} rough={rough} />
         <Strokes editor={editor} settings={settings} isMarking={isMarking} marks={marks} />
         <Guides editor={editor} settings={settings} session={session} pointer={pointer} />
       </>
@@ -193,19 +202,31 @@ function CutoutPanel({ editor, settings, session, marks, takeBack }: PanelProps)
   )
 }
 
-function Shade({ editor, settings }: ToolProps & { readonly settings: Store<Settings> }) {
+interface ShadeProps extends ToolProps {
+  readonly settings: Store<Settings>
+  readonly session: Store<Session | null>
+  readonly rough: Store<Mask | null>
+}
+
+/** Shows the rough mask while there is one; to compare, the whole picture with what is cut away in red. */
+function Shade({ editor, settings, session, rough }: ShadeProps) {
   const { compares } = useStore(settings)
   const scene = useStore(editor.state)
   const layer = chosenLayer(scene)
-  const isShown = compares && layer?.kind === 'pixels' && layer.mask !== null
+  const isOwn = useStore(session)?.layerId === layer?.id
+  const stand = useStore(rough)
+  const mask = (isOwn && stand) || layer?.mask
+  const isCompared = compares && layer?.kind === 'pixels' && Boolean(mask)
+  const shown = isCompared ? null : mask
+  const isChanged = layer !== null && shown !== layer.mask
   const { document } = scene
   const id = layer?.id
   useEffect(() => {
-    if (!isShown) return
-    editor.preview(updateLayer(document, id!, (masked) => ({ ...masked, mask: null })))
+    if (!isChanged) return
+    editor.preview(updateLayer(document, id!, (masked) => ({ ...masked, mask: shown ?? null })))
     return () => editor.preview(null)
-  }, [editor, document, id, isShown])
-  return isShown && <ShadePicture editor={editor} layer={layer} mask={layer.mask!} />
+  }, [editor, document, id, isChanged, shown])
+  return isCompared && <ShadePicture editor={editor} layer={layer} mask={mask!} />
 }
 
 function ShadePicture({ editor, layer, mask }: ToolProps & { readonly layer: PixelLayer; readonly mask: Mask }) {

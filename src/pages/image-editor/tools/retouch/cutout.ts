@@ -4,11 +4,14 @@ import { clamp } from '#shared/kit/values.ts'
 import {
   type Box,
   boxAround,
+  combined,
   cornersOf,
+  IDENTITY,
   intersection,
   inverted,
   moved,
   project,
+  scaling,
   union,
 } from '../../document/geometry.ts'
 import { findLayer } from '../../document/layers.ts'
@@ -16,7 +19,9 @@ import { boundsOfMask, maskOf, maskValues } from '../../document/masks.ts'
 import { emptyRaster, rasterFrom, readingRaster, TILE, writingRaster } from '../../document/raster.ts'
 import { layerToDocument } from '../../document/transforms.ts'
 import { inTurns } from '../../document/turns.ts'
-import type { Mask, PixelLayer, Raster } from '../../document/types.ts'
+import type { Mask, PixelLayer, Raster, Size } from '../../document/types.ts'
+import { rasterInTurns } from '../../drawing/exact.ts'
+import { reducing } from '../../drawing/reduced.ts'
 import { CANCELED } from '../../frame/port.ts'
 import type { Editor } from '../../editor/types.ts'
 import { selectionAsMask } from '../../layers/commands.ts'
@@ -89,25 +94,84 @@ function* alphaAsRaster({ width, height, data }: Pixels): Generator<void, Raster
   return raster
 }
 
+/** Above this a small copy is cut first: the user sees within a second or two whether the guides are right. */
+const LARGE_SIDE = 2048
+const QUICK_SIDE = 1024
+
+const longestSide = ({ width, height }: Size): number => Math.max(width, height)
+
+/** The layer with fewer pixels, in the same place. */
+async function smallCopy(layer: PixelLayer, level: number, signal: AbortSignal): Promise<PixelLayer> {
+  const raster = await rasterInTurns(await inTurns(reducing(layer.raster, level), signal), 4, signal)
+  return { ...layer, raster, projection: combined(layer.projection ?? IDENTITY, scaling(2 ** level, 2 ** level)) }
+}
+
+/** A mask with so many times the pixels, without steps. */
+function* enlarging(mask: Mask, factor: number): Generator<void, Mask> {
+  const box = boundsOfMask(mask)
+  const values = maskValues(mask, box)
+  const [width, height] = [box.width * factor, box.height * factor]
+  let raster = emptyRaster({ width, height }, 1)
+  for (let top = 0; top < height; top += TILE) {
+    const rows = Math.min(TILE, height - top)
+    const strip = new Uint8Array(width * rows)
+    for (let y = 0, at = 0; y < rows; y++) {
+      const down = clamp((top + y + 0.5) / factor - 0.5, 0, box.height - 1)
+      const upper = Math.floor(down) * box.width
+      const lower = Math.ceil(down) * box.width
+      for (let x = 0; x < width; x++, at++) {
+        const across = clamp((x + 0.5) / factor - 0.5, 0, box.width - 1)
+        const [left, right] = [Math.floor(across), Math.ceil(across)]
+        const above = values[upper + left]! + (values[upper + right]! - values[upper + left]!) * (across - left)
+        const below = values[lower + left]! + (values[lower + right]! - values[lower + left]!) * (across - left)
+        strip[at] = above + (below - above) * (down - Math.floor(down))
+      }
+      if (y % 32 === 31) yield
+    }
+    raster = yield* writingRaster(raster, { left: 0, top }, { width, height: rows, data: strip })
+  }
+  return maskOf(raster, { left: mask.left * factor, top: mask.top * factor })
+}
+
 /** Each new wish ends the work on the one before. */
 export function createCutter() {
   let controller: AbortController | null = null
+  let small: { readonly of: PixelLayer; readonly copy: PixelLayer } | null = null
 
-  /** Resolves with the layer's new mask; null when it keeps the old one. */
-  return async function cutOut(editor: Editor, subject: Subject): Promise<Mask | null> {
+  async function quickMask(editor: Editor, layer: PixelLayer, subject: Subject, signal: AbortSignal): Promise<Mask> {
+    const level = Math.ceil(Math.log2(longestSide(layer.raster) / QUICK_SIDE))
+    const isKnown = small?.of.raster === layer.raster && small.of.projection === layer.projection
+    const copy = isKnown ? { ...small!.copy, left: layer.left, top: layer.top } : await smallCopy(layer, level, signal)
+    small = { of: layer, copy }
+    return inTurns(enlarging(await subjectMask(editor, copy, subject, signal), 2 ** level), signal)
+  }
+
+  /**
+   * Resolves with the layer's new mask; null when it keeps the old one. On a large layer `show` is called with a rough one
+   * before, and with null once that is of no more use.
+   */
+  return async function cutOut(
+    editor: Editor,
+    subject: Subject,
+    show: (rough: Mask | null) => void,
+  ): Promise<Mask | null> {
     controller?.abort(codedError(CANCELED))
     const own = (controller = new AbortController())
     let made: Mask | null = null
-    await editor.run('正在抠图', async (signal) => {
+    await editor.run('正在抠图', async (canceled) => {
+      const signal = AbortSignal.any([canceled, own.signal])
       const layer = findLayer(editor.state.getSnapshot().document.layers, subject.layerId)
       if (layer?.kind !== 'pixels') return
-      const mask = await subjectMask(editor, layer, subject, AbortSignal.any([signal, own.signal]))
+      if (longestSide(layer.raster) > LARGE_SIDE) show(await quickMask(editor, layer, subject, signal))
+      const mask = await subjectMask(editor, layer, subject, signal)
       const now = findLayer(editor.state.getSnapshot().document.layers, subject.layerId)
       const isSame = now?.kind === 'pixels' && now.raster === layer.raster && now.projection === layer.projection
       if (!isSame) return editor.say('图层在处理期间有变化，结果未应用。')
       editor.changeLayer('抠图', subject.layerId, (before) => ({ ...before, mask }))
       made = mask
     })
+    // A later wish still shows the rough mask until it has its own.
+    if (controller === own) show(null)
     return made
   }
 }

@@ -33,7 +33,7 @@ export type Guide = 'keep' | 'remove'
 /** As the job takes them. */
 const VALUES: Readonly<Record<Guide, number>> = { keep: 1, remove: 2 }
 /** How much of the picture around the subject helps to tell it apart, as a part of its longer side. */
-const SURROUNDINGS = 0.4
+const SURROUNDINGS = 0.3
 
 export interface Subject {
   readonly layerId: string

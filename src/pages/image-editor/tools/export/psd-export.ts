@@ -3,7 +3,7 @@
 import type { PsdDocument, PsdLayer, PsdMask } from '#shared/extensions/editor/formats.ts'
 import { contentBounds } from '../../document/bounds.ts'
 import { type Box, intersection, moved } from '../../document/geometry.ts'
-import { boundsOfLayer } from '../../document/layers.ts'
+import { boundsOfLayer, emptyLayer } from '../../document/layers.ts'
 import { boundsOfMask, maskValues } from '../../document/masks.ts'
 import { readingRaster } from '../../document/raster.ts'
 import { inTurns } from '../../document/turns.ts'
@@ -91,7 +91,9 @@ export async function psdLayersOf(
     return made
   }
 
-  return listFrom(layers)
+  const made = await listFrom(layers)
+  // The format knows no file without layers.
+  return made.length > 0 ? made : layerFrom(emptyLayer('图层', artboard))
 }
 
 /** Of several artboards, each takes only its own layers along. */

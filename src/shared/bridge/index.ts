@@ -2,6 +2,7 @@ import { ACCOUNT_CHANNELS } from './account.ts'
 import { ASSISTANT_CHANNELS, type AssistantMethods } from './assistant.ts'
 import { type CanvasStorageMethods, GRANTED_CANVAS_CHANNELS } from './canvas-storage.ts'
 import type { BridgeMethods } from './channel.ts'
+import { DIAGNOSTICS_CHANNELS } from './diagnostics.ts'
 import { EXTENSION_CHANNELS } from './extensions.ts'
 import { GENERATION_CHANNELS } from './generation.ts'
 import { MATERIAL_CHANNELS } from './materials.ts'
@@ -40,6 +41,7 @@ export const BRIDGE_CHANNELS = Object.freeze({
   ...VIDEO_FRAME_CHANNELS,
   ...ASSISTANT_CHANNELS,
   ...EXTENSION_CHANNELS,
+  ...DIAGNOSTICS_CHANNELS,
 })
 
 /** The one frozen object that a page sees, as `tessaryDesktop`. */

@@ -1,14 +1,14 @@
-import { statSync, writeFileSync } from 'node:fs'
+import { readFileSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Browser } from 'playwright-core'
 import sharp from 'sharp'
 import { testCanvas } from '#main/storage/projects/testing.ts'
 import type { Benchmark, Figure } from '#shared/kit/benchmark.ts'
 import { testDraft, testEdge, testNode } from '#shared/canvas/testing.ts'
-import type { CanvasDraftNode } from '#shared/canvas/types.ts'
+import type { CanvasDraft, CanvasDraftNode } from '#shared/canvas/types.ts'
 import { pause } from '#shared/kit/waiting.ts'
 import { type Application, type Keeper, startApplication } from '../support/application.ts'
-import { canvasPoint, createNode, readSavedCanvas } from '../support/canvas.ts'
+import { canvasPoint, createNode, drag, readSavedCanvas } from '../support/canvas.ts'
 import { chooseModel, runButtonOf, untilPriced, writePrompt } from '../support/generation.ts'
 import { FIRST_PATH } from '../support/studio.ts'
 import { until } from '../support/until.ts'
@@ -20,18 +20,24 @@ const CELL = { width: 560, height: 400 }
 const PICTURES = 24
 const PROSE = '清晨六点，雾还没有散。镜头从湖面缓缓升起，越过一片金黄的芦苇，远处的雪山被第一缕阳光点亮。'.repeat(4)
 const START_ZOOM = 0.15
+/** So far out that the marquee reaches 500 nodes. */
+const PASTED = { columns: 25, rows: 20, zoom: 0.08 }
+const MANY_ORIGIN = { x: 80, y: 60 }
+const MOVES = 40
 const WAITING_MS = 5000
 
 interface Limits {
   readonly opening: number
   readonly zoom: number
   readonly save: number
+  readonly paste: number
+  readonly move?: number
 }
 
 /** In milliseconds. */
 const LIMITS: Readonly<Record<number, Limits>> = {
-  5000: { opening: 100, zoom: 50, save: 16 },
-  20_000: { opening: 250, zoom: 50, save: 50 },
+  5000: { opening: 100, zoom: 50, save: 16, paste: 100, move: 33 },
+  20_000: { opening: 250, zoom: 50, save: 50, paste: 250 },
 }
 
 async function writePictures(folder: string): Promise<string[]> {
@@ -46,7 +52,13 @@ async function writePictures(folder: string): Promise<string[]> {
 }
 
 /** Texts and pictures in turn, with a link from each node to the next of its row. */
-function writeCanvas(folder: string, id: string, count: number, pictures: readonly string[]): void {
+function writeCanvas(
+  folder: string,
+  id: string,
+  count: number,
+  pictures: readonly string[],
+  viewport: CanvasDraft['viewport'] = { x: -600, y: -400, scale: START_ZOOM },
+): void {
   const columns = Math.ceil(Math.sqrt(count))
   const nodes = Array.from({ length: count }, (_, index): CanvasDraftNode => {
     const place = { x: (index % columns) * CELL.width, y: Math.floor(index / columns) * CELL.height }
@@ -57,9 +69,13 @@ function writeCanvas(folder: string, id: string, count: number, pictures: readon
   const edges = nodes.flatMap((node, index) =>
     (index + 1) % columns > 0 && index + 1 < count ? testEdge(node.id, `n${index + 1}`) : [],
   )
-  const viewport = { x: -600, y: -400, scale: START_ZOOM }
   const canvas = testCanvas(id, { v2Canvas: testDraft({ nodes, edges, viewport }) })
   writeFileSync(path.join(folder, `${id}.kelpflow.json`), JSON.stringify(canvas))
+}
+
+function readCanvasFile(folder: string, id: string): CanvasDraft {
+  const file = readFileSync(path.join(folder, `${id}.kelpflow.json`), 'utf8')
+  return (JSON.parse(file) as { draft: { v2Canvas: CanvasDraft } }).draft.v2Canvas
 }
 
 interface TraceEvent {
@@ -72,16 +88,39 @@ interface TraceEvent {
   readonly tdur?: number
 }
 
-/** The tasks of the page's thread while `work` runs, in milliseconds. */
-async function traceTasks({ page }: Application, browser: Browser, work: () => Promise<unknown>): Promise<number[]> {
-  await browser.startTracing(page, { categories: ['toplevel', 'blink.user_timing'] })
+/** What the page's thread does while `work` runs. */
+async function trace(
+  { page }: Application,
+  browser: Browser,
+  work: () => Promise<unknown>,
+  category = 'toplevel',
+): Promise<TraceEvent[]> {
+  await browser.startTracing(page, { categories: [category, 'blink.user_timing'] })
   await page.evaluate(() => performance.mark('canvas-speed'))
   await work()
   const { traceEvents } = JSON.parse((await browser.stopTracing()).toString()) as { traceEvents: TraceEvent[] }
   const mark = traceEvents.find(({ name }) => name === 'canvas-speed')!
-  return traceEvents
-    .filter(({ name, pid, tid }) => name.endsWith('RunTask') && pid === mark.pid && tid === mark.tid)
-    .map(({ tdur, dur = 0 }) => (tdur ?? dur) / 1000)
+  return traceEvents.filter(({ pid, tid }) => pid === mark.pid && tid === mark.tid)
+}
+
+const millisecondsOf = ({ tdur, dur = 0 }: TraceEvent) => (tdur ?? dur) / 1000
+
+async function longestTask(app: Application, browser: Browser, work: () => Promise<unknown>): Promise<number> {
+  const tasks = (await trace(app, browser, work)).filter(({ name }) => name.endsWith('RunTask'))
+  return Math.max(...tasks.map(millisecondsOf))
+}
+
+/** All script together; a function that another one calls belongs to that one. */
+async function scriptTime(app: Application, browser: Browser, work: () => Promise<unknown>): Promise<number> {
+  const events = await trace(app, browser, work, 'devtools.timeline')
+  const calls = events.filter(({ name }) => name === 'FunctionCall').toSorted((x, y) => x.ts - y.ts)
+  let [sum, end] = [0, 0]
+  for (const call of calls) {
+    if (call.ts < end) continue
+    sum += millisecondsOf(call)
+    end = call.ts + (call.dur ?? 0)
+  }
+  return sum
 }
 
 async function measureCanvas(app: Application, browser: Browser, folder: string, count: number): Promise<Figure[]> {
@@ -91,14 +130,9 @@ async function measureCanvas(app: Application, browser: Browser, folder: string,
   const file = path.join(folder, `${title}.kelpflow.json`)
   const figures: Figure[] = []
   const longest = async (name: string, limit: number, work: () => Promise<unknown>) => {
-    const tasks = await traceTasks(app, browser, work)
-    figures.push({
-      name: `${name}, ${count.toLocaleString('en')} nodes: longest task`,
-      value: Math.max(...tasks),
-      baseline: limit,
-      limit: 1,
-    })
-    return tasks
+    const value = await longestTask(app, browser, work)
+    const nodes = `${count.toLocaleString('en')} nodes`
+    figures.push({ name: `${name}, ${nodes}: longest task`, value, baseline: limit, limit: 1 })
   }
 
   await longest('opening', limits.opening, async () => {
@@ -124,6 +158,58 @@ async function measureCanvas(app: Application, browser: Browser, folder: string,
     await pause(1000)
   })
   return figures
+}
+
+/** Copies 500 nodes under a marquee and pastes them beside; then drags all nodes of the canvas at once. */
+async function measureMany(app: Application, browser: Browser, folder: string, count: number): Promise<Figure[]> {
+  const { page } = app
+  const limits = LIMITS[count]!
+  const name = count.toLocaleString('en')
+  const savedCount = () => readCanvasFile(folder, `many-${count}`).nodes.length
+  const { x, y } = (await page.locator('.canvas-v3-root').boundingBox())!
+  const atCell = (column: number, row: number) => ({
+    x: x + MANY_ORIGIN.x + column * CELL.width * PASTED.zoom,
+    y: y + MANY_ORIGIN.y + row * CELL.height * PASTED.zoom,
+  })
+  await drag(app, atCell(-0.1, -0.1), atCell(PASTED.columns - 0.1, PASTED.rows - 0.1))
+  await page.keyboard.press('Control+c')
+  const pasting = await longestTask(app, browser, async () => {
+    await page.keyboard.press('Control+v')
+    await pause(1500)
+  })
+  await until('the pasted nodes', () => savedCount() === count + PASTED.columns * PASTED.rows)
+  const figures: Figure[] = [
+    {
+      name: `pasting 500 nodes, ${name} nodes: longest task`,
+      value: pasting,
+      baseline: limits.paste,
+      limit: 1,
+    },
+  ]
+  if (!limits.move) return figures
+  await page.keyboard.press('Control+z')
+  await page.keyboard.press('Control+a')
+  const from = atCell(10.3, 10.3)
+  await page.mouse.move(from.x, from.y)
+  await page.mouse.down()
+  await page.mouse.move(from.x + 8, from.y + 8)
+  await pause(500)
+  const moving = await scriptTime(app, browser, async () => {
+    for (let move = 1; move <= MOVES; move += 1) {
+      await page.mouse.move(from.x + 8 + 3 * move, from.y + 8 + 2 * move)
+      await page.evaluate(() => new Promise(requestAnimationFrame))
+    }
+  })
+  await page.mouse.up()
+  return [
+    ...figures,
+    {
+      name: `moving all nodes, ${name} nodes: script for each move`,
+      value: moving / MOVES,
+      baseline: limits.move,
+      limit: 1,
+    },
+  ]
 }
 
 /** What the browser's processes take while one node generates and nobody touches anything. */
@@ -157,12 +243,17 @@ const benchmark: Benchmark = async () => {
     const pictures = await writePictures(folder)
     writeCanvas(folder, 'speed-0', 2, pictures)
     const counts = Object.keys(LIMITS).map(Number)
-    for (const count of counts) writeCanvas(folder, `speed-${count}`, count, pictures)
+    for (const count of counts) {
+      writeCanvas(folder, `speed-${count}`, count, pictures)
+      writeCanvas(folder, `many-${count}`, count, pictures, { ...MANY_ORIGIN, scale: PASTED.zoom })
+    }
     await addProject(app)
     const figures: Figure[] = []
     for (const count of counts) {
       await openCanvas(app, 'speed-0')
       figures.push(...(await measureCanvas(app, browser, folder, count)))
+      await openCanvas(app, `many-${count}`)
+      figures.push(...(await measureMany(app, browser, folder, count)))
     }
     return [...figures, await measureWaiting(app, browser)]
   } finally {

@@ -15,6 +15,9 @@ export interface PageScript {
   readonly entranceName: string
 }
 
+/** A page posts this much of a Chinese text in about four milliseconds. */
+const PAGE_TEXT_PIECE = 40_000
+
 const secretName = () => `_${randomBytes(16).toString('hex')}`
 
 /** For frames in processes of their own, which the page script does not reach. */
@@ -32,7 +35,7 @@ export function buildPageScript(settings: PageSettings, bridgeScript = ''): Page
     if (top !== self) (${String(removePeerConnections)})()
     if (top !== self || typeof post !== 'function' || !/^(file|http):$/.test(location.protocol)) return
     const settings = ${JSON.stringify(settings)}
-    const wire = (${String(createWire)})((${String(createPageBase64)})())
+    const wire = (${String(createWire)})((${String(createPageBase64)})(), ${PAGE_TEXT_PIECE})
     const { transport, host, receive } = (${String(createPageLink)})(post, wire, settings)
     const { pathOfFile, heldFile } = (${String(watchFilePaths)})(host)
     const { fileInput, receiveFile } = (${String(createHandOver)})(receive)

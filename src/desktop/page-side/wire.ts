@@ -19,11 +19,12 @@ export interface Wire {
  * Both ends run this. What JSON would lose or be slow with is taken out of the message and named by its path; long
  * texts and bytes travel ahead of the JSON. A piece begins with `t` or `b` (text or bytes, more to follow), `T` or `B`
  * (their last piece), `j` or `J` (some items of a long list, or its last ones) or `M` (the last piece of the JSON). Before the first of several pieces of bytes, `l` tells their
- * length, so that each is put in its place as it comes and none has to wait for a join.
+ * length, so that each is put in its place as it comes and none has to wait for a join. `textPiece` is the length of
+ * the pieces of texts: the main process waits for each that it sends, a page stands still while it posts one.
  */
-export function createWire(base64: Base64): Wire {
+export function createWire(base64: Base64, textPiece = 160_000): Wire {
   const LONG_TEXT = 32_768
-  const TEXT_PIECE = 160_000
+  const TEXT_PIECE = textPiece
   // The browser takes longer texts several times slower, and in one go.
   const BYTES_PIECE = 90_000
   const LARGE_BYTES = 2_000_000

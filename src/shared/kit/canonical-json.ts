@@ -14,6 +14,8 @@ export const SCOPE_INVALID = 'ASSISTANT_RUNTIME_SCOPE_INVALID'
 
 // Counted in characters: measuring the bytes of a text costs as much as writing it.
 const MAX_CACHED_TEXT_LENGTH = 1_048_576
+/** A short text is written as fast as it is found. */
+const MIN_CACHED_TEXT_LENGTH = 512
 const MAX_CACHE_ENTRIES = 1_024
 const MAX_CACHE_LENGTH = 8_388_608
 const SPARSE_LIST = 'sparse arrays or array metadata are forbidden'
@@ -82,17 +84,36 @@ function encode(value: unknown, path: object[]): string {
     assertScalar(value)
     return typeof value === 'string' ? JSON.stringify(value) : String(value)
   }
+  if (immutableJsonData.has(value)) return encodeChecked(value)
   assertWalkable(value, path)
-  const frozen = Object.isFrozen(value)
-  const cached = frozen ? canonicalDataCache.texts.get(value) : undefined
-  if (cached !== undefined) return cached
   path.push(value)
   const text = Array.isArray(value) ? encodeList(value, path) : encodeRecord(value as UnknownRecord, path)
   path.pop()
-  if (frozen && Object.values(value).every((member) => !isContainer(member) || immutableJsonData.has(member))) {
+  if (
+    Object.isFrozen(value) &&
+    Object.values(value).every((member) => !isContainer(member) || immutableJsonData.has(member))
+  ) {
     immutableJsonData.add(value)
     rememberText(value, text)
   }
+  return text
+}
+
+/** Of data that was validated, which nothing can have changed since. */
+function encodeChecked(value: object): string {
+  const cached = canonicalDataCache.texts.get(value)
+  if (cached !== undefined) return cached
+  const write = (member: unknown) => {
+    if (isContainer(member)) return encodeChecked(member)
+    return typeof member === 'string' ? JSON.stringify(member) : String(member)
+  }
+  const text = Array.isArray(value)
+    ? `[${value.map(write).join()}]`
+    : `{${Object.keys(value)
+        .sort()
+        .map((key) => `${JSON.stringify(key)}:${write((value as UnknownRecord)[key])}`)
+        .join()}}`
+  rememberText(value, text)
   return text
 }
 
@@ -113,7 +134,7 @@ function encodeRecord(record: UnknownRecord, path: object[]): string {
 
 function rememberText(value: object, text: string): void {
   const cache = canonicalDataCache
-  if (text.length > MAX_CACHED_TEXT_LENGTH) return
+  if (text.length < MIN_CACHED_TEXT_LENGTH || text.length > MAX_CACHED_TEXT_LENGTH) return
   for (const [oldest, oldestText] of cache.texts) {
     if (cache.texts.size < MAX_CACHE_ENTRIES && cache.length + text.length <= MAX_CACHE_LENGTH) break
     cache.texts.delete(oldest)

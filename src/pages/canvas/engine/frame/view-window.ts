@@ -12,11 +12,12 @@ export interface ViewWindow {
   readonly zoom: number
 }
 
+/** What shows of the world, with what reaches into the view. */
+export const shownBoundsOf = (view: View): SpatialBounds => worldBoundsOf(view, OVERHANG_PX)
+
 /** The same window while it still serves the view, else a new one around it. */
 export function followView(window: ViewWindow | null, view: View): ViewWindow {
   const serves =
-    window !== null &&
-    view.zoom <= window.zoom * LARGEST_ZOOM_GROWTH &&
-    encloses(window.bounds, worldBoundsOf(view, OVERHANG_PX))
+    window !== null && view.zoom <= window.zoom * LARGEST_ZOOM_GROWTH && encloses(window.bounds, shownBoundsOf(view))
   return serves ? window : { bounds: worldBoundsOf(view, VIEW_MARGIN_PX), zoom: view.zoom }
 }

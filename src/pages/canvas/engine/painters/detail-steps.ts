@@ -3,7 +3,7 @@ import { distanceBetween } from '../links/bezier.ts'
 import { FAR_ZOOM, showsTextAt } from './look.ts'
 
 /** A card's outline, title and text cost about half a millisecond when they first show. */
-const CARDS_PER_FRAME = 8
+const CARDS_PER_FRAME = 5
 
 /** Cards that are still drawn as from further away, each with the zoom that it is drawn for. */
 export type HeldBack = ReadonlyMap<string, number>

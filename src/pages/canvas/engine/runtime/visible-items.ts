@@ -1,6 +1,8 @@
-import { overlaps, type SpatialBounds, type View } from '../frame/boxes.ts'
+import { equalCameras } from '#shared/canvas/scene/viewport.ts'
+import { VIEW_MARGIN_PX } from '../constants.ts'
+import { inflate, overlaps, type SpatialBounds, type View } from '../frame/boxes.ts'
 import type { SpatialIndex } from '../frame/spatial-index.ts'
-import { followView, type ViewWindow } from '../frame/view-window.ts'
+import { followView, shownBoundsOf, type ViewWindow } from '../frame/view-window.ts'
 
 /** The nodes and groups in and around the view. The record stays the same object until its content changes. */
 export interface VisibleItems {
@@ -11,18 +13,31 @@ export interface VisibleItems {
 }
 
 export interface VisibleItemTracker {
-  /** Asks the index only when the view has left its margin, or one of the changed ids has crossed it. */
+  /** Asks the index only when the view has left its margin, or one of the changed ids has come or gone. */
   readonly follow: (view: View, changedIds?: readonly string[]) => VisibleItems
   readonly get: () => VisibleItems
 }
 
 export function createVisibleItemTracker(spatialIndex: Pick<SpatialIndex, 'get' | 'query'>): VisibleItemTracker {
   let window: ViewWindow | null = null
+  let lastView: View | null = null
+  /** An item that came into the margin is not listed yet. Nobody misses it before the view moves. */
+  let isMarginStale = false
   let items: VisibleItems = { ids: new Set(), nodeIds: [], groupIds: [] }
 
-  function hasCrossed(id: string, bounds: SpatialBounds): boolean {
-    const entry = spatialIndex.get(id)
-    return (entry !== null && overlaps(entry, bounds)) !== items.ids.has(id)
+  /**
+   * An item comes when it begins to show, and goes well beyond the margin. When thousands move together, some of them
+   * cross any one border in every frame, and each time the whole world would be put together anew.
+   */
+  function createCrossingTest(view: View, { bounds }: ViewWindow): (id: string) => boolean {
+    const [shown, near] = [shownBoundsOf(view), inflate(bounds, VIEW_MARGIN_PX / view.zoom)]
+    return (id) => {
+      const entry = spatialIndex.get(id)
+      if (items.ids.has(id)) return entry === null || !overlaps(entry, near)
+      if (entry === null || !overlaps(entry, bounds)) return false
+      isMarginStale = true
+      return overlaps(entry, shown)
+    }
   }
 
   function lookUp(bounds: SpatialBounds): VisibleItems {
@@ -35,8 +50,13 @@ export function createVisibleItemTracker(spatialIndex: Pick<SpatialIndex, 'get' 
   return Object.freeze<VisibleItemTracker>({
     follow(view, changedIds = []) {
       const next = followView(window, view)
-      if (next !== window || changedIds.some((id) => hasCrossed(id, next.bounds))) items = lookUp(next.bounds)
+      const hasPanned = lastView !== null && !equalCameras(view, lastView)
+      if (next !== window || changedIds.some(createCrossingTest(view, next)) || (isMarginStale && hasPanned)) {
+        items = lookUp(next.bounds)
+        isMarginStale = false
+      }
       window = next
+      lastView = view
       return items
     },
     get: () => items,

@@ -13,7 +13,7 @@ it('lets no more pictures through than one frame can take, and none wait for a h
     },
   })
   const passed: number[] = []
-  for (const [index, width] of [100, 1000, 1000, 1000].entries())
+  for (const [index, width] of [100, 500, 500, 500].entries())
     void awaitTurn({ width, height: 900 }).then(() => passed.push(index))
   await vi.advanceTimersByTimeAsync(0)
   expect(passed).toEqual([0, 1])

@@ -3,7 +3,7 @@ import { createQueue, defer, within } from '#shared/kit/waiting.ts'
 import type { MaterialLayerNeeds } from '../../ports.ts'
 
 /** A picture goes to the graphics card in the frame that first draws it, which takes about ten milliseconds for this. */
-const PIXELS_PER_FRAME = 1_000_000
+const PIXELS_PER_FRAME = 600_000
 /** A hidden page draws no frames, and what is loaded there is confirmed all the same. */
 const LONGEST_WAIT_MS = 250
 

@@ -1,7 +1,7 @@
 // The tree of layers. Lists run from the lowest to the uppermost.
 
 import type { Pixels } from '#shared/extensions/editor/pixels/loop.ts'
-import { type Box, boxAround, cornersOf, moved, project, union } from './geometry.ts'
+import { type Box, boxAround, combined, cornersOf, moved, project, translation, union } from './geometry.ts'
 import { emptyRaster, grownRaster, rasterFrom } from './raster.ts'
 import type { EditorDocument, Layer, LayerGroup, Mask, PixelLayer, Place, Raster, Size } from './types.ts'
 
@@ -176,5 +176,6 @@ export function withMovedMasks<Kind extends Layer>(layer: Kind, x: number, y: nu
 export function layerWithRoom(layer: PixelLayer, box: Box): PixelLayer {
   const { raster, left, top } = grownRaster(layer.raster, box)
   if (raster === layer.raster) return layer
-  return withMovedMasks({ ...layer, raster, left: layer.left - left, top: layer.top - top }, left, top)
+  const projection = layer.projection && combined(translation(left, top), layer.projection, translation(-left, -top))
+  return withMovedMasks({ ...layer, raster, projection, left: layer.left - left, top: layer.top - top }, left, top)
 }

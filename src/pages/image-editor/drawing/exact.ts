@@ -1,7 +1,6 @@
 // The exact picture, as it is saved. Adjustments, projections and shadows are jobs of the application. Layers are merged
 // here, a strip at a time, with the loops that its jobs run: sending each of them there and back costs more than the work.
 
-import { MAX_PIXELS, MAX_SIDE } from '#shared/extensions/editor/parameters/rules.ts'
 import type { ShadowParameters } from '#shared/extensions/editor/parameters/types.ts'
 import { bandsOf, type Pixels, runLoop } from '#shared/extensions/editor/pixels/loop.ts'
 import { maskLoop } from '#shared/extensions/editor/pixels/mask.ts'
@@ -10,11 +9,12 @@ import { codedError } from '#shared/kit/errors.ts'
 import { type Slices, startSlices } from '#shared/kit/slices.ts'
 import { contentBounds, filledPart } from '../document/bounds.ts'
 import { type Box, combined, intersection, moved, translation, union } from '../document/geometry.ts'
-import { boundsOfLayer, boundsOfPixels, withMovedMasks } from '../document/layers.ts'
+import { boundsOfPixels, withMovedMasks } from '../document/layers.ts'
 import { maskValues } from '../document/masks.ts'
+import { boxOfGroup, isAllowed, shadowBox, withRoomForSpread } from '../document/spread.ts'
 import { emptyRaster, readingRaster, readRaster, tileAt, TILE, writingRaster } from '../document/raster.ts'
 import { inTurns } from '../document/turns.ts'
-import type { EditorDocument, Layer, LayerGroup, Mask, PixelLayer, Place, Raster, Size } from '../document/types.ts'
+import type { EditorDocument, Layer, LayerGroup, Mask, PixelLayer, Place, Raster } from '../document/types.ts'
 import { CANCELED, type EditorPort } from '../frame/port.ts'
 import { activeAdjustments, isPointwise } from './adjustments.ts'
 import { createLatest } from './latest.ts'
@@ -39,7 +39,6 @@ interface Resolved extends PlacedRaster {
 }
 
 const STRIP_PIXELS = 65_536
-const SHADOW_REACH = 3
 
 const bufferOf = (pixels: Uint8Array): ArrayBuffer => pixels.buffer as ArrayBuffer
 
@@ -62,7 +61,8 @@ export function createRendering({ compute }: Pick<EditorPort, 'compute'>): Rende
   }
 
   /** Of a layer that is too large once it is projected, only what lies in `area` is drawn. */
-  async function resolve(layer: PixelLayer, area: Box | null, signal?: AbortSignal): Promise<Resolved> {
+  async function resolve(given: PixelLayer, area: Box | null, signal?: AbortSignal): Promise<Resolved> {
+    const layer = withRoomForSpread(given)
     const { left, top, projection, mask } = layer
     const active = activeAdjustments(layer)
     if (active.length === 0 && !projection) return { raster: layer.raster, left, top, mask }
@@ -106,7 +106,7 @@ export function createRendering({ compute }: Pick<EditorPort, 'compute'>): Rende
 
   /** All that a group holds as one picture, adjusted. Its mask is still to be applied. */
   async function resolveGroup(group: LayerGroup, area: Box | null, signal?: AbortSignal): Promise<Resolved> {
-    const whole = boundsOfLayer(group)
+    const whole = boxOfGroup(group)
     const box = whole && (isAllowed(whole) ? whole : area && intersection(whole, area))
     if (whole && !(box && isAllowed(box))) throw new Error('这个组太大，不能整体调整，请先缩小或裁剪。')
     const { x, y } = box ?? { x: 0, y: 0 }
@@ -233,28 +233,12 @@ export function createRendering({ compute }: Pick<EditorPort, 'compute'>): Rende
   })
 }
 
-const isAllowed = ({ width, height }: Size): boolean =>
-  Math.max(width, height) <= MAX_SIDE && width * height <= MAX_PIXELS
-
 const blank = ({ width, height }: Box): Pixels => ({ width, height, data: new Uint8Array(width * height * 4) })
 
 const written = (raster: Raster, place: Place, pixels: Pixels, signal?: AbortSignal): Promise<Raster> =>
   inTurns(writingRaster(raster, place, pixels), signal)
 
 const read = async (raster: Raster, box: Box, signal?: AbortSignal) => inTurns(readingRaster(raster, box), signal)
-
-/** Where a shadow may fall, from the corner of its source. */
-function shadowBox(part: Box, { mode, offsetX, offsetY, blur, stretch }: ShadowParameters): Box {
-  const reach = Math.ceil(blur * SHADOW_REACH) + 2
-  const height = mode === 'floor' ? Math.ceil(part.height * stretch) : part.height
-  const y = mode === 'floor' ? part.y + part.height - height : part.y
-  return {
-    x: Math.floor(part.x + offsetX) - reach,
-    y: Math.floor(y + offsetY) - reach,
-    width: part.width + reach * 2 + 1,
-    height: height + reach * 2 + 1,
-  }
-}
 
 function seenBox(layers: readonly Layer[], resolved: ReadonlyMap<string, Resolved>): Box | null {
   let box: Box | null = null

@@ -3,7 +3,8 @@
 
 import { startSlices } from '#shared/kit/slices.ts'
 import { clamp } from '#shared/kit/values.ts'
-import { boundsOfLayer, eachLayer, withMovedMasks } from '../document/layers.ts'
+import { eachLayer, withMovedMasks } from '../document/layers.ts'
+import { boxOfGroup, withRoomForSpread } from '../document/spread.ts'
 import { emptyRaster, writingRaster } from '../document/raster.ts'
 import type { Box, LayerGroup, Place, Raster } from '../document/types.ts'
 import { activeAdjustments } from './adjustments.ts'
@@ -59,9 +60,11 @@ export function createGroupLooks({ lookOf, shapeOf, paint, invalidate }: GroupLo
 
   /** The looks of layers inside get better by themselves. */
   function looksInside({ layers }: LayerGroup, scale: number): unknown[] {
-    return [...eachLayer(layers)].flatMap((layer) =>
-      layer.kind === 'pixels' && layer.visible ? [lookOf(layer, scale).raster, shapeOf(layer, scale)] : [],
-    )
+    return [...eachLayer(layers)].flatMap((layer) => {
+      if (layer.kind === 'group' || !layer.visible) return []
+      const drawn = withRoomForSpread(layer)
+      return [lookOf(drawn, scale).raster, shapeOf(drawn, scale)]
+    })
   }
 
   async function drawn({ group, box }: Wanted, level: number, isWanted: () => boolean) {
@@ -117,7 +120,7 @@ export function createGroupLooks({ lookOf, shapeOf, paint, invalidate }: GroupLo
   return Object.freeze<GroupLooks>({
     lookOf(group, scale) {
       const { id, layers, adjustments } = group
-      const box = activeAdjustments(group).length > 0 ? boundsOfLayer(group) : null
+      const box = activeAdjustments(group).length > 0 ? boxOfGroup(group) : null
       if (!box) {
         copies.delete(id)
         return null

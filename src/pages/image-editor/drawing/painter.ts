@@ -17,6 +17,7 @@ import {
   translation,
 } from '../document/geometry.ts'
 import { eachLayer } from '../document/layers.ts'
+import { withRoomForSpread } from '../document/spread.ts'
 import { quadOfLayer } from '../document/transforms.ts'
 import type { Layer, LayerGroup, Mask, PixelLayer, Place, Projection, Raster } from '../document/types.ts'
 import { activeAdjustments } from './adjustments.ts'
@@ -86,6 +87,8 @@ export const isDissolved = (layer: Layer): boolean =>
   activeAdjustments(layer).length === 0
 
 export const blendOf = ({ blend }: Layer): BlendMode => (blend === 'pass-through' ? 'source-over' : blend)
+
+const asDrawn = (layer: Layer): Layer => (layer.kind === 'pixels' ? withRoomForSpread(layer) : layer)
 
 /** Each layer with those that clip to it. One at the bottom has nothing to clip to. */
 export function clippingRuns(layers: readonly Layer[]): readonly { base: Layer; clipped: readonly Layer[] }[] {
@@ -311,7 +314,7 @@ export function createPainter({ pictures, scratches, lookOf, shapeOf, groupLookO
   }
 
   function paint(context: PaintContext, layers: readonly Layer[], frame: PaintedFrame): void {
-    for (const { base, clipped } of clippingRuns(layers)) {
+    for (const { base, clipped } of clippingRuns(layers.map(asDrawn))) {
       if (!base.visible) continue
       const seen = clipped.filter((layer) => layer.visible)
       if (seen.length > 0) paintClipped(context, base, seen, frame)

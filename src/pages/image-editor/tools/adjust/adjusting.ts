@@ -1,9 +1,10 @@
 // Adjustments of a layer, in the order in which they work.
 
 import type { ToneAdjustment, ToneKind } from '#shared/extensions/editor/parameters/types.ts'
-import { boundsOfLayer, findLayer, newId } from '../../document/layers.ts'
+import { findLayer, newId } from '../../document/layers.ts'
 import { invertedMask } from '../../document/masks.ts'
 import { emptyRaster, readingRaster, writingRaster } from '../../document/raster.ts'
+import { boxOfGroup, withRoomForSpread } from '../../document/spread.ts'
 import { inTurns } from '../../document/turns.ts'
 import type { Layer, LayerAdjustment, Mask, PixelLayer, Size } from '../../document/types.ts'
 import type { Editor } from '../../editor/types.ts'
@@ -12,12 +13,9 @@ import { KINDS } from './kinds.ts'
 
 /** What its adjustments work on. */
 export const workingSize = (layer: Layer): Size =>
-  layer.kind === 'pixels' ? layer.raster : (boundsOfLayer(layer) ?? { width: 1, height: 1 })
+  layer.kind === 'pixels' ? layer.raster : (boxOfGroup(layer) ?? { width: 1, height: 1 })
 
-const withAdjustments = <Kind extends Layer>(layer: Kind, adjustments: readonly LayerAdjustment[]): Kind => ({
-  ...layer,
-  adjustments,
-})
+const withAdjustments = (layer: Layer, adjustments: readonly LayerAdjustment[]): Layer => ({ ...layer, adjustments })
 
 /** The selection limits a new adjustment. Answers its id. */
 export function addAdjustment(editor: Editor, layerId: string, kind: ToneKind): string {
@@ -67,8 +65,9 @@ export async function applyAdjustments(editor: Editor, layerId: string): Promise
   const layer = findLayer(editor.state.getSnapshot().document.layers, layerId)
   if (layer?.kind !== 'pixels') return
   await editor.run('应用调整', async (signal) => {
-    const raster = await adjustedRaster(editor, layer, signal)
-    replaceIfSame(editor, '应用调整', [layer], () => ({ ...layer, raster, adjustments: [], drawnFrom: null }))
+    const drawn = withRoomForSpread(layer)
+    const raster = await adjustedRaster(editor, drawn, signal)
+    replaceIfSame(editor, '应用调整', [layer], () => ({ ...drawn, raster, adjustments: [], drawnFrom: null }))
   })
 }
 

@@ -1,12 +1,13 @@
 import { expect, it } from 'vitest'
+import type { ToneAdjustment } from '#shared/extensions/editor/parameters/types.ts'
 import { type Pixels, runLoop } from '#shared/extensions/editor/pixels/loop.ts'
 import { shadowLoop } from '#shared/extensions/editor/pixels/shadow.ts'
 import { toneLoop } from '#shared/extensions/editor/pixels/tone.ts'
 import { warpLoop } from '#shared/extensions/editor/pixels/warp.ts'
-import { layerGroup, layerOfPixels, updateLayer } from '../document/layers.ts'
+import { layerGroup, layerOfPixels, movedLayer, updateLayer } from '../document/layers.ts'
 import { maskOf } from '../document/masks.ts'
 import { filledMask } from '../document/raster.ts'
-import type { EditorDocument, Layer, PixelLayer } from '../document/types.ts'
+import type { EditorDocument, Layer, LayerAdjustment, Mask, PixelLayer } from '../document/types.ts'
 import type { EditorPort } from '../frame/port.ts'
 import { createRendering } from './exact.ts'
 
@@ -15,10 +16,11 @@ const jobs: string[] = []
 /** The application's worker, in the same process. */
 const compute = (async (operation, size, parameters, inputs) => {
   jobs.push(operation)
-  const data = new Uint8Array((inputs as { pixels: ArrayBuffer }).pixels)
+  const { pixels: bytes, mask } = inputs as { pixels: ArrayBuffer; mask?: ArrayBuffer | null }
+  const data = new Uint8Array(bytes)
   const pixels: Pixels = { width: size.width, height: size.height, data }
   const loops: Record<string, () => Pixels> = {
-    tone: () => runLoop(toneLoop(pixels, parameters as never)),
+    tone: () => runLoop(toneLoop(pixels, parameters as never, mask && { ...size, data: new Uint8Array(mask) })),
     warp: () => runLoop(warpLoop(pixels, parameters as never)),
     shadow: () => runLoop(shadowLoop(pixels, parameters as never)),
   }
@@ -105,4 +107,30 @@ it('leaves a lone layer as it is to the last bit, whatever its colours and trans
   const faint = [200, 100, 50, 3]
   expect(await seen([square(faint, 0)], [5])).toEqual([faint])
   expect(await seen([square(faint, 0, 100, { blend: 'luminosity' })], [5])).toEqual([faint])
+})
+
+const adjusted = (adjustment: ToneAdjustment, mask: Mask | null = null): LayerAdjustment => ({
+  id: adjustment.kind,
+  enabled: true,
+  mask,
+  adjustment,
+})
+
+it('adjusts what a group holds together, only where the adjustment is limited to, and moves with the group', async () => {
+  const turned: ToneAdjustment = { kind: 'hueSaturation', parameters: { hue: 120, saturation: 0, lightness: 0 } }
+  const left = maskOf(filledMask({ width: 60, height: 300 }, 255), { left: 0, top: 0 })
+  const group = { ...layerGroup('组', [square(RED, 0), square(BLUE, 90)]), adjustments: [adjusted(turned, left)] }
+  const GREEN = [0, 255, 0, 255]
+  expect(await seen([group], [30, 70, 150])).toEqual([GREEN, RED, BLUE])
+  expect(await seen([movedLayer(group, 50, 50)], [30, 100, 120])).toEqual([[0, 0, 0, 0], GREEN, RED])
+})
+
+it('lets a glow shine beyond the pixels of a figure, but not a photograph fade at its frame', async () => {
+  const glowing = { adjustments: [adjusted({ kind: 'glow', parameters: { threshold: 0, radius: 30, strength: 4 } })] }
+  const photo = square([250, 250, 250, 255], 100, 100, glowing)
+  const data = photo.raster.root as Uint8Array
+  const figure = { ...photo, raster: { ...photo.raster, root: data.with(3, 0) } }
+  const [around] = await seen([figure], [90])
+  expect(around![3]).toBeGreaterThan(20)
+  expect(await seen([photo], [90])).toEqual([[0, 0, 0, 0]])
 })

@@ -24,7 +24,7 @@ const SHOWN_WIDTH = 128
 async function drawMotif(): Promise<Buffer> {
   const noise = { type: 'gaussian', mean: 128, sigma: 60 } as const
   const background = { r: 0, g: 0, b: 0 }
-  const grain = sharp({ create: { width: 640, height: 360, channels: 3, background, noise } })
+  const grain = sharp({ create: { width: 160, height: 90, channels: 3, background, noise } })
   const small = await grain.png().toBuffer()
   return sharp(small).resize(SIZE.width, SIZE.height).png({ compressionLevel: 3 }).toBuffer()
 }
@@ -95,7 +95,7 @@ const benchmark: Benchmark = async () => {
     await addProject(app)
     await openCanvas(app, 'empty')
     await timeOpening(app, 'pictures')
-    const copies = path.join(app.userData, 'canvas-image-thumbnails')
+    const copies = path.join(app.userData, 'rebuildable-cache-v1', 'canvas-image-thumbnails')
     const countCopies = () =>
       existsSync(copies) ? readdirSync(copies).filter((name) => name.endsWith('.png')).length : 0
     while (countCopies() < PICTURES) await pause(500)

@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, utimesSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, it } from 'vitest'
 import { drawStill, writePicture } from '#service/media/picture.ts'
@@ -20,12 +20,19 @@ it('finds what other programs put into the project, and keeps its marks', async 
   await page.getByRole('button', { name: '画布资源' }).click()
 
   mkdirSync(path.join(folder, '参考'))
+  for (let index = 0; index < 80; index += 1) writeFileSync(path.join(folder, '参考', `${index}.txt`), '')
+  utimesSync(path.join(folder, '参考', '7.txt'), 1, 1)
   writeFileSync(path.join(folder, '参考', '灯塔.png'), await writePicture(motif('灯塔'), 'png'))
   const clip = writeVideo({ still: await drawStill(motif('夜航')), seconds: 1, withSound: false, seed: 'clip' })
   writeFileSync(path.join(folder, '夜航.mp4'), clip)
   for (const name of ['灯塔.png', '夜航.mp4']) await card(name).locator('img').waitFor()
   await app.screenshot('project-files-listed')
 
+  // The oldest file comes last, far from what is drawn at first.
+  await card('夜航.mp4').click()
+  await page.keyboard.press('End')
+  await panel.locator('.artifact-card:focus', { hasText: /(^|\D)7\.txt/ }).waitFor()
+  await page.keyboard.press('Home')
   await card('灯塔.png').click()
   await panel.getByRole('button', { name: '编辑资源信息' }).click()
   const marks = page.getByRole('dialog', { name: '资源信息' })

@@ -11,6 +11,8 @@ import { createWebAccess } from './application/shell/window/web-access.ts'
 import { bindBackgroundCanvasApp } from './assistant/loop/background-canvas/background-app.ts'
 import { registerAssistant } from './assistant/register.ts'
 import { assistantData, readSettledAssistantScopes } from './assistant/store/folder/storage-ports.ts'
+import { createLedgerAccess } from './diagnostics/ledger/safe-ledger.ts'
+import { registerDiagnostics } from './diagnostics/register.ts'
 import { createExtensionResources } from './extensions/packages/resources.ts'
 import { registerExtensionIpc } from './extensions/register.ts'
 import { createGenerationPriceCatalog } from './generation/manual/prices/price-catalog.ts'
@@ -54,6 +56,7 @@ const shell = registerShell({
 /** Runs once the host is ready and before the first page loads. Each call may use what the ones above it gave back. */
 function registerGroups(): void {
   const common = { ...shell, ...places, host, installation, settings }
+  const openLedger = createLedgerAccess()
   const priceCatalog = createGenerationPriceCatalog()
   const cloud = registerAccount({
     ...common,
@@ -93,6 +96,7 @@ function registerGroups(): void {
     onTaskStep: (canvas) => background.noteStep(canvas),
   })
   registerExtensionIpc({ ...common, storage, extensionResources })
+  registerDiagnostics({ ...common, storage, openLedger })
   const background = bindBackgroundCanvasApp({
     ...common,
     canvasApp: assistant.canvasApp,

@@ -1,6 +1,7 @@
 import { cpSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { RUNTIME_FILES, RUNTIME_FOLDER } from '../../src/main/extensions/jobs/runtime-files.ts'
+import { writeBuildMetadata } from './build-metadata.ts'
 import { hiddenViews } from './outputs.ts'
 
 const project = JSON.parse(readFileSync('package.json', 'utf8')) as {
@@ -20,6 +21,7 @@ export function prepareApplicationFolder(out: string): void {
   mkdirSync(path.join(out, 'standalone'), { recursive: true })
   const description = { name: project.name, version: project.version, type: 'module' }
   writeFileSync(path.join(out, 'package.json'), `${JSON.stringify(description, null, 2)}\n`)
+  writeBuildMetadata(out)
   cpSync('resources', path.join(out, 'resources'), { recursive: true })
   for (const { name, source, license } of Object.values(RUNTIME_FILES)) {
     const copied = path.join(out, 'resources', RUNTIME_FOLDER, name)

@@ -3,6 +3,8 @@ import { boolean, exactRecord, list, matches, oneOf, optional, safeInteger } fro
 import { withoutAbsent } from '#shared/kit/values.ts'
 import { type CapturedImageNode, RUN_OUTCOMES, RUN_STATUSES, type SafeDiagnosticsCaptureCandidate } from './types.ts'
 
+/** Of capture tokens and boundaries. */
+export const CAPTURE_ID_PATTERN = /^[A-Za-z][A-Za-z0-9_-]{7,127}$/
 export const IDENTITY_PATTERN = /^[A-Za-z0-9][A-Za-z0-9._:@-]{0,255}$/
 
 const KEYS = [

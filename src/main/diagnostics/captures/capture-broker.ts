@@ -5,7 +5,7 @@ import { errorCode } from '#shared/kit/errors.ts'
 import { isPlainObject, matches } from '#shared/kit/records.ts'
 import { asRecord, type UnknownRecord } from '#shared/kit/values.ts'
 import { sha256 } from '#primitives'
-import { IDENTITY_PATTERN, normalizeCandidate } from './candidate.ts'
+import { CAPTURE_ID_PATTERN, IDENTITY_PATTERN, normalizeCandidate } from './candidate.ts'
 import type { CaptureExport, SafeDiagnosticsAuthority } from './types.ts'
 
 export type CaptureReceipt = Readonly<UnknownRecord> & { readonly ok: true }
@@ -41,7 +41,6 @@ interface CaptureRecord {
 }
 
 export const DEFAULT_CAPTURE_TTL_MS = 60_000
-const TOKEN_PATTERN = /^[A-Za-z][A-Za-z0-9_-]{7,127}$/
 /** What ended so long ago is forgotten. */
 const MAX_RECORDS = 64
 const IDENTITIES = [
@@ -123,8 +122,8 @@ export function createSafeDiagnosticsCaptureBroker<Page>(needs: CaptureBrokerNee
     const authority = await freezeAuthority(page, rootGrantId)
     const captureToken = createId('capture')
     const captureBoundary = createId('boundary')
-    const isFresh = matches(captureToken, TOKEN_PATTERN) && !captures.has(captureToken)
-    if (!isFresh || !matches(captureBoundary, TOKEN_PATTERN)) return refuse('CAPTURE_ID_INVALID')
+    const isFresh = matches(captureToken, CAPTURE_ID_PATTERN) && !captures.has(captureToken)
+    if (!isFresh || !matches(captureBoundary, CAPTURE_ID_PATTERN)) return refuse('CAPTURE_ID_INVALID')
     forgetOldest()
     const common = { authority, captureBoundary, ownerId, rootGrantId, createdAt: now() }
     captures.set(captureToken, { ...common, state: 'issued', digest: '', outcome: null })

@@ -3,7 +3,12 @@ import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { cleanFeedbackReport } from '#shared/diagnostics/feedback.ts'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
-import { exportLocalFeedback, type FeedbackOptions, MAX_DIAGNOSTIC_BYTES } from './local-feedback.ts'
+import {
+  exportLocalFeedback,
+  type FeedbackOptions,
+  MAX_DIAGNOSTIC_BYTES,
+  writeLocalFeedback,
+} from './local-feedback.ts'
 
 const report = {
   schemaVersion: 1,
@@ -43,12 +48,12 @@ it('writes the feedback for the user to hand on, and nothing else', async () => 
   expect(archive).not.toContain('"webEngine"')
 })
 
-it('attaches diagnostics up to their limit', async () => {
+it('attaches diagnostics up to their limit', () => {
   const { options } = setUp()
   const attach = (length: number) =>
-    exportLocalFeedback(options, report, { zipBytes: new Uint8Array(length), evidenceTruncated: true })
-  expect(await attach(MAX_DIAGNOSTIC_BYTES)).toMatchObject({ diagnosticsIncluded: true, evidenceTruncated: true })
-  await expect(attach(MAX_DIAGNOSTIC_BYTES + 1)).rejects.toThrow('SAFE_DIAGNOSTICS_FEEDBACK_ATTACHMENT_INVALID')
+    writeLocalFeedback(options, report, { zipBytes: new Uint8Array(length), evidenceTruncated: true })
+  expect(attach(MAX_DIAGNOSTIC_BYTES)).toMatchObject({ diagnosticsIncluded: true, evidenceTruncated: true })
+  expect(() => attach(MAX_DIAGNOSTIC_BYTES + 1)).toThrow('SAFE_DIAGNOSTICS_FEEDBACK_ATTACHMENT_INVALID')
 })
 
 it('needs to know which build it is', async () => {

@@ -6,8 +6,10 @@ import { diagnosticsFailure } from '#shared/diagnostics/failures.ts'
 import { cleanFeedbackReport } from '#shared/diagnostics/feedback.ts'
 import { boolean, isIsoTime, matching, oneOf } from '#shared/kit/records.ts'
 import { withoutAbsent } from '#shared/kit/values.ts'
+import type { BuildMetadata } from '#main/platform/build-metadata.ts'
 import { writeScopedBytesDurable } from '#main/platform/files/scoped-files.ts'
 import { sha256 } from '#primitives'
+import { answerRevealed, type Revealed } from '../archives/reveal.ts'
 import { createFeedbackZip } from '../archives/zip.ts'
 import {
   badMetadata,
@@ -16,11 +18,6 @@ import {
   readFeedbackEnvironment,
   VERSION_TEXT,
 } from './environment.ts'
-
-export interface BuildMetadata {
-  readonly buildCommit: string
-  readonly buildDirty: boolean
-}
 
 /** A safe archive of diagnostics that goes along. */
 export interface FeedbackAttachment {
@@ -39,10 +36,7 @@ export interface FeedbackReceipt {
   readonly assistantAvailability?: string
 }
 
-export type FeedbackAnswer = Omit<FeedbackReceipt, 'archivePath'> & {
-  readonly ok: true
-  readonly revealFailed: boolean
-}
+export type FeedbackAnswer = Revealed<FeedbackReceipt>
 
 export interface FeedbackOptions {
   readonly application: Pick<HostApplication, 'versions' | 'isHardwareAccelerated' | 'folder'>
@@ -149,16 +143,15 @@ export function createLocalFeedbackArchive(input: ArchiveInput): FeedbackReceipt
   )
 }
 
-/** Writes the archive and shows it in the file manager. Its path stays here. */
-export async function exportLocalFeedback(
+export function writeLocalFeedback(
   options: FeedbackOptions,
   report: unknown,
   diagnostics?: FeedbackAttachment,
-): Promise<FeedbackAnswer> {
-  const { application, appVersion, system, readBuildMetadata, now = Date.now } = options
+): FeedbackReceipt {
+  const { application, appVersion, readBuildMetadata, now = Date.now } = options
   const build = readBuildMetadata()
   if (!build) throw diagnosticsFailure('SAFE_DIAGNOSTICS_BUILD_METADATA_UNAVAILABLE')
-  const { archivePath, ...receipt } = createLocalFeedbackArchive({
+  return createLocalFeedbackArchive({
     rootPath: application.folder('userData'),
     report,
     appVersion,
@@ -168,9 +161,8 @@ export async function exportLocalFeedback(
     ...(diagnostics && { diagnostics }),
     environment: readFeedbackEnvironment(application),
   })
-  const revealFailed = await system.showInFolder(archivePath).then(
-    () => false,
-    () => true,
-  )
-  return Object.freeze({ ok: true, ...receipt, revealFailed })
+}
+
+export async function exportLocalFeedback(options: FeedbackOptions, report: unknown): Promise<FeedbackAnswer> {
+  return answerRevealed(options.system, writeLocalFeedback(options, report))
 }

@@ -1,0 +1,113 @@
+import { DIAGNOSTICS_CHANNELS } from '#shared/bridge/diagnostics.ts'
+import { diagnosticsFailure, safeFailure } from '#shared/diagnostics/failures.ts'
+import { asRecord, type UnknownRecord } from '#shared/kit/values.ts'
+import { runExclusiveProjectFileOperation } from '#main/platform/files/file-gate.ts'
+import type { PageEvent, Registrar } from '#main/platform/requests/trusted-ipc.ts'
+import type { CanvasStorageRuntime } from '#main/storage/grants/runtime.ts'
+import type { Owner } from '#main/storage/grants/types.ts'
+import { answerRevealed, type Revealed } from '../archives/reveal.ts'
+import {
+  type AssistantMaterial,
+  buildSafeDiagnosticsArchive,
+  createSafeDiagnosticsArchive,
+  type GenerationMaterial,
+  type SafeArchiveInput,
+  type SafeArchiveReceipt,
+} from './safe-archive.ts'
+import { type FeedbackOptions, type FeedbackReceipt, writeLocalFeedback } from '../feedback/local-feedback.ts'
+import type { SafeGenerationDiagnostics } from '../ledger/types.ts'
+import { type CanvasAuthority, resolveCanvasAuthority } from '../captures/canvas-authority.ts'
+import { createSafeDiagnosticsCaptureBroker } from '../captures/capture-broker.ts'
+import { projectCandidate } from './projection.ts'
+import type { CaptureExport, SafeDiagnosticsAuthority } from '../captures/types.ts'
+
+export interface CaptureNeeds extends FeedbackOptions {
+  readonly storage: Pick<CanvasStorageRuntime, 'authority' | 'resolveStorageIdentity' | 'flushSaveObservations'>
+  /** The ledgers of a canvas root. */
+  readonly openLedger: (rootPath: string) => SafeGenerationDiagnostics
+  readonly readAssistantMaterial?: (authority: SafeDiagnosticsAuthority) => AssistantMaterial
+  /** With the service's own ids: asked for only after the user's consent. */
+  readonly readGenerationMaterial?: (exportedAt: string) => GenerationMaterial
+}
+
+type ArchiveReceipt = FeedbackReceipt | SafeArchiveReceipt
+type CaptureAnswer = Revealed<ArchiveReceipt>
+
+export type SafeDiagnosticsMainRuntime = ReturnType<typeof createSafeDiagnosticsMainRuntime>
+
+export function createSafeDiagnosticsMainRuntime(needs: CaptureNeeds) {
+  const { storage, openLedger, now = Date.now } = needs
+
+  const resolveCanvas = (page: Owner, request: UnknownRecord): CanvasAuthority =>
+    resolveCanvasAuthority(storage, page, request.rootGrantId)
+
+  function resolveAuthority(page: Owner, request: UnknownRecord): SafeDiagnosticsAuthority {
+    const canvas = resolveCanvas(page, request)
+    return Object.freeze({ ...canvas, ledgerHighWatermark: openLedger(canvas.rootPath).getHighWatermark() })
+  }
+
+  const runWithAuthorityLock = <Value>(
+    { rootPath }: Pick<CanvasAuthority, 'rootPath'>,
+    work: () => Value | Promise<Value>,
+  ) => runExclusiveProjectFileOperation(rootPath, work, { wait: true })
+
+  function completeExport(capture: CaptureExport): { readonly ok: true; readonly receipt: ArchiveReceipt } {
+    const { authority, candidate, feedback, includeServiceCorrelations } = capture
+    const build = needs.readBuildMetadata()
+    if (!build) throw diagnosticsFailure('SAFE_DIAGNOSTICS_BUILD_METADATA_UNAVAILABLE')
+    const exportedAt = new Date(now()).toISOString()
+    const assistant = needs.readAssistantMaterial?.(authority)
+    const input: SafeArchiveInput = {
+      ...projectCandidate(authority, candidate, openLedger(authority.rootPath), exportedAt),
+      authorityRootPath: authority.rootPath,
+      exportedAt,
+      appVersion: needs.appVersion,
+      build,
+      platform: needs.platform ?? process.platform,
+      ...(assistant && { assistant }),
+    }
+    const generation = includeServiceCorrelations ? needs.readGenerationMaterial?.(exportedAt) : undefined
+    const receipt = feedback
+      ? writeLocalFeedback(needs, feedback, buildSafeDiagnosticsArchive(input, generation))
+      : createSafeDiagnosticsArchive(input, generation)
+    return { ok: true, receipt }
+  }
+
+  const broker = createSafeDiagnosticsCaptureBroker<Owner>({
+    getSenderId: ({ id }) => String(id),
+    resolveAuthority: (page, request) => ({ ...resolveAuthority(page, request) }),
+    getLedgerHighWatermark: ({ rootPath }) => openLedger(rootPath as string).getHighWatermark(),
+    runWithAuthorityLock,
+    completeExport,
+    now,
+  })
+  return Object.freeze({ broker, resolveCanvas, resolveAuthority, runWithAuthorityLock })
+}
+
+/** The page's two requests of a capture. */
+export function registerCaptures(
+  registrar: Registrar,
+  needs: CaptureNeeds & { readonly assertTrustedFeedbackFrame: (event: PageEvent) => void },
+): SafeDiagnosticsMainRuntime {
+  const runtime = createSafeDiagnosticsMainRuntime(needs)
+  const { broker } = runtime
+  /** By the broker's receipt, which a repeated completion gets again. The file manager opens once, with no lock held. */
+  const answers = new WeakMap<object, Promise<CaptureAnswer>>()
+
+  async function complete(event: PageEvent, request: unknown): Promise<CaptureAnswer> {
+    if (asRecord(request).feedback !== undefined) needs.assertTrustedFeedbackFrame(event)
+    await needs.storage.flushSaveObservations()
+    const completed = await broker.complete(event.sender, request)
+    const answer = answers.get(completed) ?? answerRevealed(needs.system, completed.receipt as ArchiveReceipt)
+    answers.set(completed, answer)
+    return answer
+  }
+
+  registrar.handle(DIAGNOSTICS_CHANNELS.beginDiagnosticsCapture, ({ sender }, request) =>
+    broker.begin(sender, request).catch(safeFailure),
+  )
+  registrar.handle(DIAGNOSTICS_CHANNELS.completeDiagnosticsCapture, (event, request) =>
+    complete(event, request).catch(safeFailure),
+  )
+  return runtime
+}

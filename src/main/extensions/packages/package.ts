@@ -31,7 +31,7 @@ export interface VerifiedExtensionPackage {
 
 const MAX_RESOURCES = 128
 const SIGNATURE = /^[A-Za-z0-9+/]{86}==$/
-const BASE64 = /^[A-Za-z0-9+/]+={0,2}$/
+const BASE64 = /^[A-Za-z0-9+/]+[A-Za-z0-9+/=]{2}$/
 
 export const hash = (bytes: Uint8Array): string => sha256(bytes)
 

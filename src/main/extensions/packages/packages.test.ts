@@ -30,6 +30,7 @@ describe('a package', () => {
     ['扩展资源路径或内容无效。', resources({ 'index.html': 'QQ==', 'A.png': 'QQ==', 'a.png': 'QQ==' })],
     ['扩展资源路径或内容无效。', resources({ 'index.html': 'a=bc' })],
     ['扩展资源超过32MB或编码无效。', resources({ 'index.html': 'QR==' })],
+    ['扩展资源超过32MB或编码无效。', resources({ 'index.html': 'ab=c' })],
     ['扩展入口文件缺失。', resources({ 'other.html': 'QQ==' })],
   ])('is refused: %s', (sentence, bytes) => expect(() => verifyPackage(bytes, trust)).toThrow(sentence))
 })

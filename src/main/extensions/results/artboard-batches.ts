@@ -9,7 +9,7 @@ import {
 } from '#shared/canvas/derived/image-edit.ts'
 import { canonical, IMAGE_EDITOR_ID, record, stateJson } from '#shared/extensions/contract.ts'
 import { matches, orNull } from '#shared/kit/records.ts'
-import { asList, asRecord } from '#shared/kit/values.ts'
+import { asList, asRecord, isOneOf } from '#shared/kit/values.ts'
 import { sha256 } from '#primitives'
 import { copyOfBytes, documentBytes } from '../canvas/document-bytes.ts'
 import { MAX_IMAGE_BYTES } from '../canvas/image-bytes.ts'
@@ -164,14 +164,16 @@ export function createArtboardBatches({ readPackage }: ResultNeeds) {
     if (batchId === null) return null
     const stored = readRecord(rootPath, recordPath(rootPath, batchId), MAX_RECORD_BYTES) as StoredBatch | null
     if (!stored || stored.phase === 'committed') return null
+    const { identity, phase } = stored
     const isSound =
       stored.schemaVersion === 1 &&
-      stored.identity.batchId === batchId &&
+      asRecord(identity).batchId === batchId &&
       asRecord(stored.result).batchId === batchId &&
-      canonical(stored.identity.target) === canonical(target) &&
-      stored.identity.sourceNodeId === nodeId &&
+      canonical(identity.target) === canonical(target) &&
+      identity.sourceNodeId === nodeId &&
       hasOutputs(stored)
-    return isSound ? stored : refuse('原画板保存记录不一致。')
+    if (!isSound) return refuse('原画板保存记录不一致。')
+    return isOneOf(phase, ['staged', 'materialized']) ? stored : refuse('原画板保存状态无效。')
   }
 
   /** Throws when the batch cannot be finished any more: then it neither blocks another nor is it taken up. */

@@ -102,7 +102,8 @@ const MIRRORED_KEYS = ['extensionId', 'extensionVersion', 'documentVersion', 'ba
 export function readEditable(rootPath: string, given: ImageEditSource, manifest: ExtensionManifest): EditableDocument {
   const source = cleanImageEditSource(given)
   const { hostApi, documentVersion } = manifest
-  const readsFirstFormat = manifest.id === IMAGE_EDITOR_ID && hostApi === 3 && source.documentVersion === 1
+  const readsFirstFormat =
+    manifest.id === IMAGE_EDITOR_ID && hostApi === 3 && documentVersion === 2 && source.documentVersion === 1
   if (source.extensionId !== manifest.id || (source.documentVersion !== documentVersion && !readsFirstFormat)) {
     throw new Error('当前扩展不支持这份编辑数据，原图片和数据已保留。')
   }

@@ -194,17 +194,22 @@ describe('an extension session', () => {
     expect([page.event().sender.isDestroyed(), sessions.isActive('tester.crop')]).toEqual([false, false])
   })
 
-  it('goes back to editing when saving failed without a trace, and keeps to its submission otherwise', async () => {
-    const { open, write } = await setUp()
+  it('goes back to editing when saving failed, and keeps to its submission once that has a result', async () => {
+    const { open, write, filePath } = await setUp()
     const { submit, send } = await open()
     expect(await submit({ bytes: new Uint8Array(9) })).toEqual(saying('图片尺寸无效或过大；扩展结果须为有效PNG。'))
     write.mockImplementationOnce(() => {
       throw codedError('ENOSPC', '/home/someone/picture.png')
     })
     expect(await submit({ requestId: 'save-2' })).toEqual(saying('扩展操作没有完成，原图保持不变。'))
-    expect(await submit()).toEqual(saying('本次编辑已有提交，请先核对原结果。'))
-    expect(await submit({ requestId: 'save-2' })).toMatchObject({ ok: true })
-    expect(await send('inspect')).toMatchObject({ record: { requestId: 'save-2' } })
+    expect(await submit()).toMatchObject({ ok: true })
+    expect(await send('inspect')).toMatchObject({ record: { requestId: 'save-1' } })
+
+    writeFileSync(filePath, OTHER!)
+    expect(await submit()).toEqual(saying('原图片内容已变化。'))
+    writeFileSync(filePath, PICTURE!)
+    expect(await submit({ requestId: 'save-2' })).toEqual(saying('本次编辑已有提交，请先核对原结果。'))
+    expect(await submit()).toMatchObject({ ok: true })
   })
 
   it('saves nothing for a picture that was changed or removed meanwhile', async () => {
@@ -235,7 +240,7 @@ describe('an extension session', () => {
 
 describe('a session of the image editor', () => {
   it('has its services while nothing is submitted, and a way out afterwards', async () => {
-    const { open, editorJobs, write } = await setUp()
+    const { open, editorJobs } = await setUp()
     const { session, send, submit } = await open(IMAGE_EDITOR_ID)
     expect(session.input).toMatchObject({ fonts: [], hasSource: true, resume: null })
     editorJobs.run.mockImplementation((_, job: UnknownRecord, authorize: () => true) => {
@@ -251,10 +256,7 @@ describe('a session of the image editor', () => {
     expect(await send('process')).toEqual({ ...saying('请等待当前图片处理完成。'), errorCode: 'EDITOR_JOB_BUSY' })
     expect(await send('select-file')).toEqual(saying('文件选择暂不可用。'))
 
-    write.mockImplementationOnce(() => {
-      throw new Error('磁盘空间不足，扩展图片未保存。')
-    })
-    expect(await submit({ document: new Uint8Array(1) })).toEqual(saying('磁盘空间不足，扩展图片未保存。'))
+    expect(await submit({ document: new Uint8Array(1) })).toMatchObject({ ok: true })
     expect(await send('select-file')).toEqual(saying('当前编辑会话暂不能处理图片。'))
     expect(await send('export-file')).toEqual({ ok: true, exported: { canceled: true } })
     await send('close')

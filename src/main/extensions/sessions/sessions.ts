@@ -86,7 +86,7 @@ export function createExtensionSessions(options: Omit<SessionNeeds, 'now'> & Par
     const { action } = request
     const isReady = row.phase === 'ready' && (!row.resumeBatch || isOneOf(action, RENDERING_ACTIONS))
     // What could not be saved on the canvas can still be saved elsewhere.
-    const isWayOut = action === 'export-file' && isOneOf(row.phase, ['failed', 'materialized'])
+    const isWayOut = action === 'export-file' && isOneOf(row.phase, ['failed', 'materialized', 'committed'])
     return isImageEditor(row) && (isReady || isWayOut) ? row : refuse('当前编辑会话暂不能处理图片。')
   }
 

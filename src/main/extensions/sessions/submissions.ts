@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import type { ArtboardBatch, EditedResult } from '#shared/bridge/extensions.ts'
 import { imageEditMatches } from '#shared/canvas/derived/image-edit.ts'
 import { onlyWithId } from '#shared/canvas/derived/proofs.ts'
@@ -49,18 +50,26 @@ export function createSubmitter(
     )
   }
 
-  async function hasRecord(owner: ExtensionCanvasOwner, row: SessionRow): Promise<boolean> {
-    const read = row.batch ? results.readBatch : results.readResult
-    return owner.withRoot(({ rootPath }) => read(rootPath, row) !== null).catch(() => true)
+  /**
+   * Whether this submission is the only one that the session can still make. The mark of a single picture that was never
+   * finished stands in nobody's way; artboards are drawn again by the next session.
+   */
+  async function isBinding(owner: ExtensionCanvasOwner, row: SessionRow): Promise<boolean> {
+    return owner
+      .withRoot(({ rootPath }) =>
+        row.batch ? results.readBatch(rootPath, row) !== null : Boolean(results.readResult(rootPath, row)?.result),
+      )
+      .catch(() => true)
   }
 
-  /** What failed without a trace on disk has not happened: the user can go on editing and save less, or elsewhere. */
+  /** What failed without a result has not happened: the user can go on editing and save less, or elsewhere. */
   async function runSubmission<Result extends EditedResult | ArtboardBatch>(
     owner: ExtensionCanvasOwner,
     row: SessionRow,
     prepare: () => Promise<(root: RootWork) => Result>,
   ): Promise<Result> {
     let hasBegun = false
+    const before = row.phase
     row.phase = 'submitting'
     try {
       const materialize = await prepare()
@@ -71,8 +80,13 @@ export function createSubmitter(
       row.phase = 'materialized'
       return result
     } catch (failure) {
-      if (hasBegun && (await hasRecord(owner, row))) row.phase = 'failed'
-      else Object.assign(row, { phase: 'ready', requestId: null, submissionDigest: null, batch: row.resumeBatch })
+      // A repetition that fails takes nothing back of what the first attempt has left.
+      if (before !== 'ready') row.phase = before
+      else if (hasBegun && (await isBinding(owner, row))) row.phase = 'failed'
+      else {
+        if (!row.batch) row.resultId = randomUUID()
+        Object.assign(row, { phase: 'ready', requestId: null, submissionDigest: null, batch: row.resumeBatch })
+      }
       throw failure
     } finally {
       row.work = null

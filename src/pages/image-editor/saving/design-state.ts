@@ -134,7 +134,7 @@ export function restoreDesign(state: unknown, { rasters, files }: PackedDesign):
     const common = ['kind', 'id', 'name', 'opacity', ...flags, 'adjustments', 'mask', 'blend'] as const
     const base = (layer: Readonly<Record<(typeof common)[number], unknown>>) => ({
       id: matching(layer.id, ID, fail),
-      name: text(layer.name, { maxLength: 160 }, fail),
+      name: text(layer.name, { allowEmpty: true }, fail),
       opacity: finiteNumber(layer.opacity, { min: 0, max: 1 }, fail),
       visible: boolean(layer.visible, fail),
       locked: boolean(layer.locked, fail),
@@ -204,8 +204,8 @@ function readText(value: unknown): TextSettings {
   const given = exactRecord(value, keys, fail)
   return {
     kind: 'text',
-    text: text(given.text, { maxLength: 20_000, allowEmpty: true }, fail),
-    font: text(given.font, { maxLength: 160 }, fail),
+    text: text(given.text, { allowEmpty: true }, fail),
+    font: text(given.font, {}, fail),
     size: finiteNumber(given.size, { min: 1, max: MAX_SIDE }, fail),
     color: matching(given.color, COLOR, fail),
     bold: boolean(given.bold, fail),

@@ -1,15 +1,16 @@
 import { stateJson } from '#shared/extensions/contract.ts'
 import type { SubmittedArtboard } from '#shared/extensions/messages.ts'
+import { orNull } from '#shared/kit/records.ts'
 import { utf8Length } from '#primitives'
 import type { Artboard, EditorDocument, Raster } from '../document/types.ts'
 import type { Rendering } from '../drawing/exact.ts'
 import type { SavedDesign } from '../frame/port.ts'
-import { storeDesign } from './design-state.ts'
+import { restoreDesign, storeDesign } from './design-state.ts'
 import { packDesign } from './packed-pixels.ts'
 import { encodePng } from './png.ts'
 
 const MEGABYTE = 1024 * 1024
-const MOST = { picture: 32 * MEGABYTE, document: 64 * MEGABYTE, state: 4 * MEGABYTE, batch: 128 * MEGABYTE }
+const MOST = { picture: 32 * MEGABYTE, document: 64 * MEGABYTE, batch: 128 * MEGABYTE }
 
 /** All that is sent, ready to be sent again. */
 export interface PreparedDesign {
@@ -33,15 +34,17 @@ export async function prepareDesign(
 ): Promise<PreparedDesign> {
   const document = await rendering.withShadows(given, signal)
   const { state, pixels } = storeDesign(document)
-  const stateBytes = utf8Length(stateJson(state))
-  if (stateBytes > MOST.state) throw new Error('图层和设置太多，无法保存。请合并一些图层。')
+  // What could not be opened again is never saved as if it could.
+  if (!orNull(() => restoreDesign(state, pixels))) throw new Error('有一项设置无法保存，请撤销最近的修改后再试。')
+  const stateText = orNull(() => stateJson(state))
+  if (stateText === null) throw new Error('图层和设置太多，无法保存。请合并一些图层。')
   const packed = await packDesign(pixels, base, signal)
   if (packed.byteLength > MOST.document) {
     const size = megabytes(packed.byteLength)
     throw new Error(`图层共有${size}，最多可以保存64MB。请合并或删除一些图层，或缩小图片。`)
   }
   const outputs: SubmittedArtboard[] = []
-  let total = stateBytes + packed.byteLength
+  let total = utf8Length(stateText) + packed.byteLength
   for (const { id, name, x, y, width, height } of artboards) {
     const bytes = await encodePng(await rendering.picture(document, { x, y, width, height }, signal), signal)
     if (bytes.byteLength > MOST.picture) {

@@ -1,7 +1,7 @@
 import type { ExtensionInput } from '#shared/extensions/messages.ts'
 import { errorMessage } from '#shared/kit/errors.ts'
 import { createStore, type ReadableStore } from '#shared/kit/store.ts'
-import type { Artboard, Raster } from '../document/types.ts'
+import type { Artboard, EditorDocument, Raster } from '../document/types.ts'
 import type { EditorCore } from '../editor/create-editor.ts'
 import { type EditorPort, newRequestId } from '../frame/port.ts'
 import { sentenceOf } from '../frame/sentences.ts'
@@ -10,11 +10,14 @@ import { type PreparedDesign, prepareDesign } from './save-design.ts'
 interface Submission {
   readonly requestId: string
   readonly prepared: PreparedDesign
+  /** What it was drawn from. */
+  readonly document: EditorDocument
+  readonly artboards: readonly Artboard[]
 }
 
 export type SavingPhase =
   | { readonly kind: 'editing' | 'choosing' | 'preparing' | 'sending' }
-  | { readonly kind: 'failed'; readonly sentence: string; readonly submission: Submission }
+  | { readonly kind: 'failed'; readonly sentence: string }
 
 export interface SaverNeeds {
   readonly editor: EditorCore
@@ -43,36 +46,37 @@ const EDITING = { kind: 'editing' } as const
 
 export function createSaver({ editor, port, base, input }: SaverNeeds): Saver {
   const phase = createStore<SavingPhase>(EDITING)
+  let unsaved: Submission | null = null
 
   async function send(submission: Submission): Promise<void> {
-    const { requestId, prepared } = submission
+    const { requestId, prepared, document } = submission
     const { outputs, design } = prepared
     phase.set({ kind: 'sending' })
     try {
-      const isSingle = input.hasSource && !input.resume && editor.state.getSnapshot().document.artboards.length === 1
+      const isSingle = input.hasSource && !input.resume && document.artboards.length === 1
       if (isSingle) await port.submit(requestId, outputs[0]!.bytes, design)
       else await port.submitBatch(requestId, outputs, design)
       port.close()
     } catch (failure) {
-      phase.set({ kind: 'failed', sentence: errorMessage(failure, '图片未保存。'), submission })
+      unsaved = submission
+      phase.set({ kind: 'failed', sentence: errorMessage(failure, '图片未保存。') })
     }
   }
 
   async function saveArtboards(artboards: readonly Artboard[], requestId = newRequestId()): Promise<void> {
+    const { document } = editor.state.getSnapshot()
+    // The application may have kept it: another request for the same pictures would be refused.
+    if (unsaved?.document === document && isSameList(unsaved.artboards, artboards)) return send(unsaved)
+    unsaved = null
     phase.set({ kind: 'preparing' })
-    let prepared: PreparedDesign | null = null
+    let submission: Submission | null = null
     await editor.run('正在准备保存', async (signal) => {
-      const { document } = editor.state.getSnapshot()
-      prepared = await prepareDesign(document, artboards, { rendering: editor.rendering, base, signal })
+      const prepared = await prepareDesign(document, artboards, { rendering: editor.rendering, base, signal })
       if (editor.state.getSnapshot().document !== document) throw new Error('画面在准备保存时有改动，请再保存一次。')
+      submission = { requestId, prepared, document, artboards }
     })
-    if (prepared) await send({ requestId, prepared })
+    if (submission) await send(submission)
     else phase.set(EDITING)
-  }
-
-  function submission(): Submission | null {
-    const now = phase.getSnapshot()
-    return now.kind === 'failed' ? now.submission : null
   }
 
   return Object.freeze<Saver>({
@@ -87,11 +91,10 @@ export function createSaver({ editor, port, base, input }: SaverNeeds): Saver {
     },
     saveArtboards: (artboards) => saveArtboards(artboards),
     async sendAgain() {
-      const again = submission()
-      if (again) await send(again)
+      if (phase.getSnapshot().kind === 'failed') await send(unsaved!)
     },
     async exportPictures() {
-      for (const { name, bytes } of submission()?.prepared.outputs ?? []) {
+      for (const { name, bytes } of unsaved?.prepared.outputs ?? []) {
         try {
           // What is exported moves to the application; these bytes may still have to be sent.
           const receipt = await port.exportFile({ format: 'png', name: fileName(name), bytes: bytes.slice(0) })
@@ -115,5 +118,8 @@ export function createSaver({ editor, port, base, input }: SaverNeeds): Saver {
     },
   })
 }
+
+const isSameList = (a: readonly Artboard[], b: readonly Artboard[]): boolean =>
+  a.length === b.length && a.every((artboard, index) => artboard === b[index])
 
 const fileName = (name: string): string => name.replaceAll(/[\\/]/g, '-')

@@ -34,5 +34,6 @@ async function answer(order: Order): Promise<void> {
 }
 
 export function serveCutout(): void {
-  process.once('message', (order: Order) => void answer(order))
+  // Listening on keeps this process until its parent has read the whole answer.
+  process.on('message', (order: Order) => void answer(order))
 }

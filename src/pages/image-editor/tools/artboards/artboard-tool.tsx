@@ -146,7 +146,7 @@ function ArtboardPanel({ editor }: ToolProps) {
               onFocus={() => editor.select({ artboardId: artboard.id })}
               onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
               onBlur={(event) => {
-                const name = event.currentTarget.value.trim()
+                const name = event.currentTarget.value.replaceAll(/[\u0000-\u001f\u007f]/g, ' ').trim()
                 if (!name) event.currentTarget.value = artboard.name
                 else if (name !== artboard.name) changeArtboard(editor, '重命名画板', artboard.id, { name })
               }}

@@ -58,6 +58,7 @@ export function createFrameConnection(props: EditorSurfaceProps): FrameConnectio
   let isConnected = false
   let isReady = false
   let lastSubmissionId = ''
+  let isChangedSince = false
   let readyTimer: ReturnType<typeof setTimeout> | undefined
 
   function update(change: Partial<SurfaceState>): void {
@@ -87,6 +88,7 @@ export function createFrameConnection(props: EditorSurfaceProps): FrameConnectio
   async function saveSubmission(requestId: string, save: () => Promise<void>): Promise<void> {
     if (getSnapshot().busy) return post({ type: 'error', requestId, message: '上一份结果正在保存。' })
     lastSubmissionId = requestId
+    isChangedSince = false
     update({ busy: true, error: '', mayRecover: false })
     try {
       await save()
@@ -117,8 +119,10 @@ export function createFrameConnection(props: EditorSurfaceProps): FrameConnectio
     const message: FrameRecord = asRecord(data)
     if (!isLive || relays.some((relay) => relay(message))) return
     if (message.type === 'ready') begin(message.hostApi)
-    else if (message.type === 'dirty') update({ dirty: true, saved: false })
-    else if (message.type === 'close') requestClose()
+    else if (message.type === 'dirty') {
+      isChangedSince = true
+      update({ dirty: true, saved: false })
+    } else if (message.type === 'close') requestClose()
     else if (message.type === 'submit' || message.type === 'submit-batch') submit(message)
   }
 
@@ -130,10 +134,11 @@ export function createFrameConnection(props: EditorSurfaceProps): FrameConnectio
     } catch (failure) {
       return update({ busy: false, error: sentenceOf(failure, '原结果尚未确认。') })
     }
-    update({ busy: false, dirty: false, saved: true, error: '', mayRecover: false })
+    update({ busy: false, dirty: isChangedSince, saved: true, error: '', mayRecover: false })
     if (lastSubmissionId) post({ type: 'result', requestId: lastSubmissionId, status: 'saved' })
-    // A session saves once: nothing that is edited from here on could be kept.
-    await close()
+    // A session saves once: nothing that is edited from here on could be kept. What was changed after the submission can
+    // still be exported.
+    requestClose()
   }
 
   function requestClose(): void {

@@ -105,6 +105,18 @@ it('begins with the input, saves once at a time, and tells page and frame why a 
   expect(props.onClose).toHaveBeenCalledOnce()
 })
 
+it('asks before it closes over what was changed after the picture that it recovers', async () => {
+  const { asked, connection, props, send } = openFrame(1)
+  await send({ type: 'submit', requestId: 'one', bytes: new ArrayBuffer(1), state: {} })
+  asked[0]!.reject(new Error('画布没有保存。'))
+  await send({ type: 'dirty' })
+  void connection.recoverSubmission()
+  asked[1]!.resolve(undefined)
+  await send()
+  expect(connection.getSnapshot()).toMatchObject({ asksBeforeClosing: true, dirty: true, error: '' })
+  expect(props.onClose).not.toHaveBeenCalled()
+})
+
 it('hands over only submissions of exactly the fields that the host interface has', async () => {
   const { asked, send } = openFrame(1)
   const save = { type: 'submit', requestId: 'one', bytes: new ArrayBuffer(1), state: {} }

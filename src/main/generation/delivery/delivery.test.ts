@@ -321,8 +321,8 @@ describe('a run', () => {
   it('is not fetched twice by a resume that arrives between promotion and seal', async () => {
     const app = await projectWaitingFor('image').opened()
     let resumed: Promise<unknown> | undefined
-    app.diagnostics.recordGenerationEvent = (_lease, { stage }) => {
-      if (stage === 'staged') resumed = app.resume()
+    app.diagnostics.recordGenerationEvents = (_lease, events) => {
+      if (events.some(({ stage }) => stage === 'staged')) resumed = app.resume()
     }
     expect((await app.run()).ok).toBe(true)
     expect(await resumed).toMatchObject({ errorCode: 'CLIENT_GENERATION_NODE_BUSY' })
@@ -332,7 +332,7 @@ describe('a run', () => {
   it('keeps its promoted files when a canvas is opened before its seal', async () => {
     const app = await projectWaitingFor('image').opened()
     let leaseId = ''
-    app.diagnostics.recordGenerationEvent = ({ commitLeaseId }) => (leaseId = commitLeaseId)
+    app.diagnostics.recordGenerationEvents = ({ commitLeaseId }) => (leaseId = commitLeaseId)
     app.service.answer = async () => {
       promoteUntil(app, 2, leaseId)
       expect(await app.reconcile()).toEqual({ discarded: 0, finalized: 0, retained: 1 })

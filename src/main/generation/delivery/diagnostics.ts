@@ -1,6 +1,7 @@
 import type { PresentationReceipt } from '#shared/bridge/generation.ts'
 import type { Release } from '#shared/kit/disposal.ts'
 import { type UnknownRecord, withoutAbsent } from '#shared/kit/values.ts'
+import { ignoringFailure } from '#main/platform/files/failures.ts'
 import type { Sender } from '#main/storage/grants/types.ts'
 import type { GenerationPendingEntry } from '../records/results/journal-types.ts'
 import { pick } from '../records/results/plain-data.ts'
@@ -36,6 +37,7 @@ export interface LifecycleEvent extends Partial<Record<(typeof EVENT_FACTS)[numb
 export interface EventLease extends RecoveryLease {
   readonly executionRequestId?: string
   readonly outcomeDigest?: string
+  readonly pendingCommitLeaseId?: string
 }
 
 export interface DiagnosticCode {
@@ -53,9 +55,13 @@ export interface ResourceReadFacts {
 }
 
 export interface PresentationDiagnostics {
-  /** The token under which a page reports how it showed a picture. */
-  readonly issuePresentation: (sender: Sender, lease: EventLease, contentSha256: string) => string
-  readonly bindingOf: (sender: Sender, token: unknown) => EventLease | undefined
+  /** The token under which a page reports how it showed a picture. A picture is delivered without one too. */
+  readonly issuePresentation: (sender: Sender, lease: EventLease, contentSha256: string) => string | undefined
+  /** Where the picture of a token lies; nothing for a token that would be refused. */
+  readonly bindingFor: (
+    sender: Sender,
+    token: unknown,
+  ) => Pick<EventLease, 'kind' | 'rootPath' | 'workflowIdentity'> | undefined
   readonly report: (sender: Sender, token: unknown, report: unknown) => PresentationReceipt
   readonly revokeSender: (sender: Sender) => void
   /** Holds back the diagnostics' own writes. */
@@ -64,8 +70,9 @@ export interface PresentationDiagnostics {
 
 export interface DeliveryDiagnostics {
   readonly recordDiagnostic?: (record: DiagnosticCode) => void
-  /** Into the safe ledger of the lease's root. */
-  readonly recordGenerationEvent?: (lease: EventLease, input: UnknownRecord) => unknown
+  /** Into the safe ledger of the lease's root, together. */
+  readonly recordGenerationEvents?: (lease: EventLease, inputs: readonly UnknownRecord[]) => unknown
+  readonly lifecycle?: (lease: EventLease, event: LifecycleEvent) => void
   readonly targetChange?: (lease: EventLease, change: 'node-deleted' | 'input-changed') => void
   readonly resourceRead?: (entry: GenerationPendingEntry, facts: ResourceReadFacts) => void
   readonly resourceReadGap?: (reason: 'journal' | 'busy' | 'storage') => void
@@ -74,27 +81,35 @@ export interface DeliveryDiagnostics {
 
 export const digestPrefixOf = (digest = ''): string => digest.slice(0, 12)
 
-function generationEventInput(lease: EventLease, event: LifecycleEvent): UnknownRecord {
+export function generationEventInput(
+  lease: Pick<EventLease, 'kind' | 'workflowIdentity' | 'nodeId' | 'generationAttemptId' | 'taskId' | 'commitLeaseId'> &
+    Partial<EventLease>,
+  event: LifecycleEvent,
+): UnknownRecord {
+  // A result that was read back is delivered under a new lease; its attempt is known by the first one.
+  const isRestored = lease.pendingCommitLeaseId !== undefined
   return withoutAbsent({
     storageKind: lease.kind,
     workflowId: lease.workflowIdentity.workflowId,
     ...pick(lease, ['nodeId', 'generationAttemptId']),
     ...pick(event, ['stage', 'status', 'reasonCode']),
-    requestId: lease.executionRequestId || undefined,
+    requestId: (!isRestored && lease.executionRequestId) || undefined,
     taskId: lease.taskId || undefined,
-    leaseId: lease.commitLeaseId || undefined,
+    leaseId: (!isRestored && lease.commitLeaseId) || undefined,
     outcomeId: lease.outcomeDigest || undefined,
     ...pick(event, EVENT_FACTS),
   })
 }
 
-export async function recordGenerationEvent(
+export async function recordGenerationEvents(
   diagnostics: DeliveryDiagnostics,
   lease: EventLease,
-  event: LifecycleEvent,
+  events: readonly LifecycleEvent[],
 ) {
+  for (const event of events) ignoringFailure(() => diagnostics.lifecycle?.(lease, event))
   try {
-    await diagnostics.recordGenerationEvent?.(lease, generationEventInput(lease, event))
+    const inputs = events.map((event) => generationEventInput(lease, event))
+    await diagnostics.recordGenerationEvents?.(lease, inputs)
   } catch {
     diagnostics.recordDiagnostic?.({ code: 'SAFE_DIAGNOSTICS_EVENT_FAILED', digestPrefix: '', stage: 'safe-event' })
   }

@@ -86,7 +86,7 @@ export function createMainGenerationResultRuntime(needs: MainRuntimeNeeds) {
   async function reportPresentation(sender: Sender, token: unknown, report: unknown) {
     const answer = () => runtime.reportPresentation(sender, token, report)
     const { presentation } = diagnostics
-    const binding = presentation?.bindingOf(sender, token)
+    const binding = presentation?.bindingFor(sender, token)
     if (!presentation || !binding) return answer()
     const observed = () => {
       const resume = presentation.suspendTurns()

@@ -13,6 +13,7 @@ import { startStorage, succeeded } from '#main/storage/grants/testing.ts'
 import { identityKeyForPath } from '#main/storage/projects/roots/folder-identity.ts'
 import { jsonOf, putFile, testCanvas } from '#main/storage/projects/testing.ts'
 import { createTestBridge } from '#main/application/shell/testing/test-bridge.ts'
+import type { CanvasStorageRuntime } from '#main/storage/grants/runtime.ts'
 import type { DeliveryDiagnostics } from './diagnostics.ts'
 import { registerGenerationDelivery } from './register.ts'
 import { findCanvas, findNode } from './results/saved-canvas.ts'
@@ -58,8 +59,13 @@ export function finishedCanvas(kind: MediaKind, result: NodeExecutionResult, mea
   })
 }
 
+interface WaitingProjectOptions {
+  /** Asked at each launch. */
+  readonly diagnosticsOf?: (storage: CanvasStorageRuntime) => DeliveryDiagnostics
+}
+
 /** A project whose canvas "a" waits for a result. Each `launch` is a fresh main process over the same folder. */
-export function projectWaitingFor(kind: MediaKind) {
+export function projectWaitingFor(kind: MediaKind, { diagnosticsOf = () => ({}) }: WaitingProjectOptions = {}) {
   const { root: firstRoot, guard, base } = startStorage()
   putFile(join(firstRoot, FILE), waitingCanvas(kind))
 
@@ -82,7 +88,9 @@ export function projectWaitingFor(kind: MediaKind) {
       if (!request.recoverOnly) await withRuntimeSubmit!(async () => (service.paidRequests += 1))
       return service.answer()
     }
-    const diagnostics: { recordGenerationEvent?: DeliveryDiagnostics['recordGenerationEvent'] } = {}
+    const diagnostics: { -readonly [Name in keyof DeliveryDiagnostics]: DeliveryDiagnostics[Name] } = {
+      ...diagnosticsOf(storage),
+    }
     const delivery = registerGenerationDelivery({
       ...bridge,
       storage,

@@ -6,7 +6,7 @@ import type { CanvasStorageRuntime } from '#main/storage/grants/runtime.ts'
 import { ignoringFailure } from '#main/platform/files/failures.ts'
 import { type WithoutHiddenPage, writeAtOnce } from '#main/storage/projects/storage-needs.ts'
 import { runExclusiveProjectFileOperation } from '#main/platform/files/file-gate.ts'
-import { type DeliveryDiagnostics, recordGenerationEvent } from '../diagnostics.ts'
+import { type DeliveryDiagnostics, type LifecycleEvent, recordGenerationEvents } from '../diagnostics.ts'
 import type { RecoveryNeeds } from '../recovery/result-recovery.ts'
 import { assertTrustedContext } from '../../records/results/lease-checks.ts'
 import { findCanvas, findNode } from '../results/saved-canvas.ts'
@@ -27,6 +27,13 @@ export interface BrokerHookNeeds extends Pick<RecoveryNeeds, 'saveProjectCanvas'
 /** Connects the broker to storage, journal and canvas files. */
 export function createBrokerHooks(needs: BrokerHookNeeds): BrokerHooks {
   const { storage, files, diagnostics, withoutHiddenPage = writeAtOnce } = needs
+
+  function recordEvents(lease: Lease, events: readonly LifecycleEvent[]) {
+    if (events.some(({ stage }) => isOneOf(stage, STAGES_THAT_CHANGE_RESOURCES))) {
+      ignoringFailure(() => needs.notifyResourcesChanged(lease.senderId))
+    }
+    return recordGenerationEvents(diagnostics, lease, events)
+  }
 
   function noteTargetChange(lease: Lease): void {
     const { targetChange } = diagnostics
@@ -87,12 +94,8 @@ export function createBrokerHooks(needs: BrokerHookNeeds): BrokerHooks {
 
     generationDiagnostics: {
       issuePresentation: diagnostics.presentation?.issuePresentation,
-      recordEvent(lease, event) {
-        if (isOneOf(event.stage, STAGES_THAT_CHANGE_RESOURCES)) {
-          ignoringFailure(() => needs.notifyResourcesChanged(lease.senderId))
-        }
-        return recordGenerationEvent(diagnostics, lease, event)
-      },
+      recordEvent: (lease, event) => recordEvents(lease, [event]),
+      recordEvents,
     },
   })
 }

@@ -102,7 +102,7 @@ export interface BrokerHooks {
   readonly generationDiagnostics?: {
     readonly recordEvent?: (lease: Lease, event: LifecycleEvent) => unknown
     readonly recordEvents?: (lease: Lease, events: readonly LifecycleEvent[]) => unknown
-    readonly issuePresentation?: (sender: Sender, lease: Lease, contentSha256: string) => string
+    readonly issuePresentation?: (sender: Sender, lease: Lease, contentSha256: string) => string | undefined
   }
   readonly createId?: () => string
   readonly now?: () => number

@@ -4,7 +4,7 @@ import { samePath } from '#main/platform/files/paths.ts'
 import { getWorkflowFilePath, strictReadWorkflowFile } from '#main/storage/projects/canvases/canvas-file.ts'
 import { runLockedProjectFileOperation } from '#main/platform/files/file-gate.ts'
 import type { Later, SaveAnswer } from '../broker/types.ts'
-import { type DeliveryDiagnostics, digestPrefixOf, recordGenerationEvent } from '../diagnostics.ts'
+import { type DeliveryDiagnostics, digestPrefixOf, recordGenerationEvents } from '../diagnostics.ts'
 import type { PaidEntry } from '../../records/results/journal-types.ts'
 import { createPatch } from '../results/commit-patch.ts'
 import { requiresCanvasResultOwner } from '../../records/results/result-policy.ts'
@@ -48,7 +48,7 @@ function recordCode({ diagnostics }: RecoveryNeeds, entry: PaidEntry, code: Reco
 export function finalizeRecovered(needs: RecoveryNeeds, rootPath: string, entry: PaidEntry, code: RecoveryCode): void {
   const { lease, outcomeDigest } = entry.recoveryEnvelope
   finalizePendingJournalEntry({ projectFolderPath: rootPath }, entry.journalId)
-  void recordGenerationEvent(needs.diagnostics, { ...lease, outcomeDigest }, RECOVERED_EVENT)
+  void recordGenerationEvents(needs.diagnostics, { ...lease, outcomeDigest }, [RECOVERED_EVENT])
   recordCode(needs, entry, code)
 }
 

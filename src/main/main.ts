@@ -12,7 +12,10 @@ import { bindBackgroundCanvasApp } from './assistant/loop/background-canvas/back
 import { registerAssistant } from './assistant/register.ts'
 import { assistantData, readSettledAssistantScopes } from './assistant/store/folder/storage-ports.ts'
 import { createLedgerAccess } from './diagnostics/ledger/safe-ledger.ts'
+import { createDeliveryDiagnostics } from './diagnostics/presentations/delivery-diagnostics.ts'
 import { registerDiagnostics } from './diagnostics/register.ts'
+import { createGenerationDiagnostics } from './diagnostics/writes/code-ring.ts'
+import { createGenerationDiagnosticTurns } from './diagnostics/writes/write-turns.ts'
 import { createExtensionResources } from './extensions/packages/resources.ts'
 import { registerExtensionIpc } from './extensions/register.ts'
 import { createGenerationPriceCatalog } from './generation/manual/prices/price-catalog.ts'
@@ -78,8 +81,11 @@ function registerGroups(): void {
     beforeCanvasOpen: (event, canvasId) => background.beforeLoad(event, { storageKind: 'personal', canvasId }),
     reconcileGenerationRoot: (root) => generation.results.reconcileGenerationRoot(root),
   })
+  const turns = createGenerationDiagnosticTurns()
+  host.application.onShutdown(turns.flush)
   const generation = registerGeneration({
     ...common,
+    diagnostics: createDeliveryDiagnostics({ storage, openLedger, turns, notes: createGenerationDiagnostics() }),
     withoutHiddenPage,
     cloud,
     storage,

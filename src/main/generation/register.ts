@@ -5,9 +5,11 @@ import { createMediaDecoding } from '#main/media/decoding/media-decoding.ts'
 import type { Installation } from '#main/platform/installation.ts'
 import type { CanvasStorageRuntime } from '#main/storage/grants/runtime.ts'
 import type { SafePathGuard } from '#main/storage/projects/roots/safe-path-guard.ts'
+import type { DeliveryDiagnostics } from './delivery/diagnostics.ts'
 import { type GenerationDeliveryNeeds, registerGenerationDelivery } from './delivery/register.ts'
 import type { PersonalCanvasAccess } from './delivery/result-delivery.ts'
 import { BUILT_FILE_WORKER_PATH } from './delivery/worker/file-jobs.ts'
+import type { ManualDiagnostics } from './manual/context.ts'
 import { createManualGenerationV2Runtime } from './manual/manual-generation.ts'
 import type { GenerationPriceCatalog } from './manual/prices/price-catalog.ts'
 import { registerCloudRuntime } from './runs/task/register.ts'
@@ -27,6 +29,7 @@ export interface GenerationNeeds extends Pick<
   readonly personalCanvases: PersonalCanvasAccess
   /** Hears of the catalogue before anything asks it for a price. */
   readonly priceCatalog: GenerationPriceCatalog
+  readonly diagnostics: DeliveryDiagnostics & ManualDiagnostics
 }
 
 export function registerGeneration(needs: GenerationNeeds) {

@@ -32,10 +32,11 @@ export async function copyPicture(editor: Editor): Promise<void> {
 }
 
 export async function pastePicture(editor: Editor): Promise<void> {
-  await editor.run('正在粘贴', async () => {
+  await editor.run('正在粘贴', async (signal) => {
     const answer = await editor.host.readClipboard()
     if (answer.kind !== 'image') return editor.say('剪贴板里没有图片。')
     const raster = await decodePicture(answer.bytes, answer.mimeType)
+    signal.throwIfAborted()
     editor.change('粘贴图片', (scene) => {
       const { x, y, width, height } = scene.document.artboards.find(({ id }) => id === scene.artboardId)!
       const left = Math.round(x + (width - raster.width) / 2)

@@ -103,6 +103,16 @@ it('has adjustments, projections and shadows computed, each once while nothing t
   expect(jobs).toEqual([])
 })
 
+it('keeps the shadow settings of a layer that is still empty', async () => {
+  const shadow = {
+    parameters: { mode: 'drop', offsetX: 5, offsetY: 5, blur: 0, opacity: 1, color: '#000000', stretch: 1 },
+    drawn: null,
+  } as const
+  const document = { artboards: [artboard], layers: [square([0, 0, 0, 0], 0, 100, { shadow })], files: {} }
+  const { layers } = await createRendering({ compute }).withShadows(document)
+  expect(layers).toMatchObject([{ shadow }])
+})
+
 it('leaves a lone layer as it is to the last bit, whatever its colours and transparency', async () => {
   const faint = [200, 100, 50, 3]
   expect(await seen([square(faint, 0)], [5])).toEqual([faint])

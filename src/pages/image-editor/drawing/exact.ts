@@ -165,7 +165,8 @@ export function createRendering({ compute }: Pick<EditorPort, 'compute'>): Rende
         next.push(inside === layer.layers ? layer : { ...layer, layers: inside })
       } else if (layer.shadow && !layer.shadow.drawn) {
         const drawn = await shadowOf(layer, layer.shadow.parameters, signal)
-        next.push({ ...layer, shadow: drawn && { ...layer.shadow, drawn } })
+        // An empty layer keeps its settings for what will be drawn on it.
+        next.push(drawn ? { ...layer, shadow: { ...layer.shadow, drawn } } : layer)
       } else next.push(layer)
     }
     return next.every((layer, index) => layer === layers[index]) ? layers : next

@@ -143,11 +143,12 @@ export function createPort(channel: MessagePort, onInput: (input: ExtensionInput
         return answer.file
       }),
     convert,
-    exportFile: (value) =>
+    exportFile: (file) =>
       formats!(async () => {
-        const answer = await ask<'export-result'>({ type: 'export-file', requestId: newRequestId(), value }, [
-          value.bytes,
-        ])
+        // An artboard may be called what no file may.
+        const value = { ...file, name: file.name.replaceAll(/[\\/]/g, '-').trim() || '图片' }
+        const message = { type: 'export-file', requestId: newRequestId(), value } as const
+        const answer = await ask<'export-result'>(message, [file.bytes])
         return answer.result
       }),
     readClipboard: () =>

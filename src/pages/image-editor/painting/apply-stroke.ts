@@ -5,7 +5,7 @@ import { layerWithRoom } from '../document/layers.ts'
 import { boundsOfMask, maskValues } from '../document/masks.ts'
 import { readRaster, TILE, writeRaster } from '../document/raster.ts'
 import type { Artboard, Layer, Mask, PixelLayer, Place, Projection, Raster } from '../document/types.ts'
-import type { Coverage as Pressed } from './coverage.ts'
+import { type Coverage as Pressed, eachRun } from './coverage.ts'
 
 type Coverage = Omit<Pressed, 'press'>
 
@@ -31,18 +31,9 @@ function inkOver(
   const full = ink.opacity / 65_535
   function inDocument(box: Box): Float32Array {
     const values = new Float32Array(box.width * box.height)
-    for (let row = Math.floor(box.y / TILE); row * TILE < box.y + box.height; row++) {
-      for (let column = Math.floor(box.x / TILE); column * TILE < box.x + box.width; column++) {
-        const tile = coverage.tile(column, row)
-        const part = tile && intersection({ x: column * TILE, y: row * TILE, width: TILE, height: TILE }, box)
-        if (!part) continue
-        for (let y = part.y; y < part.y + part.height; y++) {
-          let from = (y - row * TILE) * TILE + part.x - column * TILE
-          let to = (y - box.y) * box.width + part.x - box.x
-          for (let count = part.width; count > 0; count--) values[to++] = tile![from++]! * full
-        }
-      }
-    }
+    eachRun(coverage, box, (tile, from, to, length) => {
+      for (let at = 0; at < length; at++) values[to + at] = tile[from + at]! * full
+    })
     if (selection) {
       const allowed = maskValues(selection, box)
       for (let index = 0; index < values.length; index++) values[index]! *= allowed[index]! / 255

@@ -112,20 +112,30 @@ export function fullCoverage(box: Box): Omit<Coverage, 'press'> {
   }
 }
 
-/** From 0 to 255 for each pixel of a box of the document, as a job takes a mask. */
-export function coverageValues(coverage: Pick<Coverage, 'tile'>, box: Box): Uint8Array<ArrayBuffer> {
-  const values = new Uint8Array(box.width * box.height)
+/** Every run of painted pixels in a row of the box: where it begins in its tile and in the box, and how long it is. */
+export function eachRun(
+  coverage: Pick<Coverage, 'tile'>,
+  box: Box,
+  take: (tile: Uint16Array, from: number, to: number, length: number) => void,
+): void {
   for (let row = Math.floor(box.y / TILE); row * TILE < box.y + box.height; row++) {
     for (let column = Math.floor(box.x / TILE); column * TILE < box.x + box.width; column++) {
       const tile = coverage.tile(column, row)
       const part = tile && intersection({ x: column * TILE, y: row * TILE, width: TILE, height: TILE }, box)
       if (!part) continue
       for (let y = part.y; y < part.y + part.height; y++) {
-        let from = (y - row * TILE) * TILE + part.x - column * TILE
-        let to = (y - box.y) * box.width + part.x - box.x
-        for (let count = part.width; count > 0; count--) values[to++] = tile![from++]! >> 8
+        const from = (y - row * TILE) * TILE + part.x - column * TILE
+        take(tile!, from, (y - box.y) * box.width + part.x - box.x, part.width)
       }
     }
   }
+}
+
+/** From 0 to 255 for each pixel of a box of the document, as a job takes a mask. */
+export function coverageValues(coverage: Pick<Coverage, 'tile'>, box: Box): Uint8Array<ArrayBuffer> {
+  const values = new Uint8Array(box.width * box.height)
+  eachRun(coverage, box, (tile, from, to, length) => {
+    for (let at = 0; at < length; at++) values[to + at] = tile[from + at]! >> 8
+  })
   return values
 }

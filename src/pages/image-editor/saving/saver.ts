@@ -97,7 +97,7 @@ export function createSaver({ editor, port, base, input }: SaverNeeds): Saver {
       for (const { name, bytes } of unsaved?.prepared.outputs ?? []) {
         try {
           // What is exported moves to the application; these bytes may still have to be sent.
-          const receipt = await port.exportFile({ format: 'png', name: fileName(name), bytes: bytes.slice(0) })
+          const receipt = await port.exportFile({ format: 'png', name, bytes: bytes.slice(0) })
           if (receipt.canceled) return
         } catch (failure) {
           editor.say(sentenceOf(failure), 'failure')
@@ -121,5 +121,3 @@ export function createSaver({ editor, port, base, input }: SaverNeeds): Saver {
 
 const isSameList = (a: readonly Artboard[], b: readonly Artboard[]): boolean =>
   a.length === b.length && a.every((artboard, index) => artboard === b[index])
-
-const fileName = (name: string): string => name.replaceAll(/[\\/]/g, '-')

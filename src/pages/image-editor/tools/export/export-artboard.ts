@@ -75,14 +75,12 @@ async function encode(
   }
 }
 
-const fileName = (name: string): string => name.replaceAll(/[\\/]/g, '-').trim() || '图片'
-
 export async function exportArtboard(editor: Editor, artboard: Artboard, settings: ExportSettings): Promise<void> {
   let exported = ''
   await editor.run('正在导出', async (signal) => {
     const bytes = await encode(editor, artboard, settings, signal)
     signal.throwIfAborted()
-    const receipt = await editor.host.exportFile({ format: settings.format, name: fileName(artboard.name), bytes })
+    const receipt = await editor.host.exportFile({ format: settings.format, name: artboard.name, bytes })
     if (!receipt.canceled) exported = receipt.name
   })
   if (exported) editor.say(`已导出“${exported}”。`)

@@ -17,7 +17,17 @@ import { reconnectWhenBehind } from './state/reconnection.ts'
 import { createRemembered, readTexts } from './state/remembered.ts'
 import { createSettings } from './state/settings.ts'
 
-export type SettingsPage = 'general' | 'assistant' | 'memory' | 'account' | 'models' | 'skills' | 'extensions' | 'storage' | 'about'
+export type SettingsPage =
+  | 'general'
+  | 'assistant'
+  | 'memory'
+  | 'account'
+  | 'models'
+  | 'skills'
+  | 'extensions'
+  | 'storage'
+  | 'diagnostics'
+  | 'about'
 
 export type OpenDialog =
   | { readonly kind: 'settings'; readonly page: SettingsPage }

@@ -4,6 +4,7 @@ import {
   Boxes,
   HardDrive,
   Info,
+  LifeBuoy,
   type LucideIcon,
   Puzzle,
   SlidersHorizontal,
@@ -20,6 +21,7 @@ import type { SettingsPage } from '../app.ts'
 import { AboutPage } from './about-page.tsx'
 import { AccountPage } from './account-page.tsx'
 import { AssistantPage } from './assistant-page.tsx'
+import { DiagnosticsPage } from './diagnostics/diagnostics-page.tsx'
 import { ExtensionsPage } from './extensions-page.tsx'
 import { GeneralPage } from './general-page.tsx'
 import { MemoryPage } from './memory-page.tsx'
@@ -42,6 +44,7 @@ const PAGES: readonly {
   { id: 'skills', title: '创作广场', icon: Sparkles, Page: SkillsPage },
   { id: 'extensions', title: '扩展', icon: Puzzle, Page: ExtensionsPage },
   { id: 'storage', title: '存储', icon: HardDrive, Page: StoragePage },
+  { id: 'diagnostics', title: '诊断与反馈', icon: LifeBuoy, Page: DiagnosticsPage },
   { id: 'about', title: '更新与关于', icon: Info, Page: AboutPage },
 ]
 

@@ -52,8 +52,8 @@ export interface EditedSession {
   readonly baseBytes: Buffer
   readonly baseMime: string
   /**
-   * Of a session that goes on with a staged batch: the id under which its artboards are saved when they are no longer
-   * the staged ones, byte for byte. Null otherwise.
+   * Of a session with a staged batch: the id under which its artboards are saved when they are no longer the staged ones,
+   * byte for byte. Null otherwise.
    */
   readonly replacementId: string | null
 }

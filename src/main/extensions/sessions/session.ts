@@ -22,6 +22,7 @@ export interface SessionRow extends EditedSession {
   /** Goes on with a batch of artboards whose saving was broken off. */
   readonly resumeBatch: boolean
   resultId: string
+  replacementId: string | null
   phase: SessionPhase
   requestId: string | null
   submissionDigest: string | null

@@ -290,6 +290,23 @@ describe('a session of the image editor', () => {
     expect((await open(IMAGE_EDITOR_ID)).answer).toEqual(saying('扩展产物文件已变化。'))
   })
 
+  it('saves other artboards after a save that was broken off, and no others once those are finished', async () => {
+    const { open, results, write } = await setUp()
+    const { send } = await open(IMAGE_EDITOR_ID)
+    const readBatch = vi.spyOn(results, 'readBatch').mockReturnValue({ phase: 'staged' } as never)
+    const fail = () => {
+      throw new Error('画板没有保存。')
+    }
+    write.mockImplementationOnce(fail)
+    expect(await send('submit-batch', { requestId: 'save-1' })).toEqual(saying('画板没有保存。'))
+    expect(await send('select-file')).toEqual(saying('文件选择暂不可用。'))
+    readBatch.mockReturnValue({ phase: 'materialized' } as never)
+    write.mockImplementationOnce(fail)
+    expect(await send('submit-batch', { requestId: 'save-2' })).toEqual(saying('画板没有保存。'))
+    expect(await send('submit-batch', { requestId: 'save-3' })).toEqual(saying('已有画板提交，不能替换请求。'))
+    expect(await send('submit-batch', { requestId: 'save-2' })).toMatchObject({ ok: true })
+  })
+
   it('saves a blank design as artboards only', async () => {
     const { open } = await setUp()
     const { session, send, submit } = await open(IMAGE_EDITOR_ID, { dimensions: {} })

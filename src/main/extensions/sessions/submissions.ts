@@ -50,16 +50,14 @@ export function createSubmitter(
     )
   }
 
-  /**
-   * Whether this submission is the only one that the session can still make. The mark of a single picture that was never
-   * finished stands in nobody's way; artboards are drawn again by the next session.
-   */
-  async function isBinding(owner: ExtensionCanvasOwner, row: SessionRow): Promise<boolean> {
-    return owner
-      .withRoot(({ rootPath }) =>
-        row.batch ? results.readBatch(rootPath, row) !== null : Boolean(results.readResult(rootPath, row)?.result),
-      )
-      .catch(() => true)
+  /** Pictures that are finished can only be put on the canvas; the session can then make no other submission. */
+  async function hasResult(owner: ExtensionCanvasOwner, row: SessionRow): Promise<boolean> {
+    function read({ rootPath }: RootWork): boolean {
+      if (!row.batch) return Boolean(results.readResult(rootPath, row)?.result)
+      const record = results.readBatch(rootPath, row)
+      return record !== null && record.phase !== 'staged'
+    }
+    return owner.withRoot(read).catch(() => true)
   }
 
   /** What failed without a result has not happened: the user can go on editing and save less, or elsewhere. */
@@ -82,9 +80,11 @@ export function createSubmitter(
     } catch (failure) {
       // A repetition that fails takes nothing back of what the first attempt has left.
       if (before !== 'ready') row.phase = before
-      else if (hasBegun && (await isBinding(owner, row))) row.phase = 'failed'
+      else if (hasBegun && (await hasResult(owner, row))) row.phase = 'failed'
       else {
-        if (!row.batch) row.resultId = randomUUID()
+        // What was begun stays as it is, so another submission gets a place of its own.
+        if (row.batch) row.replacementId ??= randomUUID()
+        else row.resultId = randomUUID()
         Object.assign(row, { phase: 'ready', requestId: null, submissionDigest: null, batch: row.resumeBatch })
       }
       throw failure

@@ -127,9 +127,22 @@ export function inTurnsWhile(isWanted: () => boolean): Finish {
   }
 }
 
+const MOST_KEPT = 1_500_000
+const smaller = new WeakMap<Raster, Map<number, Pixels>>()
+
+/** Kept as long as the raster: a slider that moves asks for the same copy again and again. Nobody writes to it. */
+async function smallerCopy(raster: Raster, level: number, finished: Finish): Promise<Pixels | null> {
+  const known = smaller.get(raster) ?? new Map<number, Pixels>()
+  const before = known.get(level)
+  if (before) return before
+  const pixels = await finished(reducing(raster, level))
+  if (pixels && pixels.width * pixels.height <= MOST_KEPT) smaller.set(raster, known.set(level, pixels))
+  return pixels
+}
+
 /** A layer's adjusted pixels, smaller by 2 to the power of `level`. */
 export async function reducedLayer(layer: PixelLayer, level: number, finished: Finish): Promise<Pixels | null> {
-  const pixels = await finished(reducing(layer.raster, level))
+  const pixels = await smallerCopy(layer.raster, level, finished)
   return pixels && adjustedCopy(pixels, activeAdjustments(layer), { size: layer.raster, level }, finished)
 }
 

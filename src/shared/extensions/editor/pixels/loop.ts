@@ -35,8 +35,10 @@ export function runLoop(loop: PixelLoop): Pixels {
 
 /** Yields after each band, so that the caller can rest, show what is there, or drop the rest. */
 export function* bandsOf(loop: PixelLoop): Generator<void, Pixels> {
-  const band = Math.max(1, Math.floor(BAND_PIXELS / Math.max(1, loop.output.width)))
+  const { width, height } = loop.output
   for (const pass of loop.passes) {
+    // A row of a pass that works on a smaller copy stands for many rows of the picture.
+    const band = Math.max(1, Math.floor((BAND_PIXELS * pass.height) / Math.max(1, width * height)))
     for (let from = 0; from < pass.height; from += band) {
       pass.rows(from, Math.min(pass.height, from + band))
       yield

@@ -13,7 +13,7 @@ import { createEditing } from './features/editing/editing.ts'
 import { createImageEditing } from './features/image-editor/image-editing.ts'
 import { createMedia } from './features/media/media.ts'
 import { createSmallPictures } from './features/media/small-pictures.ts'
-import { createPresentationReports } from './features/media/presentation-reports.ts'
+import { createImageReports, createPresentationReports } from './features/media/presentation-reports.ts'
 import { createFrameCapture } from './features/tools/frames/frame-capture.ts'
 import { createResources } from './features/resources/resources.ts'
 import { createToolbars } from './features/toolbars/toolbars.ts'
@@ -34,14 +34,15 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
   })
   const upload = createCanvasUpload(core, desktop())
   const contextPress = createContextMenuPress(core)
-  const generation = createGenerationNodes(core, desktop())
+  const imageReports = createImageReports(core, desktop())
+  const generation = createGenerationNodes(core, desktop(), imageReports)
   const resources = createResources(core, desktop())
   const productionEditors = createProductionEditors(core, generation, creation.onEditorClaimed, resources.getFavorites)
   const editing = createEditing(core)
   const media = createMedia(core, generation.video)
   const smallPictures = core.owned.own(createSmallPictures(desktop()))
   const frameCapture = createFrameCapture(core, desktop())
-  const presentationReports = createPresentationReports(core, generation.feedback, desktop())
+  const presentationReports = createPresentationReports(core, imageReports, generation.feedback)
   const imageEditing = createImageEditing(core, desktop())
   const toolbars = createToolbars(core, {
     ...editCommands,

@@ -112,6 +112,7 @@ function workspaceHost(
     },
     registerDraftFlush: assistant.registerDraftFlush,
     registerAssistantAttention: assistant.registerAttention,
+    registerImageReports: assistant.registerImageReports,
     registerChatCanvas: chat.registerChatCanvas,
     get addNodeToChatReference() {
       return app.assistant.conversation.getSnapshot().phase === 'ready' ? chat.addNode : undefined

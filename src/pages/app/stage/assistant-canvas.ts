@@ -13,6 +13,7 @@ import { createUndoRunner, type UndoOutcome } from '#pages/assistant/gateway/und
 import type { AssistantFocusCueController } from '#pages/canvas/core/focus/focus-cue-controller.ts'
 import type { ModelCatalog } from '#pages/canvas/core/model-catalog.ts'
 import type { EditorFlushes, WorkspaceHost } from '#pages/canvas/core/workspace-host.ts'
+import type { ImageReports } from '#pages/canvas/document/presentation-confirmation.ts'
 import type { ShownCanvas } from './shown-canvas.ts'
 
 export interface AssistantCanvasNeeds {
@@ -42,6 +43,7 @@ export interface AssistantCanvas extends Pick<WorkspaceHost, 'registerDraftFlush
   readonly host: AssistantCanvasHost
   readonly undo: (action: UndoAction) => Promise<UndoOutcome>
   readonly registerAttention: (controller: AssistantFocusCueController) => () => void
+  readonly registerImageReports: (reports: ImageReports) => () => void
   /** Takes requests of the main process until the answered function is called. */
   readonly listen: () => () => void
 }
@@ -53,6 +55,7 @@ export function createAssistantCanvas(needs: AssistantCanvasNeeds): AssistantCan
   const { autosave, identity, mountKey, scopeKey, session } = canvas
   let attention: AssistantFocusCueController | null = null
   let editors: EditorFlushes | null = null
+  let imageReports: ImageReports | null = null
   const flushCurrentDraft = () => editors?.writeBeside() ?? []
 
   const getScope = () =>
@@ -71,7 +74,13 @@ export function createAssistantCanvas(needs: AssistantCanvasNeeds): AssistantCan
     return session.readDraft()
   }
 
-  const delivery = createGenerationDeliveryRunner({ bridge: session, flushCurrentDraft, workflowScopeKey: scopeKey })
+  const delivery = createGenerationDeliveryRunner({
+    bridge: session,
+    flushCurrentDraft,
+    workflowScopeKey: scopeKey,
+    onImageAttempt: (...attempt) => void imageReports?.beginAttempt(...attempt),
+    onImageRuntimeApplied: (applied) => void imageReports?.trackRuntimeApplied(applied),
+  })
   const gateway = createCanvasRuntimeGateway({
     bridge: session,
     delivery,
@@ -143,6 +152,12 @@ export function createAssistantCanvas(needs: AssistantCanvasNeeds): AssistantCan
       attention = controller
       return () => {
         if (attention === controller) attention = null
+      }
+    },
+    registerImageReports(reports) {
+      imageReports = reports
+      return () => {
+        if (imageReports === reports) imageReports = null
       }
     },
     listen() {

@@ -2,6 +2,7 @@ import type { CanvasSceneSession } from '#shared/canvas/scene/session/scene-sess
 import type { PublicDesktopSettings } from '#shared/settings/desktop-settings.ts'
 import type { ReadableStore, Store } from '#shared/kit/store.ts'
 import type { Toasts } from '#pages/ui/toasts.tsx'
+import type { ImageReports } from '../document/presentation-confirmation.ts'
 import type { AssistantFocusCueController } from './focus/focus-cue-controller.ts'
 
 export interface SettingsAccess extends ReadableStore<PublicDesktopSettings> {
@@ -74,6 +75,8 @@ export interface WorkspaceHost {
   readonly onRegisterCanvasSurfaceReadiness: (ready: Promise<unknown>) => void
   /** Answers the function that takes the registration back. */
   readonly registerAssistantAttention?: (controller: AssistantFocusCueController) => () => void
+  /** The same for what is told of the assistant's images. */
+  readonly registerImageReports?: (reports: ImageReports) => () => void
   /** The same for the chat. */
   readonly registerChatCanvas?: (canvas: ChatCanvas) => () => void
   /** Absent as long as there is no chat, so it may be a getter. */

@@ -1,3 +1,5 @@
+import { computePresentationSourceIdentity } from '#shared/canvas/presentation/source-identity.ts'
+import type { MediaAsset, RunOutcomeCode } from '#shared/canvas/types.ts'
 import { isFiniteNumber, trimmedText, withoutAbsent } from '#shared/kit/values.ts'
 
 // Tells the main process whether a delivered image was applied to its node, and then whether it was really shown.
@@ -47,6 +49,32 @@ export interface PresentationConfirmationTracker {
   /** Settles when no report is in flight. */
   readonly flush: () => Promise<void>
   readonly dispose: () => void
+}
+
+/** What is told of an image node's run: a token comes with each delivered image, unless none could be had. */
+export type ImageReports = Pick<
+  PresentationConfirmationTracker,
+  'beginAttempt' | 'trackRuntimeApplied' | 'trackRuntimeRejected'
+>
+
+/** The report on an image that its node has just taken. */
+export function appliedImage(image: {
+  readonly nodeId: string
+  readonly attemptId: string
+  readonly presentationToken: string | undefined
+  readonly workflowScopeKey: string
+  readonly asset: MediaAsset | undefined
+  readonly runOutcomeCode: RunOutcomeCode
+}): RuntimeApplied {
+  const { nodeId, attemptId, presentationToken = '', runOutcomeCode } = image
+  const isKnown = runOutcomeCode === 'content-updated' || runOutcomeCode === 'same-content'
+  return {
+    nodeId,
+    attemptId,
+    presentationToken,
+    sourceIdentity: computePresentationSourceIdentity(image),
+    contentChanged: isKnown ? runOutcomeCode === 'content-updated' : undefined,
+  }
 }
 
 interface Entry {

@@ -78,7 +78,10 @@ export function createGenerationDeliveryRunner(needs: DeliveryRunnerNeeds): Gene
       flushCurrentDraft()
       switch (phase) {
         case 'reserve':
-          return reserveAssistantGenerationNode(needs, reservation) === 'reserved' ? 'reserved' : 'rejected'
+          if (reserveAssistantGenerationNode(needs, reservation) !== 'reserved') return 'rejected'
+          if (reservation.kind === 'image')
+            needs.onImageAttempt?.(reservation.nodeId, reservation.executionIdentity.generationAttemptId)
+          return 'reserved'
         case 'reconcile':
           return 'recovery-required'
         case 'release': {

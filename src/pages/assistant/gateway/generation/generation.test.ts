@@ -55,20 +55,25 @@ function openRun(kind: MediaKind, resultPolicy?: ResultPolicy, fields: Partial<C
     assets: isText ? [] : [testAsset('made', kind, { contentSha256: HEX })],
     output: isText ? ' 你好\n' : '',
     completedAt: 9,
+    ...(kind === 'image' && { generationPresentationToken: 'report' }),
     ...(resultPolicy && { generationResultPolicy: resultPolicy }),
   }
   const outcomeDigest = materializedOutcomeDigest(HEX, 'task', result)
   const outcome = { originalDraft, actionPlan, result, taskId: 'task', outcomeDigest }
   const expected = outcomeFacade.buildCanvasV3AssistantGenerationSavedExpectationV2(outcome)
+  const reports: unknown[] = []
   const runner = createGenerationDeliveryRunner({
     bridge: session,
     flushCurrentDraft: () => {},
     workflowScopeKey: 'scope',
+    onImageAttempt: (...attempt) => reports.push(attempt),
+    onImageRuntimeApplied: (applied) => reports.push(applied),
   })
   const saved = () => JSON.parse(JSON.stringify(session.readDraft())) as CanvasDraft
   return {
     session,
     runner,
+    reports,
     reservation,
     reserve: () => runner.run({ ...head, phase: 'reserve' }),
     install: () => runner.run({ ...head, phase: 'install', taskId: 'task', result, outcomeDigest, expected }),
@@ -112,6 +117,8 @@ describe('a paid run of the assistant', () => {
       sceneRevision,
     ])
     expect(run.data()).not.toHaveProperty('runOwner')
+    const applied = { nodeId: 'n', attemptId: 'attempt', presentationToken: 'report', contentChanged: true }
+    expect(run.reports).toEqual(kind === 'image' ? [['n', 'attempt'], expect.objectContaining(applied)] : [])
   })
 
   it('ends for a video once it plays, also after the player has noted its size', async () => {

@@ -32,6 +32,7 @@ import {
   pendingVideoOf,
   type RunPatch,
 } from '#pages/canvas/features/generation/runs/run-patches.ts'
+import { appliedImage } from '#pages/canvas/document/presentation-confirmation.ts'
 import { findRunNode, isLocked, type RunnerContext } from './node-runs.ts'
 import { placeGenerationResultNode } from './result-placement.ts'
 
@@ -146,12 +147,13 @@ function putPendingVideo(
 }
 
 function commitFields(
-  { bridge }: RunnerContext,
+  { bridge, onImageRuntimeApplied, workflowScopeKey }: RunnerContext,
   node: GenerationDraftNode,
   { expected, reservation, result }: Install,
   position: Point | undefined,
 ): boolean {
   const { generatedAsset, ...fields } = expected.fields as GenerationResultPatch
+  const runOutcomeCode = imageRunOutcomeCode(node.data.generatedAsset, generatedAsset)
   const patch: RunPatch = {
     ...NO_RESULT,
     ...fields,
@@ -159,9 +161,7 @@ function commitFields(
     ...NO_IDENTITY,
     ...NO_PROGRESS,
     visualSummary: undefined,
-    ...(node.data.kind === 'image' && {
-      runOutcomeCode: imageRunOutcomeCode(node.data.generatedAsset, generatedAsset),
-    }),
+    ...(node.data.kind === 'image' && { runOutcomeCode }),
   }
   if (node.data.kind === 'audio' && !result.generationResultPolicy) {
     return bridge.patchNodeContent(node.id, patch, { persistence: 'persistent-system' })
@@ -173,7 +173,20 @@ function commitFields(
     runMode: 'manual',
     startedAt: reservation.startedAt,
   })
-  return bridge.commitGeneratedArtifact(node.id, patch, runs, position)
+  const committed = bridge.commitGeneratedArtifact(node.id, patch, runs, position)
+  if (committed && node.data.kind === 'image' && result.generationPresentationToken) {
+    onImageRuntimeApplied?.(
+      appliedImage({
+        nodeId: node.id,
+        attemptId: reservation.executionIdentity.generationAttemptId,
+        presentationToken: result.generationPresentationToken,
+        workflowScopeKey,
+        asset: generatedAsset,
+        runOutcomeCode,
+      }),
+    )
+  }
+  return committed
 }
 
 /** What does not read back as expected may or may not be there: the main process looks into the file. */

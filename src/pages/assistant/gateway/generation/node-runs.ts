@@ -12,6 +12,7 @@ import type { CanvasDraft, GenerationDraftNode } from '#shared/canvas/types.ts'
 import { ID_PATTERN, matches } from '#shared/kit/records.ts'
 import { isOneOf } from '#shared/kit/values.ts'
 import { knownGenerationFailureCopy } from '#shared/models/failure-copy.ts'
+import type { RuntimeApplied } from '#pages/canvas/document/presentation-confirmation.ts'
 import { isBusy, NO_IDENTITY, NO_PROGRESS, type RunPatch } from '#pages/canvas/features/generation/runs/run-patches.ts'
 
 // How a node is held for a paid run of the assistant, and let go again. The main process drives every step.
@@ -19,6 +20,8 @@ import { isBusy, NO_IDENTITY, NO_PROGRESS, type RunPatch } from '#pages/canvas/f
 export interface RunnerContext {
   readonly workflowScopeKey: string
   readonly bridge: CanvasSceneSession
+  readonly onImageAttempt?: (nodeId: string, generationAttemptId: string) => void
+  readonly onImageRuntimeApplied?: (applied: RuntimeApplied) => void
 }
 
 export type ReservationOutcome = 'reserved' | 'busy' | 'rejected'

@@ -5,6 +5,7 @@ import { byKind } from '#shared/models/cloud/model-preferences.ts'
 import type { PageCatalogModel } from '#shared/generation/catalog/page-catalog.ts'
 import { createStore, type ReadableStore } from '#shared/kit/store.ts'
 import type { WorkspaceCore } from '../../core/workspace-core.ts'
+import type { ImageReports } from '../../document/presentation-confirmation.ts'
 import { type AudioNodeController, createAudioNodeController } from './controllers/audio-controller.ts'
 import { createImageNodeController, type ImageNodeController } from './controllers/image-controller.ts'
 import type { NodeControllerNeeds } from './controllers/node-controller.ts'
@@ -32,7 +33,11 @@ function followModels({ modelCatalog, owned }: WorkspaceCore): ReadableStore<Mod
   return models
 }
 
-export function createGenerationNodes(core: WorkspaceCore, bridge: DesktopBridge): GenerationNodes {
+export function createGenerationNodes(
+  core: WorkspaceCore,
+  bridge: DesktopBridge,
+  imageReports?: ImageReports,
+): GenerationNodes {
   const { host, session, sceneStore, owned } = core
   const { runtime } = host
   const models = followModels(core)
@@ -48,6 +53,7 @@ export function createGenerationNodes(core: WorkspaceCore, bridge: DesktopBridge
     persist: () => runtime.persistCanvasArtifacts(runtime.activeWorkflowScopeKey),
     onRunSettled: host.refreshBalance,
     onQuoteRefused: host.refreshBalance,
+    imageReports,
   }
   const image = owned.own(createImageNodeController(needs))
   const video = owned.own(createVideoNodeController(needs))

@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { projectImagePresentation } from '#shared/canvas/presentation/generation-presentations.ts'
 import { testAsset, testSession } from '#shared/canvas/testing.ts'
 import type { GenerationNodeData, MediaKind } from '#shared/canvas/types.ts'
 import type {
@@ -30,6 +31,9 @@ async function setUp<Controller extends Pick<NodeController, 'quote' | 'getQuote
   })
   const node = () => liveNodeData(session, 'n') as GenerationNodeData & Record<string, unknown>
   const log: string[] = []
+  /** What the main process would be told of pictures, with the last entry of the log at that moment. */
+  const reports: unknown[] = []
+  const noteReport = (report: object) => reports.push([log.at(-1), report]) > 0
   const runs: { request: NodeExecutionRequest; answer: (result: NodeExecutionResult) => void }[] = []
   const listeners = new Set<(progress: NodeRunProgressEvent) => void>()
   const world = { price: 8, saves: true }
@@ -46,6 +50,11 @@ async function setUp<Controller extends Pick<NodeController, 'quote' | 'getQuote
     isCanvasShown: () => true,
     persist: () => note(`save ${node()?.runStatus}`, world.saves),
     onRunSettled() {},
+    imageReports: {
+      beginAttempt: (nodeId, attemptId) => noteReport({ nodeId, attemptId }),
+      trackRuntimeApplied: noteReport,
+      trackRuntimeRejected: noteReport,
+    },
     bridge: {
       quoteNodeExecution: async ({ requestId }) => ({
         ok: true,
@@ -93,6 +102,7 @@ async function setUp<Controller extends Pick<NodeController, 'quote' | 'getQuote
     configure,
     node,
     log,
+    reports,
     world,
     runs,
     async progress(fields: Partial<NodeRunProgressEvent> = {}) {
@@ -109,6 +119,7 @@ async function setUp<Controller extends Pick<NodeController, 'quote' | 'getQuote
         taskId: 'task',
         completedAt: 5,
         generationCommitToken: 'token',
+        generationPresentationToken: 'report',
         assets: [testAsset('result', kind, { parentTaskId })],
         generationResultPolicy: kind === 'video' ? 'media-result-v1' : undefined,
       }),
@@ -134,7 +145,7 @@ const runningImage = () => pressed('image', createImageNodeController)
 
 describe('a press', () => {
   it('saves the reservation before it sends, the task at once, and the result before it commits', async () => {
-    const { log, node, progress, succeed, session } = await runningImage()
+    const { log, reports, runs, node, progress, succeed, session } = await runningImage()
     await progress()
     const { sceneRevision } = session.sceneStore.getSnapshot()
     await progress({ progress: 1.7 })
@@ -143,6 +154,15 @@ describe('a press', () => {
     expect(log).toEqual(['save queued', 'save running', 'submit', 'save running', 'save done', 'commit'])
     expect(node()).toMatchObject({ runStatus: 'done', generatedAsset: { id: 'result' } })
     expect(node()).not.toHaveProperty('runExecutionKey')
+    const attempt = { nodeId: 'n', attemptId: runs[0]!.request.executionIdentity.generationAttemptId }
+    const sourceIdentity = projectImagePresentation(
+      session.sceneStore.getSnapshot().nodesById.get('n')!,
+      'scope',
+    )!.resultSourceIdentity
+    expect(reports).toEqual([
+      ['save queued', attempt],
+      ['save running', { ...attempt, presentationToken: 'report', sourceIdentity, contentChanged: undefined }],
+    ])
   })
 
   it.each<[string, number, (scene: ImageScene) => unknown]>([
@@ -248,6 +268,7 @@ describe('a result', () => {
     await scene.progress()
     await finish(scene)
     expect(scene.log.slice(-2)).toEqual(['save error', 'release'])
+    expect(scene.reports[1]).toMatchObject(['save running', { nodeId: 'n', presentationToken: 'report' }])
     expect([scene.node().generatedAsset, scene.controller.isRecoverOnly('n')]).toEqual([undefined, false])
   })
 

@@ -1,6 +1,7 @@
 import { installGenerationResult } from '#shared/canvas/nodes/generation-result.ts'
 import type { NodeExecutionSuccess } from '#shared/generation/requests/answers.ts'
 import { trimmedText } from '#shared/kit/values.ts'
+import { appliedImage } from '../../../document/presentation-confirmation.ts'
 import type { FinishedRun } from '../runs/node-runner.ts'
 import { cancelNodeCloudTask } from '../runs/result-handoff.ts'
 import { imageRunOutcomeCode, isManualAttempt, writeNodeRunPatch } from '../runs/run-patches.ts'
@@ -32,6 +33,16 @@ export function createImageNodeController(needs: NodeControllerNeeds): ImageNode
     const runOutcomeCode = imageRunOutcomeCode(node.data.generatedAsset, patch.generatedAsset)
     if (!commitResult(needs, { node, result, patch: { ...patch, runOutcomeCode }, startedAt: run.startedAt }))
       throw new Error('not written')
+    needs.imageReports?.trackRuntimeApplied(
+      appliedImage({
+        nodeId: node.id,
+        attemptId: run.executionKey,
+        presentationToken: answer.generationPresentationToken,
+        workflowScopeKey: needs.workflowScopeKey,
+        asset: patch.generatedAsset,
+        runOutcomeCode,
+      }),
+    )
     return 'applied'
   }
 

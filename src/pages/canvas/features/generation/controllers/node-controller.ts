@@ -8,6 +8,7 @@ import type { DraftNodeOf, GenerationDraftNode, MediaKind, NodeDataByKind } from
 import type { PageCatalogModel } from '#shared/generation/catalog/page-catalog.ts'
 import type { NodeQuoteAnswer } from '#shared/generation/requests/answers.ts'
 import { requestNodeExecutionQuote } from '#shared/generation/requests/execution-request.ts'
+import type { ImageReports } from '../../../document/presentation-confirmation.ts'
 import type { QuoteOwner } from '../quotes/quote-owner.ts'
 import { findGenerationNode, liveNodeData } from '../runs/node-access.ts'
 import { createNodeRunner, type NodeRunner, type NodeRunnerNeeds, type RunBridge } from '../runs/node-runner.ts'
@@ -39,6 +40,7 @@ export interface NodeControllerNeeds {
   readonly onRunSettled: () => void
   /** A quote is never sent twice, so only a read of the account can renew a refused session, or end it. */
   readonly onQuoteRefused?: () => void
+  readonly imageReports?: ImageReports
 }
 
 /** What the controllers of image, video and audio nodes have in common. */
@@ -109,6 +111,7 @@ export function createNodeController<Kind extends MediaKind>(
     persist: needs.persist,
     requestedAt: preparations.runRequestedAt,
     onSettled: needs.onRunSettled,
+    reports: kind === 'image' ? needs.imageReports : undefined,
   })
 
   function isRecoverOnly(nodeId: string): boolean {

@@ -13,6 +13,7 @@ import { createGenerationIdentity } from '#shared/generation/requests/generation
 import type { NodeExecutionRequest } from '#shared/generation/requests/types.ts'
 import { pause } from '#shared/kit/waiting.ts'
 import { userSentence } from '#pages/ui/user-sentence.ts'
+import type { ImageReports } from '../../../document/presentation-confirmation.ts'
 import { liveNodeData, untilNoGesture } from './node-access.ts'
 import { settleGenerationResult } from './result-handoff.ts'
 import { buildCatalogRefreshNotice, runFailurePatch } from './run-failure.ts'
@@ -71,6 +72,7 @@ export interface NodeRunnerNeeds {
   /** Reads the catalogue again and answers the line and spec that the node can use now. */
   readonly refreshRoute: (nodeId: string) => Promise<object | null>
   readonly onSettled: () => void
+  readonly reports?: ImageReports
 }
 
 export interface NodeRunner {
@@ -136,6 +138,7 @@ export function createNodeRunner(needs: NodeRunnerNeeds): NodeRunner {
 
   function reserve(run: LiveRun): void {
     const runStage = run.recoverOnly ? 'reconciling' : 'submitting'
+    needs.reports?.beginAttempt(run.nodeId, run.executionKey)
     write(run.nodeId, {
       runStatus: 'running',
       runStage,
@@ -200,6 +203,10 @@ export function createNodeRunner(needs: NodeRunnerNeeds): NodeRunner {
     if (needs.isDisposed()) return false
     const outcome = writeResult(run, answer)
     if (outcome === 'pending') return true
+    if (outcome === 'rejected') {
+      const { generationPresentationToken: presentationToken = '' } = answer
+      needs.reports?.trackRuntimeRejected({ nodeId: run.nodeId, attemptId: run.executionKey, presentationToken })
+    }
     await needs.persist()
     await settleGenerationResult(bridge, answer.generationCommitToken, outcome)
     return outcome === 'applied'

@@ -44,7 +44,9 @@ export function createFrameCapture(core: WorkspaceCore, bridge: Partial<Pick<Des
   core.owned.own(controller)
 
   // Asking takes the canvas root, which a canvas without a video is spared. It waits until the opening has ended.
-  const recovery = setTimeout(() => core.session.flushDraft().nodes.some(isVideoSource) && controller.recoverPending())
+  const recovery = setTimeout(() => {
+    if (core.session.flushDraft().nodes.some(isVideoSource)) void controller.recoverPending()
+  })
   core.owned.add(() => clearTimeout(recovery))
   return Object.freeze({ controller, isAvailable: () => getClient() !== undefined })
 }

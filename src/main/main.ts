@@ -11,6 +11,7 @@ import { createWebAccess } from './application/shell/window/web-access.ts'
 import { bindBackgroundCanvasApp } from './assistant/loop/background-canvas/background-app.ts'
 import { registerAssistant } from './assistant/register.ts'
 import { assistantData, readSettledAssistantScopes } from './assistant/store/folder/storage-ports.ts'
+import { createTraceRecorder } from './diagnostics/developer/traces.ts'
 import { createLedgerAccess } from './diagnostics/ledger/safe-ledger.ts'
 import { createDeliveryDiagnostics } from './diagnostics/presentations/delivery-diagnostics.ts'
 import { registerDiagnostics } from './diagnostics/register.ts'
@@ -86,6 +87,7 @@ function registerGroups(): void {
   const generation = registerGeneration({
     ...common,
     diagnostics: createDeliveryDiagnostics({ storage, openLedger, turns, notes: createGenerationDiagnostics() }),
+    onRunEnded: createTraceRecorder(settings.readStoredSettingsFromDisk),
     withoutHiddenPage,
     cloud,
     storage,

@@ -1,9 +1,12 @@
 import type { DesktopHost } from '#desktop/host.ts'
 import { readPackagedBuildMetadata } from '#main/platform/build-metadata.ts'
+import type { SettingsStore } from '#main/account/settings/store-interface.ts'
 import type { Installation } from '#main/platform/installation.ts'
 import type { PageEvent, Registrar } from '#main/platform/requests/trusted-ipc.ts'
 import type { CanvasStorageRuntime } from '#main/storage/grants/runtime.ts'
+import type { SafePathGuard } from '#main/storage/projects/roots/safe-path-guard.ts'
 import { registerCaptures } from './canvas-exports/main-runtime.ts'
+import { registerDeveloperFiles } from './developer/register.ts'
 import { registerFeedback } from './feedback/register.ts'
 import type { SafeGenerationDiagnostics } from './ledger/types.ts'
 
@@ -11,6 +14,8 @@ export interface DiagnosticsNeeds {
   readonly registrar: Registrar
   readonly host: Pick<DesktopHost, 'application' | 'system'>
   readonly installation: Installation
+  readonly settings: Pick<SettingsStore, 'readStoredSettingsFromDisk'>
+  readonly guard: SafePathGuard
   readonly storage: CanvasStorageRuntime
   readonly assertTrustedFeedbackFrame: (event: PageEvent) => void
   readonly openLedger: (rootPath: string) => SafeGenerationDiagnostics
@@ -26,5 +31,6 @@ export function registerDiagnostics(needs: DiagnosticsNeeds): void {
     readBuildMetadata: () => readPackagedBuildMetadata(installation),
   }
   registerFeedback(registrar, common)
-  registerCaptures(registrar, common)
+  const captures = registerCaptures(registrar, common)
+  registerDeveloperFiles(registrar, { ...common, captures })
 }

@@ -13,6 +13,7 @@ import type { ManualDiagnostics } from './manual/context.ts'
 import { createManualGenerationV2Runtime } from './manual/manual-generation.ts'
 import type { GenerationPriceCatalog } from './manual/prices/price-catalog.ts'
 import { registerCloudRuntime } from './runs/task/register.ts'
+import type { RunObserver } from './runs/task/run-observer.ts'
 import { createFrameCapture } from './video-frames/capture-view.ts'
 import { registerVideoFrames } from './video-frames/register.ts'
 
@@ -30,6 +31,7 @@ export interface GenerationNeeds extends Pick<
   /** Hears of the catalogue before anything asks it for a price. */
   readonly priceCatalog: GenerationPriceCatalog
   readonly diagnostics: DeliveryDiagnostics & ManualDiagnostics
+  readonly onRunEnded: RunObserver
 }
 
 export function registerGeneration(needs: GenerationNeeds) {
@@ -39,6 +41,7 @@ export function registerGeneration(needs: GenerationNeeds) {
     cloud,
     images: host.images,
     userDataPath: host.application.folder('userData'),
+    onRunEnded: needs.onRunEnded,
   })
   const decoding = createMediaDecoding(needs)
   const delivery = registerGenerationDelivery({

@@ -81,19 +81,19 @@ export const DIAGNOSTICS_CHANNELS = Object.freeze({
   clearCanvasDiagnostics: request<[object], Done>('desktop:clear-canvas-diagnostics', { grant: 'rootGrantId' }),
 
   // The developer files of a project.
-  saveRunDiagnostic: request<ProjectRecord, Result<{ readonly runPath: string; readonly removedRuns: number }>>(
+  saveRunDiagnostic: request<ProjectRecord, Result<{ readonly runPath: string; readonly removedRuns: readonly string[] }>>(
     'desktop:save-run-diagnostic',
   ),
-  saveChatDiagnostic: request<ProjectRecord, Result<{ readonly chatPath: string; readonly removedChats: number }>>(
+  saveChatDiagnostic: request<ProjectRecord, Result<{ readonly chatPath: string; readonly removedChats: readonly string[] }>>(
     'desktop:save-chat-diagnostic',
   ),
   saveRendererDiagnostic: request<
     ProjectRecord,
-    Result<{ readonly eventPath: string; readonly removedRendererEvents: number }>
+    Result<{ readonly eventPath: string; readonly removedRendererEvents: readonly string[] }>
   >('desktop:save-renderer-diagnostic'),
   saveCanvasSnapshotDiagnostic: request<
     ProjectRecord,
-    Result<{ readonly snapshotPath: string; readonly removedCanvasSnapshots: number }>
+    Result<{ readonly snapshotPath: string; readonly removedCanvasSnapshots: readonly string[] }>
   >('desktop:save-canvas-snapshot-diagnostic'),
   clearProjectDiagnostics: request<[projectFolderPath: string], Result>('desktop:clear-project-diagnostics'),
   exportProjectDiagnostics: request<

@@ -30,6 +30,8 @@ import {
   type RuntimeRequest,
 } from './runtime-request.ts'
 import { normalizeErrorValue } from '#main/account/cloud/runtime-errors.ts'
+import { ignoringFailure } from '#main/platform/files/failures.ts'
+import type { RunSteps } from './run-observer.ts'
 import type { RuntimeServices } from './runtime-services.ts'
 import { cloudRuntimeRecoveryContext, prepareCloudRuntimeSubmission } from './submission/preparation.ts'
 import { submitCloudRuntimeOnce } from './submission/single-submission.ts'
@@ -51,6 +53,7 @@ interface Run {
   readonly item: BoundItem
   readonly request: RuntimeRequest
   readonly hooks: RunHooks
+  readonly steps: RunSteps
 }
 
 /** A task that exists at the service, or a result that came at once. */
@@ -111,10 +114,14 @@ function successOf(
   })
 }
 
-async function follow({ services, cloud, request, hooks }: Run, task: StartedTask): Promise<NodeExecutionResult> {
+async function follow(
+  { services, cloud, request, hooks, steps }: Run,
+  task: StartedTask,
+): Promise<NodeExecutionResult> {
   const { item, taskType, answer } = task
   const { signal } = hooks
   let taskId = ''
+  steps.answer = answer
   try {
     assertExpectedRuntimeTaskIdentity(answer, asText(identityOf(request).expectedTaskId), { allowMissing: true })
     taskId = runtimeCloudAsyncTaskId(answer)
@@ -136,6 +143,7 @@ async function follow({ services, cloud, request, hooks }: Run, task: StartedTas
       allowSynchronousResult: true,
       onUpdate: report,
     })
+    steps.finished = finished
     const assets = await materializeCloudAssets(services.images, finished, item, request, {
       expectedTaskId: taskId,
       signal,
@@ -163,9 +171,9 @@ async function submitAndFollow(run: Run): Promise<NodeExecutionResult> {
   const { signal, withRuntimeSubmit = (submit) => submit() } = hooks
   let wasSent = false
   try {
-    const { route, businessPayload } = await prepareCloudRuntimeSubmission(services, cloud, run.item, request, {
-      signal,
-    })
+    const prepared = await prepareCloudRuntimeSubmission(services, cloud, run.item, request, { signal })
+    run.steps.prepared = prepared
+    const { route, businessPayload } = prepared
     const item = route.routedItem
     const body = { ...businessPayload, clientRunId: trimmedText(identityOf(request).generationAttemptId) || undefined }
     const post = () => {
@@ -202,7 +210,11 @@ export async function runCloudRuntime(
   const refusal = { ok: false, ...(!isRecovery && { upstreamCalled: false }) } as const
   if (!cloud.accessToken) return { ...refusal, error: SIGN_IN_AT_MODEL_SQUARE }
   if (!isBound(item)) return { ...refusal, error: RUN_CONFIGURATION_MISSING }
-  const run = { services, cloud, item, request, hooks }
-  if (!isRecovery) return submitAndFollow(run)
-  return earlierTaskId && !earlierTaskId.startsWith(INLINE_RESULT_PREFIX) ? pickUp(run, earlierTaskId) : UNKNOWN_TASK
+  if (isRecovery && (!earlierTaskId || earlierTaskId.startsWith(INLINE_RESULT_PREFIX))) return UNKNOWN_TASK
+  const startedAt = Date.now()
+  const steps: RunSteps = {}
+  const run = { services, cloud, item, request, hooks, steps }
+  const result = await (isRecovery ? pickUp(run, earlierTaskId) : submitAndFollow(run))
+  ignoringFailure(() => services.onRunEnded?.({ ...steps, startedAt, cloud, item, request, result }))
+  return result
 }

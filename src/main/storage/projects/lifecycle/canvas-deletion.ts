@@ -29,7 +29,7 @@ import { type ProjectScopeNeeds, runInProjectScope } from './project-scope.ts'
 const ALREADY_GONE = '画布已经不存在，未触碰其他项目文件。'
 
 /** Each folder below `directory` is one record; `field` of its owner file names the canvas's memory id. */
-const DIAGNOSTICS_OWNERS = [
+export const DIAGNOSTICS_OWNERS = [
   { directory: 'runs', ownerFile: 'run.json', field: ['workflow', 'id'] },
   { directory: 'agent-chat', ownerFile: 'chat.json', field: ['contextPackage', 'workflowId'] },
   { directory: 'generation-traces', ownerFile: 'trace.json', field: ['workflowId'] },

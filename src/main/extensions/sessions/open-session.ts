@@ -92,15 +92,18 @@ async function startBlank({ results }: SessionNeeds, identity: Identity, dimensi
   return { edited, bounds, editable: null, recover: false, staged: null }
 }
 
-/** An earlier result that is not on the canvas yet is taken up, never replaced. */
+/**
+ * An earlier result that is not on the canvas yet is taken up, never replaced. One that the saved canvas shows was only
+ * never confirmed, which is done now.
+ */
 function takeUpEarlier(needs: SessionNeeds, root: RootWork, fresh: Subject): Subject {
   const { results, getStore } = needs
   const { edited } = fresh
   const result = edited.nodeId === null ? null : results.findPending(root, edited)
   if (result) {
     const { resultId, extensionDigest } = result
-    const pkg = getStore().readPackage(extensionDigest)
-    return { ...fresh, edited: { ...edited, resultId, pkg, extensionDigest }, recover: true }
+    const earlier = { ...edited, resultId, extensionDigest, pkg: getStore().readPackage(extensionDigest) }
+    if (!orNull(() => results.commitResult(root, earlier))) return { ...fresh, edited: earlier, recover: true }
   }
   const batch = isImageEditor(edited) ? results.findPendingBatch(root, edited) : null
   if (!batch) return fresh
@@ -108,14 +111,11 @@ function takeUpEarlier(needs: SessionNeeds, root: RootWork, fresh: Subject): Sub
   const pkg = getStore().readPackage(extensionDigest)
   const editable = readEditable(results, root.rootPath, batch.result.outputs[0]!.extensionSource, pkg.manifest)
   const base = { baseBytes: editable.bytes, baseMime: detectImageMimeType(editable.bytes) }
-  const isStaged = batch.phase === 'staged'
-  return {
-    ...fresh,
-    edited: { ...edited, ...base, resultId, pkg, extensionDigest, replacementId: randomUUID() },
-    editable,
-    recover: !isStaged,
-    staged: isStaged ? batch : null,
-  }
+  const earlier = { ...edited, ...base, resultId, pkg, extensionDigest, replacementId: randomUUID() }
+  if (batch.phase === 'staged') return { ...fresh, edited: earlier, editable, staged: batch }
+  return orNull(() => results.commitBatch(root, earlier))
+    ? fresh
+    : { ...fresh, edited: earlier, editable, recover: true }
 }
 
 async function findSubject(

@@ -318,10 +318,13 @@ describe('a session of the image editor', () => {
   })
 
   it('takes up what an earlier one has left: a finished result, or artboards to draw again', async () => {
-    const { open, pending, editorJobs } = await setUp()
+    const { open, pending, editorJobs, results } = await setUp()
     const resultId = '0f8fad5b-d9cb-469f-a165-70867728950e'
     pending.result = { resultId, extensionDigest: crop.digest, requestId: 'a', state: 'materialized', result: null }
     expect((await open()).session).toMatchObject({ recover: true })
+    // The saved canvas shows it already.
+    vi.spyOn(results, 'commitResult').mockReturnValueOnce({ resultId } as never)
+    expect((await open()).session).toMatchObject({ recover: false })
 
     const output = { artboardId: 'one', name: '封面', extensionSource: {} }
     const batch = { requestId: 'save-1', phase: 'staged', result: { batchId: resultId, outputs: [output] } }

@@ -24,9 +24,9 @@ const SHOWN_WIDTH = 128
 async function drawMotif(): Promise<Buffer> {
   const noise = { type: 'gaussian', mean: 128, sigma: 60 } as const
   const background = { r: 0, g: 0, b: 0 }
-  const grain = sharp({ create: { width: 160, height: 90, channels: 3, background, noise } })
+  const grain = sharp({ create: { width: 80, height: 45, channels: 3, background, noise } })
   const small = await grain.png().toBuffer()
-  return sharp(small).resize(SIZE.width, SIZE.height).png({ compressionLevel: 3 }).toBuffer()
+  return sharp(small).resize(SIZE.width, SIZE.height).png({ adaptiveFiltering: true }).toBuffer()
 }
 
 /** What follows the end of a PNG is no part of its picture, so a few motifs make files that all differ. */

@@ -42,7 +42,7 @@ function fillRects(context: CanvasRenderingContext2D, rects: readonly MinimapRec
 const coverage = (pixel: number, from: number, to: number) => Math.min(pixel + 1, to) - Math.max(pixel, from)
 
 /** Gives the pixels that `fillRects` would. */
-export function drawDots(rects: readonly MinimapRect[], width: number, height: number, scale: number): ImageData {
+function drawDots(rects: readonly MinimapRect[], width: number, height: number, scale: number): ImageData {
   const image = new ImageData(width, height)
   const { data } = image
   for (const rect of rects) {

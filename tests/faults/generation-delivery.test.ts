@@ -2,6 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import sharp from 'sharp'
 import { expect, it } from 'vitest'
+import { createLedgerAccess } from '#main/diagnostics/ledger/safe-ledger.ts'
 import { succeeded } from '#main/storage/grants/testing.ts'
 import { readPendingEntries } from '#main/generation/delivery/staging/pending-entries.ts'
 import type { DesktopBridge } from '#shared/bridge/index.ts'
@@ -71,6 +72,10 @@ it.each([
   const { root, fileName, scopeKey, write } = await show(app)
   const empty = readCanvas(join(root, fileName))
   const savedDraft = () => normalizeCanvasDraft(readCanvas(join(root, fileName)).draft.v2Canvas)
+  const recordedStages = () =>
+    createLedgerAccess()(root)
+      .readLedger({ workflowId: scopeKey.split(':').at(-1)! })
+      .attempts.map(({ events }) => events.map(({ stage }) => stage).join(' '))
   const phases = () => readPendingEntries({ projectFolderPath: root }).map(({ phase }) => phase)
 
   function save(data: object, fields: object = {}) {
@@ -90,12 +95,13 @@ it.each([
 
   const { quote } = succeeded(await desktop.quoteNodeExecution({ execution: request, requestId: 'quote' }))
   expect(quote.costPoints).toBeGreaterThan(0)
-  const { assets = [], completedAt, generationCommitToken } = await generate('first')
+  const { assets = [], completedAt, generationCommitToken, generationPresentationToken } = await generate('first')
   expect(await sharp(assets[0]!.path).metadata()).toMatchObject({ width: 1376, height: 774 })
   const place = { projectFolderPath: root, workflowFileName: fileName, canvasId: basename(root) }
   expect(await desktop.listRetainedResources(place)).toMatchObject({
     resources: [{ sourceNodeId: 'node' }],
   })
+  const applied = desktop.reportGenerationPresentation(generationPresentationToken!, { stage: 'runtime-applied' })
   await save(
     {
       generatedAsset: assets[0],
@@ -106,6 +112,10 @@ it.each([
   )
   expect((await desktop.commitGenerationResult(generationCommitToken!)).status).toMatch(/^(disk-committed|duplicate)$/)
   await expect.poll(phases, { timeout: 30_000 }).toEqual([])
+  expect(await applied).toMatchObject({ ok: true })
+  expect(recordedStages()).toEqual([
+    'accepted submitted task-bound materialized staged sealed runtime-applied commit-ack durable-committed',
+  ])
 
   const second = await generate('second')
   expect(phases()).toEqual(['sealed-recoverable'])
@@ -113,6 +123,7 @@ it.each([
   await app.launch()
   await openCanvas(app, empty.workflow.title)
   expect(phases()).toEqual([])
+  await expect.poll(() => recordedStages()[1]).toMatch(/ sealed recovered$/)
   expect(savedDraft().nodes[0]!.data).toMatchObject({
     runStatus: 'done',
     generatedAsset: { path: second.assets![0]!.path },

@@ -39,10 +39,10 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
   const resources = createResources(core, desktop())
   const productionEditors = createProductionEditors(core, generation, creation.onEditorClaimed, resources.getFavorites)
   const editing = createEditing(core)
-  const media = createMedia(core, generation.video)
+  const presentationReports = createPresentationReports(core, imageReports, generation.feedback)
+  const media = createMedia(core, generation.video, presentationReports.onMediaStatus)
   const smallPictures = core.owned.own(createSmallPictures(desktop()))
   const frameCapture = createFrameCapture(core, desktop())
-  const presentationReports = createPresentationReports(core, imageReports, generation.feedback)
   const imageEditing = createImageEditing(core, desktop())
   const toolbars = createToolbars(core, {
     ...editCommands,

@@ -130,7 +130,11 @@ function refocusAfterFullscreen({ owned, focusCanvas }: WorkspaceCore, sessionSt
   )
 }
 
-export function createMedia(core: WorkspaceCore, videos: VideoNodeController): WorkspaceMedia {
+export function createMedia(
+  core: WorkspaceCore,
+  videos: VideoNodeController,
+  onPresentationStatus: MediaPresentationCallbacks['onPresentationStatus'],
+): WorkspaceMedia {
   const { session, sceneStore, owned } = core
   const audioWaveformPreviewStore = owned.own(createAudioWaveformPreviewStore())
 
@@ -150,6 +154,7 @@ export function createMedia(core: WorkspaceCore, videos: VideoNodeController): W
   const presentations = owned.own(
     createPresentationList(sceneStore, activeWorkflowScopeKey, {
       onIntrinsicSize,
+      onPresentationStatus,
       onSourceReady: (handoff) => void settlePendingVideo(session, videos, handoff, 'plays'),
       onSourceError: (handoff) =>
         void settlePendingVideo(session, videos, handoff, handoff.reason === 'timeout' ? 'timeout' : 'decode'),

@@ -59,5 +59,9 @@ export function createPresentationReports(
     if (showsSource(core, event)) feedback.setPreviewFailed(event.nodeId, event.status === 'failed')
   }
 
-  return Object.freeze({ onProductionTextureStatus, onPresentedGenerationFrame: observer.frame })
+  return Object.freeze({
+    onProductionTextureStatus,
+    onMediaStatus: observer.status,
+    onPresentedGenerationFrame: observer.frame,
+  })
 }

@@ -1,5 +1,6 @@
 import { spawnSync } from 'node:child_process'
-import { readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { type Application, startApplication } from '../support/application.ts'
 import { createNode, readSavedCanvas } from '../support/canvas.ts'
@@ -59,10 +60,18 @@ it.each([
   await settings.getByText(/已导出“Tessary Hub-问题反馈-/).waitFor()
   await app.screenshot('diagnostics-exported')
 
+  // Without its key the canvas's records cannot be read. The feedback can still be handed on.
+  const safeFolder = join(folder, '.tessary/diagnostics/safe')
+  const key = readdirSync(safeFolder, { withFileTypes: true }).find((entry) => entry.isFile())!
+  writeFileSync(join(safeFolder, key.name), 'damaged')
   await settings.getByRole('button', { name: '填写反馈' }).click()
-  await dialog.getByLabel('问题描述').fill('没有附诊断')
-  await dialog.getByRole('switch', { name: '附上画布诊断' }).click()
-  const plain = await archiveAfter(app, folder, () => dialog.getByRole('button', { name: '导出反馈包' }).click())
+  await dialog.getByLabel('问题描述').fill('诊断读不出来')
+  await dialog.getByRole('button', { name: '导出反馈包' }).click()
+  const withoutDiagnostics = dialog.getByRole('button', { name: '不附诊断，继续导出' })
+  await withoutDiagnostics.waitFor()
+  await app.screenshot('diagnostics-unreadable')
+  const plain = await archiveAfter(app, folder, () => withoutDiagnostics.click())
+  expect(plain).toContain('诊断读不出来')
   expect(plain).not.toContain('generation-attempts.json')
   expect(app.pageErrors).toEqual([])
 })

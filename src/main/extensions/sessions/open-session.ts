@@ -138,7 +138,11 @@ async function findSubject(
   return owner.withRoot((root) => takeUpEarlier(needs, root, fresh))
 }
 
-async function inputOf({ edited, bounds, editable, staged }: Subject, needs: SessionNeeds): Promise<ExtensionInput> {
+/** Without the list, texts can still be set in the generic families. */
+const listFonts = async ({ editorFonts }: SessionNeeds): Promise<readonly string[]> =>
+  (await editorFonts?.().catch(() => [])) ?? []
+
+function inputOf({ edited, bounds, editable, staged }: Subject, fonts: readonly string[]): ExtensionInput {
   const input: ExtensionInput = {
     image: { bytes: arrayBufferOf(edited.baseBytes), mimeType: edited.baseMime },
     bounds,
@@ -150,8 +154,6 @@ async function inputOf({ edited, bounds, editable, staged }: Subject, needs: Ses
     requestId: staged.requestId,
     artboards: staged.result.outputs.map(({ artboardId, name }) => ({ artboardId, name })),
   }
-  // Without the list, texts can still be set in the generic families.
-  const fonts = (await needs.editorFonts?.().catch(() => [])) ?? []
   return { ...input, fonts, hasSource: edited.nodeId !== null, resume }
 }
 
@@ -163,8 +165,11 @@ export async function openSession(
   table: { readonly isLive: (row: SessionRow) => boolean; readonly close: (row: SessionRow) => void },
 ): Promise<{ readonly row: SessionRow; readonly session: ExtensionSession }> {
   const { sender, frame } = event
-  const subject = await findSubject(needs, needs.createOwner(event, request), request)
-  const input = await inputOf(subject, needs)
+  const owner = needs.createOwner(event, request)
+  // Asking the system takes a while, so the picture is read meanwhile.
+  const fonts = request.extensionId === IMAGE_EDITOR_ID ? listFonts(needs) : []
+  const subject = await findSubject(needs, owner, request)
+  const input = inputOf(subject, await fonts)
   if (sender.isDestroyed() || frame.isDetached()) refuse('扩展会话已失效。')
 
   const { edited } = subject

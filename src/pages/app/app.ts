@@ -7,6 +7,7 @@ import { createToasts } from '#pages/ui/toasts.tsx'
 import { createAssistant } from './assistant/assistant.ts'
 import { createCanvasActions } from './library/canvas-actions.ts'
 import type { CanvasEntry } from './library/entries.ts'
+import { createDeveloperRecords } from './diagnostics/developer-records.ts'
 import { createLibrary, type Project } from './library/library.ts'
 import { createCloseSave } from './stage/close-save.ts'
 import { openShownCanvas } from './stage/shown-canvas.ts'
@@ -101,6 +102,7 @@ export function createApp(bridge: DesktopBridge, storage: Storage, initialSettin
     toasts,
     dialog,
     settings,
+    developerRecords: createDeveloperRecords({ bridge, settings, stage, conversation: assistant.conversation }),
     account,
     modelCatalog,
     assistant,

@@ -4,16 +4,20 @@ import { isEndlessMotionCalm } from '#pages/ui/endless-motion.ts'
 import { desktop } from '#pages/bridge/desktop.ts'
 import { AppContext } from './app-context.ts'
 import { createApp } from './app.ts'
+import { watchPageErrors } from './diagnostics/developer-records.ts'
 import { Root, StartFailure } from './root.tsx'
 
-const root = createRoot(document.getElementById('root')!)
+// What an error boundary hides from the user is reported like any other error.
+const root = createRoot(document.getElementById('root')!, { onCaughtError: (error) => reportError(error) })
 
 async function start(): Promise<void> {
   const bridge = desktop()
   try {
     const { settings } = await bridge.getSettings()
+    const app = createApp(bridge, localStorage, settings)
+    watchPageErrors(app.developerRecords)
     root.render(
-      <AppContext value={createApp(bridge, localStorage, settings)}>
+      <AppContext value={app}>
         <Root />
       </AppContext>,
     )

@@ -48,6 +48,8 @@ export interface Done {
   readonly ok: boolean
 }
 
+/** Without a status, another file operation holds the project: the request may be sent again. */
+type ProjectResult<Fields = object> = Result<Fields, { readonly status?: 'not-project-scope' }>
 type ProjectRecord = [projectFolderPath: string, record: object, retainCount?: number]
 
 export const DIAGNOSTICS_CHANNELS = Object.freeze({
@@ -81,24 +83,26 @@ export const DIAGNOSTICS_CHANNELS = Object.freeze({
   clearCanvasDiagnostics: request<[object], Done>('desktop:clear-canvas-diagnostics', { grant: 'rootGrantId' }),
 
   // The developer files of a project.
-  saveRunDiagnostic: request<ProjectRecord, Result<{ readonly runPath: string; readonly removedRuns: readonly string[] }>>(
-    'desktop:save-run-diagnostic',
-  ),
-  saveChatDiagnostic: request<ProjectRecord, Result<{ readonly chatPath: string; readonly removedChats: readonly string[] }>>(
-    'desktop:save-chat-diagnostic',
-  ),
+  saveRunDiagnostic: request<
+    ProjectRecord,
+    ProjectResult<{ readonly runPath: string; readonly removedRuns: readonly string[] }>
+  >('desktop:save-run-diagnostic'),
+  saveChatDiagnostic: request<
+    ProjectRecord,
+    ProjectResult<{ readonly chatPath: string; readonly removedChats: readonly string[] }>
+  >('desktop:save-chat-diagnostic'),
   saveRendererDiagnostic: request<
     ProjectRecord,
-    Result<{ readonly eventPath: string; readonly removedRendererEvents: readonly string[] }>
+    ProjectResult<{ readonly eventPath: string; readonly removedRendererEvents: readonly string[] }>
   >('desktop:save-renderer-diagnostic'),
   saveCanvasSnapshotDiagnostic: request<
     ProjectRecord,
-    Result<{ readonly snapshotPath: string; readonly removedCanvasSnapshots: readonly string[] }>
+    ProjectResult<{ readonly snapshotPath: string; readonly removedCanvasSnapshots: readonly string[] }>
   >('desktop:save-canvas-snapshot-diagnostic'),
-  clearProjectDiagnostics: request<[projectFolderPath: string], Result>('desktop:clear-project-diagnostics'),
+  clearProjectDiagnostics: request<[projectFolderPath: string], ProjectResult>('desktop:clear-project-diagnostics'),
   exportProjectDiagnostics: request<
     [projectFolderPath: string],
-    Result<{
+    ProjectResult<{
       readonly diagnosticsPath: string
       readonly exportedAt: string
       readonly canvasSnapshotCount: number
@@ -108,7 +112,7 @@ export const DIAGNOSTICS_CHANNELS = Object.freeze({
       readonly zipPath: string
     }>
   >('desktop:export-project-diagnostics'),
-  openProjectDiagnostics: request<[projectFolderPath: string], Result<{ readonly diagnosticsPath: string }>>(
+  openProjectDiagnostics: request<[projectFolderPath: string], ProjectResult<{ readonly diagnosticsPath: string }>>(
     'desktop:open-project-diagnostics',
   ),
 })

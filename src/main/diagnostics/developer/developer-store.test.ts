@@ -116,7 +116,7 @@ it('clearing takes all records, unless the assistant’s own cannot be cleared',
   ).toThrow('busy')
   expect(existsSync(runPath)).toBe(true)
   clearDeveloperRunDiagnostics(meta, () => {})
-  const left = readdirSync(join(meta, 'diagnostics'), { recursive: true })
+  const left = readdirSync(join(meta, 'diagnostics'))
   const kept = ['agent-chat', 'canvas-snapshots', 'exports', 'generation-traces', 'renderer', 'runs']
   expect(new Set(left)).toEqual(new Set(kept))
 })

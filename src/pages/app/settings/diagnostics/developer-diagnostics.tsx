@@ -13,7 +13,7 @@ const MOST_RECORDS = 100
 
 /** For accounts with developer permission. These files hold prompts. */
 export function DeveloperDiagnostics() {
-  const { bridge, settings, stage } = useApp()
+  const { bridge, settings, stage, developerRecords } = useApp()
   const { developerDiagnosticsEnabled, developerDiagnosticsRetainCount } = useStore(settings)
   const { shown } = useStore(stage)
   const project = shown?.identity.storageKind === 'project' ? shown.identity.rootPath : ''
@@ -28,6 +28,12 @@ export function DeveloperDiagnostics() {
     })
   }
 
+  /** With the canvas as it is now. */
+  async function exportProject() {
+    await developerRecords.takeSnapshot()
+    return bridge.exportProjectDiagnostics(project)
+  }
+
   return (
     <div className="settings-group">
       <ListRow title="保留开发者记录" description="记录运行、对话和画布快照，其中包含提示词。">
@@ -37,7 +43,7 @@ export function DeveloperDiagnostics() {
           onChange={(value) => void settings.update(() => ({ developerDiagnosticsEnabled: value }))}
         />
       </ListRow>
-      <ListRow title="每类保留的记录数">
+      <ListRow title="每类保留的记录数" description="云端生成的记录总是保留最近 100 条。">
         <RecordCount
           key={developerDiagnosticsRetainCount}
           count={developerDiagnosticsRetainCount}
@@ -71,7 +77,7 @@ export function DeveloperDiagnostics() {
         <Button
           aria-label="导出当前项目的记录"
           disabled={busy || !project}
-          onClick={() => start(() => bridge.exportProjectDiagnostics(project), '项目的开发者记录已导出。')}
+          onClick={() => start(exportProject, '项目的开发者记录已导出。')}
         >
           导出
         </Button>

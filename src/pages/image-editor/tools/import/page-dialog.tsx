@@ -12,7 +12,9 @@ import { isCanceled, sentenceOf } from '../../frame/sentences.ts'
 import { type PageFile, placePage, renderPage } from './pages.ts'
 import './import.css'
 
-const PREVIEW = { width: 480, height: 420 }
+const PREVIEW_WIDTH = 480
+/** The sizes below the page stay in sight in a small window, too. */
+const previewHeight = (): number => clamp(window.innerHeight - 310, 200, 420)
 const MM_PER_POINT = 25.4 / 72
 const LEAST_PART = 0.01
 
@@ -123,7 +125,8 @@ function PagePreview({ editor, file, page, region, onRegion }: PreviewProps) {
   const start = useRef<{ readonly x: number; readonly y: number } | null>(null)
   const [failure, setFailure] = useState<string | null>(null)
   const [isReady, setReady] = useState(false)
-  const size = fitted(file.pages[page - 1]!, PREVIEW)
+  const [room] = useState(() => ({ width: PREVIEW_WIDTH, height: previewHeight() }))
+  const size = fitted(file.pages[page - 1]!, room)
   const { width, height } = size
 
   useEffect(() => {
@@ -168,7 +171,7 @@ function PagePreview({ editor, file, page, region, onRegion }: PreviewProps) {
 
   const percent = (part: number) => `${part * 100}%`
   return (
-    <div className="editor-page-room">
+    <div className="editor-page-room" style={{ height: room.height }}>
       <div
         className="editor-page-preview"
         style={size}
@@ -186,6 +189,7 @@ function PagePreview({ editor, file, page, region, onRegion }: PreviewProps) {
         {failure ? <p role="alert">{failure}</p> : !isReady && <Spinner />}
         {region && (
           <i
+            className="editor-page-region"
             style={{
               left: percent(region.x),
               top: percent(region.y),

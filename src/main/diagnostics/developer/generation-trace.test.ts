@@ -34,6 +34,7 @@ it('a trace keeps what explains a run, without credentials, signatures and media
     inputPayload: { prompt, image: 'data:image/png;base64,AAAA', imageUrl: signed, apiToken: 'key-secret' },
     referenceAssets: [{ url: 'data:image/png;base64,AAAA', isMidjourneyGrid: 'true' }, 'no asset'],
     runtimePayload: { taskId: 't', billing: { costPoints: 3, account: 'account-secret' }, assets: [{ url: signed }] },
+    completedPayload: Object.assign(new Error('任务失败'), { code: 'TASK_FAILED', failureHint: '请换一种说法' }),
     workflowId: 'flow',
   })
   expect(JSON.stringify(trace)).not.toMatch(/-secret|hunter2|AAAA/)
@@ -45,7 +46,7 @@ it('a trace keeps what explains a run, without credentials, signatures and media
     inputPayload: { imageUrl: 'https://cloud.example/runtime/assets/a.png', prompt: { charCount: 24_997 } },
     runtimeReferences: [{ hasDataUrl: true, dataUrlBytes: 26 }],
     runtimePayload: { billing: { costPoints: 3 }, assets: [{ url: 'https://cloud.example/runtime/assets/a.png' }] },
-    completedPayload: null,
+    completedPayload: { errorCode: 'TASK_FAILED', failureHint: '请换一种说法', message: '任务失败' },
   })
   expect(trace.runtimeReferences[0]).not.toHaveProperty('url')
   expect(trace.sourcePrompt.text.length).toBeLessThan(20_050)

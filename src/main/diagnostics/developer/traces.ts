@@ -2,6 +2,7 @@ import { cloudHasDeveloperPermission } from '#shared/models/cloud/cloud-settings
 import type { DesktopSettings } from '#shared/settings/desktop-settings.ts'
 import { asRecord, trimmedText } from '#shared/kit/values.ts'
 import type { EndedRun } from '#main/generation/runs/task/run-observer.ts'
+import { promptOf } from '#main/generation/runs/task/runtime-request.ts'
 import { LONG_GATE_WAIT_MS, runExclusiveProjectFileOperation } from '#main/platform/files/file-gate.ts'
 import { safeMemoryId } from '#main/storage/projects/memory-files.ts'
 import {
@@ -13,7 +14,7 @@ import {
 type TraceSettings = Pick<DesktopSettings, 'cloud' | 'developerDiagnosticsEnabled'>
 
 function traceInputOf(run: EndedRun, rootPath: string, canvasId: unknown): CloudRuntimeTraceInput {
-  const { startedAt, cloud, item, request, prepared, answer, finished, result } = run
+  const { startedAt, cloud, item, request, prepared, answer, finished, failure, result } = run
   const payload = prepared?.businessPayload
   const routedItem = prepared?.route.routedItem ?? item
   const completedAt = Date.now()
@@ -29,13 +30,14 @@ function traceInputOf(run: EndedRun, rootPath: string, canvasId: unknown): Cloud
     request,
     preparedRequest: { ...prepared?.preparedRequest, projectFolderPath: rootPath },
     referenceAssets: payload?.referenceAssets,
-    prompt: payload?.input.prompt,
+    prompt: payload?.input.prompt ?? promptOf(request),
     inputPayload: payload?.input,
     aspectRatio: payload?.aspectRatio,
     specId: payload?.specId,
     taskType: payload?.taskType,
     runtimePayload: answer,
-    completedPayload: finished,
+    // A failure carries what the service said of it.
+    completedPayload: finished ?? failure,
     materializedAssets: result.ok ? result.assets : undefined,
     result,
     workflowId: safeMemoryId(canvasId),

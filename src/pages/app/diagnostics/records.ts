@@ -1,13 +1,12 @@
 import type { GenerationNodeFields } from '#shared/canvas/types.ts'
 import type { RuntimeNode, SceneSnapshot } from '#shared/canvas/scene/types.ts'
-import { asRecord } from '#shared/kit/values.ts'
+import { resolveNodeDisplayName } from '#shared/canvas/nodes/display-names.ts'
+import { asRecord, withoutAbsent } from '#shared/kit/values.ts'
 import type { ConversationState } from '../assistant/conversation/conversation.ts'
 import { folderName } from '../library/library.ts'
 import type { ShownCanvas } from '../stage/shown-canvas.ts'
 
 // The records that a page keeps for developers. The main process takes credentials out of them.
-
-type GenerationContent = Partial<GenerationNodeFields> & { readonly kind?: string }
 
 const titlesOf = (canvas: ShownCanvas) => ({
   projectTitle: folderName(canvas.identity.rootPath),
@@ -21,7 +20,7 @@ export interface EndedNodeRun {
 }
 
 export function runRecord(canvas: ShownCanvas, { executionKey, startedAt, node }: EndedNodeRun) {
-  const content = node.content as GenerationContent
+  const content = node.content as Partial<GenerationNodeFields>
   const finishedAt = Date.now()
   const results = content.generatedAssets ?? (content.generatedAsset ? [content.generatedAsset] : [])
   const isDone = content.runStatus === 'done'
@@ -35,8 +34,8 @@ export function runRecord(canvas: ShownCanvas, { executionKey, startedAt, node }
     primaryNodes: [
       {
         id: node.id,
-        title: content.displayName,
-        kind: node.definitionId,
+        title: resolveNodeDisplayName(node)?.displayName,
+        kind: resolveNodeDisplayName(node)?.kind,
         status: content.runStatus === 'error' ? 'blocked' : content.runStatus,
         input: content.prompt,
         output: isDone ? content.artifactOutput || results.map(({ title }) => title).join('\n') : content.runMessage,
@@ -83,7 +82,7 @@ export interface PageError {
 export function errorRecord(canvas: ShownCanvas, { error, ...place }: PageError) {
   const { nodesById, edgesById, viewport } = canvas.session.sceneStore.getSnapshot()
   const isError = error instanceof Error
-  return {
+  return withoutAbsent({
     eventId: crypto.randomUUID(),
     level: 'error',
     createdAt: Date.now(),
@@ -98,18 +97,18 @@ export function errorRecord(canvas: ShownCanvas, { error, ...place }: PageError)
       v2EdgeCount: edgesById.size,
       viewportScale: viewport.zoom,
     },
-  }
+  })
 }
 
 function snapshotNode({ id, definitionId, frame, content }: RuntimeNode, { selection }: SceneSnapshot) {
   const { id: assetId, title, path } = asRecord(content.generatedAsset ?? content.asset)
-  return {
+  return withoutAbsent({
     id,
     type: definitionId,
     position: { x: frame.x, y: frame.y },
     selected: selection.nodeIds.has(id),
-    asset: assetId ? { id: assetId, title, path } : undefined,
-  }
+    asset: assetId ? withoutAbsent({ id: assetId, title, path }) : undefined,
+  })
 }
 
 export function snapshotRecord(canvas: ShownCanvas) {

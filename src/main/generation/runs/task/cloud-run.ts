@@ -152,6 +152,7 @@ async function follow(
     assertHasResult(task, finished, assets)
     return successOf(task, finished, taskId, assets)
   } catch (failure) {
+    steps.failure = failure
     const result = { ...cloudRuntimeFailureResult(failure), ...(taskId && { taskId }) }
     const resultFailure = resultFailureOf(failure)
     if (resultFailure) return { ...result, error: resultFailure }
@@ -184,6 +185,7 @@ async function submitAndFollow(run: Run): Promise<NodeExecutionResult> {
     const result = await follow(run, { item, taskType: businessPayload.taskType, answer })
     return result.ok ? result : { ...result, retryMode: 'none' }
   } catch (failure) {
+    run.steps.failure = failure
     const result = cloudRuntimeFailureResult(failure)
     if (!wasSent) return { ...result, upstreamCalled: false }
     return wasTurnedAway(failure) ? { ...result, taskDisposition: 'terminal' } : result

@@ -6,6 +6,7 @@ import { normalizeModelConfig } from '#shared/models/cloud/model-pool.ts'
 import type { CloudFetch } from '#main/account/cloud/cloud-request.ts'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
 import { runMidjourneyActionWithCloudRuntime } from './midjourney-actions.ts'
+import { runCloudRuntime } from './cloud-run.ts'
 import { createNodeExecution } from './node-execution.ts'
 import { createUploadCache } from './references/upload-cache.ts'
 import type { RuntimeItem } from './runtime-request.ts'
@@ -97,6 +98,24 @@ describe('a quote', () => {
   ])('is checked: case %#', async (binding, settings, reply, answer) => {
     expect(await quote('image', binding, settings, { ...PRICE, ...reply })).toMatchObject({ answer })
   })
+})
+
+it.each([
+  [{ output: '一首诗' }, { ok: true, output: '一首诗' }],
+  [{ output: '' }, { ok: false, error: 'Nimbrel没有返回可用的生成结果，请稍后重试。' }],
+])('a run that brought %j is told of when it has ended, and a failing observer changes nothing', async (reply, end) => {
+  const onRunEnded = vi.fn(() => {
+    throw new Error('disk full')
+  })
+  const answer = { ...reply, taskId: 't', status: 'completed' }
+  const cloud = normalizeCloudModelBinding({ appId: 'app', modelId: 'm' })
+  const request = { source: '雪', node: {} }
+  const services = { ...servicesAnswering(answer), onRunEnded }
+  const result = await runCloudRuntime(services, CLOUD, { capability: 'assistant', model: 'm', cloud }, request)
+  expect(result).toMatchObject(end)
+  expect(onRunEnded).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ request, result, answer, finished: answer, prepared: expect.anything() as unknown }),
+  )
 })
 
 it.each([

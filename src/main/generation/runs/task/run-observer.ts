@@ -11,6 +11,8 @@ export interface RunSteps {
   answer?: UnknownRecord
   /** The answer of the completed task. */
   finished?: UnknownRecord
+  /** What ended it, with all that the service said. */
+  failure?: unknown
 }
 
 export interface EndedRun extends Readonly<RunSteps> {

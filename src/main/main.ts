@@ -15,6 +15,7 @@ import { createTraceRecorder } from './diagnostics/developer/traces.ts'
 import { createLedgerAccess } from './diagnostics/ledger/safe-ledger.ts'
 import { createDeliveryDiagnostics } from './diagnostics/presentations/delivery-diagnostics.ts'
 import { registerDiagnostics } from './diagnostics/register.ts'
+import { createAssistantDiagnosticsMain } from './diagnostics/timeline/assistant-diagnostics.ts'
 import { createGenerationDiagnostics } from './diagnostics/writes/code-ring.ts'
 import { createGenerationDiagnosticTurns } from './diagnostics/writes/write-turns.ts'
 import { createExtensionResources } from './extensions/packages/resources.ts'
@@ -95,8 +96,17 @@ function registerGroups(): void {
     personalCanvases: personal.managedCanvasLifecycle,
     onRemoteResult: webAccess.admitResult,
   })
+  const diagnostics = createAssistantDiagnosticsMain({
+    openLedger,
+    turns,
+    storage,
+    settings,
+    allowLoopback: cloud.allowLoopback,
+  })
+  host.application.onShutdown(diagnostics.flush)
   const assistant = registerAssistant({
     ...common,
+    watch: diagnostics.watch,
     cloud,
     storage,
     generation,
@@ -104,7 +114,7 @@ function registerGroups(): void {
     onTaskStep: (canvas) => background.noteStep(canvas),
   })
   registerExtensionIpc({ ...common, storage, extensionResources })
-  registerDiagnostics({ ...common, storage, openLedger })
+  registerDiagnostics({ ...common, storage, openLedger, diagnostics })
   const background = bindBackgroundCanvasApp({
     ...common,
     canvasApp: assistant.canvasApp,

@@ -25,6 +25,7 @@ import { HARNESS_STORE_PARTS } from './loop/store-parts.ts'
 import { NORMAL_MAIN_ENTRY } from './records/registry/revisions.ts'
 import { createAssistantOwnedRuntimeRouterV1 } from './store/router/router.ts'
 import { canvasScopeOf } from './store/thread-of-run.ts'
+import type { AssistantWatch } from './watch.ts'
 
 export interface AssistantNeeds extends Pick<GenerationAppNeeds, 'priceCatalog'>, Pick<CanvasAppNeeds, 'guard'> {
   readonly host: Pick<DesktopHost, 'application'>
@@ -36,6 +37,8 @@ export interface AssistantNeeds extends Pick<GenerationAppNeeds, 'priceCatalog'>
     Pick<CanvasAppNeeds, 'videoFrames'> & {
       readonly runtime: Pick<CloudRuntime, 'runCloudRuntime' | 'runCloudRuntimeStream'>
     }
+  /** Looks on at the work. */
+  readonly watch?: AssistantWatch
   readonly onTaskStep?: (canvas: CanvasScope) => void
   readonly storage: CanvasAppNeeds['storage'] &
     GenerationAppNeeds['storage'] &
@@ -52,6 +55,8 @@ export function registerAssistant(needs: AssistantNeeds) {
     legacyRoot,
     resolveContext: storage.resolveAssistantOwnedContext,
     harness: HARNESS_STORE_PARTS,
+    observeStore: needs.watch?.observeStore,
+    followModelFailures: needs.watch?.followModelFailures,
   })
   const canvasApp = registerHarnessCanvasApp({
     registrar,
@@ -79,6 +84,7 @@ export function registerAssistant(needs: AssistantNeeds) {
     router,
     executions,
     canvasStorageRuntime: storage,
+    captureSendDiagnostic: needs.watch?.captureSendDiagnostic,
     readGenerationRecovery: readGenerationRecoveryProjection,
     legacyImport: createAssistantRuntimeMigrationV1({
       ownedRoot: legacyRoot,

@@ -9,6 +9,9 @@ import { registerCaptures } from './canvas-exports/main-runtime.ts'
 import { registerDeveloperFiles } from './developer/register.ts'
 import { registerFeedback } from './feedback/register.ts'
 import type { SafeGenerationDiagnostics } from './ledger/types.ts'
+import { registerAssistantDiagnosticActivity } from './timeline/activity.ts'
+import type { AssistantDiagnostics } from './timeline/assistant-diagnostics.ts'
+import { clearDeveloperAssistantDetails } from './timeline/details.ts'
 
 export interface DiagnosticsNeeds {
   readonly registrar: Registrar
@@ -19,11 +22,12 @@ export interface DiagnosticsNeeds {
   readonly storage: CanvasStorageRuntime
   readonly assertTrustedFeedbackFrame: (event: PageEvent) => void
   readonly openLedger: (rootPath: string) => SafeGenerationDiagnostics
+  readonly diagnostics: AssistantDiagnostics
 }
 
 /** The requests of pages about diagnostics. What watches the work is handed to it where it is made. */
 export function registerDiagnostics(needs: DiagnosticsNeeds): void {
-  const { registrar, host, installation } = needs
+  const { registrar, host, installation, storage, diagnostics } = needs
   const common = {
     ...needs,
     ...host,
@@ -31,6 +35,16 @@ export function registerDiagnostics(needs: DiagnosticsNeeds): void {
     readBuildMetadata: () => readPackagedBuildMetadata(installation),
   }
   registerFeedback(registrar, common)
-  const captures = registerCaptures(registrar, common)
-  registerDeveloperFiles(registrar, { ...common, captures })
+  const captures = registerCaptures(registrar, { ...common, readAssistantMaterial: diagnostics.readMaterial })
+  registerAssistantDiagnosticActivity(registrar, {
+    diagnostics,
+    resolveAuthority: captures.resolveCanvas,
+    resolveActivityContext: (sender, request) => storage.resolveCanvasObservationContext(request, { sender }),
+    canvasStorageRuntime: storage,
+  })
+  registerDeveloperFiles(registrar, {
+    ...common,
+    captures,
+    clearAssistantDetails: (rootPath) => void clearDeveloperAssistantDetails(rootPath),
+  })
 }

@@ -4,6 +4,7 @@ import type { RenderFailureRecord } from './engine/renderer/render-failure-repor
 import { useCanvasInputGuard } from './core/input-guard.ts'
 import { mountEngine } from './mount-engine.ts'
 import { RendererFailureOverlay } from './core/overlay/renderer-failure-overlay.tsx'
+import { useActivityRecorder } from './features/tools/diagnostics/use-activity-recorder.ts'
 import { useWorkspace } from './features/use-workspace.ts'
 
 /** The element that the engine draws in, with the page elements that lie over the drawing. */
@@ -15,7 +16,13 @@ export function CanvasSurface({ children }: { readonly children?: ReactNode }) {
   const [failure, setFailure] = useState<RenderFailureRecord | null>(null)
   const [attempt, setAttempt] = useState(0)
 
-  useLayoutEffect(() => mountEngine(workspace, rootRef.current!, setFailure), [workspace, rootRef, attempt])
+  const recordFailure = useActivityRecorder(workspace)
+  useLayoutEffect(() => {
+    return mountEngine(workspace, rootRef.current!, (changed) => {
+      setFailure(changed)
+      recordFailure(changed)
+    })
+  }, [workspace, rootRef, attempt, recordFailure])
   // The keys belong to a canvas that has just been opened, unless the user is in a field or a dialog.
   useEffect(() => {
     if (!isBlocked && !document.activeElement?.closest('input, textarea, [role="dialog"]')) workspace.focusCanvas()

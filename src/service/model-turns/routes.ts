@@ -46,6 +46,15 @@ const ROOTS = [
 
 type Root = (typeof ROOTS)[number]
 
+const DIAGNOSTIC_STATUS: Readonly<Record<TurnRow['state'], string>> = {
+  queued: 'queued',
+  running: 'active',
+  completed: 'completed',
+  failed: 'failed',
+  cancelled: 'cancelled',
+  incomplete: 'failed',
+}
+
 export interface ModelTurnNeeds {
   readonly sessions: Sessions
   readonly store: Store
@@ -352,8 +361,25 @@ export function modelTurnRoutes(needs: ModelTurnNeeds): Route[] {
     return takesTurns(modelId) ? json(contextCapabilityOf(modelId, needs.terms())) : refuseTurn('MODEL_UNAVAILABLE')
   }
 
+  /** For the user's own diagnostics: words and counts, and nothing that was said. */
+  const diagnostic: SignedInAnswer = (request, account) => {
+    const { turn } = findTurn(ROOTS[1], account, request.parameter('id'))
+    const { finishReason, code } = turn.terminal?.payload ?? {}
+    return json({
+      ok: true,
+      diagnostic: {
+        status: DIAGNOSTIC_STATUS[turn.state],
+        ...(finishReason && { finishReason }),
+        ...(code && { code }),
+        ...turn.usage,
+        ...(turn.terminal && { eventCount: turn.terminal.sequence }),
+      },
+    })
+  }
+
   return [
     ...ROOTS.flatMap(routesUnder),
+    { method: 'GET', path: '/runtime/v2/model-turns/:id/diagnostics', answer: needs.sessions.signedIn(diagnostic) },
     {
       method: 'GET',
       path: '/runtime/v2/model-context-capability',

@@ -1,6 +1,7 @@
 import type { CanvasScope, RunScope } from '#shared/kit/runtime-scopes.ts'
 import type { Owner, SenderEvent } from '#main/storage/grants/types.ts'
 import type { LegacyAssistantStorage } from '#main/storage/locations/requests/needs.ts'
+import type { ModelFailure } from '../watch.ts'
 import type { RuntimeStore } from './types.ts'
 
 // Every canvas keeps its assistant's memory in its own folder. The router binds a page to the canvas that it shows and
@@ -65,4 +66,6 @@ export interface OwnedRuntimeRouter extends RuntimeStore, LegacyAssistantStorage
   /** Null for a canvas that no page has bound. */
   readonly inspectBinding: (canvasScope: CanvasScope) => BindingInspection | null
   readonly captureRunStorageOwner: (scope: RunScope) => CapturedRunStorageOwner
+  /** Only looks on. */
+  readonly observeModelFailure?: (failure: ModelFailure) => unknown
 }

@@ -4,6 +4,7 @@ import { isOneOf } from '#shared/kit/values.ts'
 import { withTimeLimit } from '#shared/kit/waiting.ts'
 import { hasUndispatchedModelRequest } from '../../records/model/call-identity.ts'
 import type { HarnessModelPort, HarnessModelResponse, ModelRecovery, ModelRequest } from '../../records/model/port.ts'
+import type { ModelFailure } from '../../watch.ts'
 import { createModelPortState, type PortRunStore, type PortStore } from '../model/port-state.ts'
 
 // When the way to the service breaks after a turn may have been sent, the turn is read back once, and never sent again.
@@ -28,7 +29,7 @@ export interface ModelRecoveryOptions {
   readonly model: HarnessModelPort
   readonly runtimeStore: PortStore<PortRunStore> & {
     /** Only looks on. */
-    readonly observeModelFailure?: (failure: unknown) => unknown
+    readonly observeModelFailure?: (failure: ModelFailure) => unknown
   }
   readonly scope: RunScope
   readonly clock: () => number
@@ -39,15 +40,15 @@ export interface ModelRecoveryOptions {
 const codeOf = (error: unknown): string => errorCode(error) ?? errorMessage(error)
 
 export function createHarnessTaskModelRecovery(options: ModelRecoveryOptions): HarnessModelPort {
-  const { model, runtimeStore, readbackMs = MAX_READBACK_MS, modelWaitRecovery = false } = options
+  const { model, runtimeStore, scope, readbackMs = MAX_READBACK_MS, modelWaitRecovery = false } = options
   if (!Number.isSafeInteger(readbackMs) || readbackMs < 1 || readbackMs > MAX_READBACK_MS) {
     throw codedError('HARNESS_RECOVERY_LIMIT')
   }
   const state = createModelPortState(options)
 
-  async function report(error: unknown): Promise<void> {
+  async function report(error: unknown, { turnId }: Pick<ModelRequest, 'turnId'>): Promise<void> {
     try {
-      await runtimeStore.observeModelFailure?.((error as Error)?.cause ?? error)
+      await runtimeStore.observeModelFailure?.({ scope, turnId, error: (error as Error)?.cause ?? error })
     } catch {
       // It is none of the task's business.
     }
@@ -82,7 +83,7 @@ export function createHarnessTaskModelRecovery(options: ModelRecoveryOptions): H
       if (!(await wasDispatched(input.turnId))) return paused
       return readBack(input, Math.min(QUICK_READBACK_MS, readbackMs), 'observe-readback').catch(
         async (failure: unknown) => {
-          await report(failure)
+          await report(failure, input)
           return pauseFor(failure, input)
         },
       )
@@ -99,7 +100,7 @@ export function createHarnessTaskModelRecovery(options: ModelRecoveryOptions): H
       try {
         return await model.request(input)
       } catch (error) {
-        await report(error)
+        await report(error, input)
         return recoverRequest(error, input)
       }
     },
@@ -107,7 +108,7 @@ export function createHarnessTaskModelRecovery(options: ModelRecoveryOptions): H
       try {
         return await model.recover(input)
       } catch (error) {
-        await report(error)
+        await report(error, input)
         return pauseFor(error, input)
       }
     },

@@ -1,8 +1,15 @@
 import { dirname, join, resolve } from 'node:path'
 import { isPlainObject } from '#shared/kit/records.ts'
-import { type CanvasScope, scopeDigest, type ThreadScope, threadScope } from '#shared/kit/runtime-scopes.ts'
+import {
+  type CanvasScope,
+  type RunScope,
+  scopeDigest,
+  type ThreadScope,
+  threadScope,
+} from '#shared/kit/runtime-scopes.ts'
 import { unique } from '#shared/kit/values.ts'
 import { createAssistantCentralBusinessStateReaderV1 } from '../folder/central-store.ts'
+import type { AssistantWatch } from '../../watch.ts'
 import { removeEmptyJournals } from '../folder/empty-journals.ts'
 import type { OwnedRuntimeRouter } from '../router-types.ts'
 import { createAssistantRuntimeStoreV1, type RuntimeStoreNeeds } from '../runtime-store.ts'
@@ -24,6 +31,8 @@ export interface StoreCall {
   readonly method: string
   readonly input: unknown
   readonly binding: VerifiedBinding
+  /** The run that the call names, as it is stored. Only for calls about both stores. */
+  readonly readRun?: () => Promise<unknown>
 }
 
 export interface RouterNeeds
@@ -33,7 +42,8 @@ export interface RouterNeeds
   readonly migrationAvailableBytes?: (folder: string) => number
   readonly migrationProcessId?: number
   readonly now?: () => number
-  readonly observeStore?: <Result>(call: StoreCall, operation: () => Promise<Result>) => Promise<Result>
+  readonly observeStore?: AssistantWatch['observeStore']
+  readonly followModelFailures?: AssistantWatch['followModelFailures']
 }
 
 type StoreName = 'threadStore' | 'runStore'
@@ -64,7 +74,7 @@ function translatorOf(
 }
 
 export function createAssistantOwnedRuntimeRouterV1(needs: RouterNeeds): OwnedRuntimeRouter {
-  const { legacyRoot, resolveContext, observeStore, executionOwners, harness } = needs
+  const { legacyRoot, resolveContext, observeStore, followModelFailures, executionOwners, harness } = needs
   const storeNeeds = { ...(executionOwners && { executionOwners }), ...(harness && { harness }) }
   const pages = createPageBindings()
   const turns = createAssistantOwnedRuntimeRootTurnV1({ fail })
@@ -159,7 +169,9 @@ export function createAssistantOwnedRuntimeRouterV1(needs: RouterNeeds): OwnedRu
     return inTurn(
       [route],
       async () => {
-        const output = await (observeStore ? observeStore({ store, method, input, binding }, call) : call())
+        const readRun = () => folder.runStore.getRun({ scope: (input as { readonly scope: RunScope }).scope })
+        const seen: StoreCall = { store, method, input, binding, ...(store === 'runtime' && { readRun }) }
+        const output = await (observeStore ? observeStore(seen, call) : call())
         // What a handed-in operation answers is the caller's own.
         return rest.length > 0 ? output : toRequested(output)
       },
@@ -208,6 +220,12 @@ export function createAssistantOwnedRuntimeRouterV1(needs: RouterNeeds): OwnedRu
     hasSenderBinding: pages.hasSenderBinding,
     inspectBinding: pages.inspectBinding,
     captureRunStorageOwner: runStorage.capture,
+    ...(followModelFailures && {
+      observeModelFailure: followModelFailures((scope) => {
+        const { binding, toStored } = routeOf(scope)
+        return { input: toStored(scope), binding }
+      }),
+    }),
     threadStore: Object.freeze({ ...threads, copyThreadToCanvas }),
     runStore: Object.freeze(facadeFor('runStore')),
     createAndBindRun: runtimeCall('createAndBindRun'),

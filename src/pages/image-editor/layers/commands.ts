@@ -109,6 +109,7 @@ export function groupLayer(editor: Editor, id: string): void {
 }
 
 export function ungroupLayer(editor: Editor, id: string): void {
+  if (isLocked(editor.state.getSnapshot().document, id)) return editor.say('图层已锁定，请先解锁。')
   editor.change('取消编组', (scene) => {
     const group = findLayer(scene.document.layers, id)
     if (group?.kind !== 'group') return scene
@@ -124,7 +125,8 @@ export function addMask(editor: Editor, id: string): void {
     const mask = selection ? selectionAsMask(layer, selection) : openMaskOf(layer, editor)
     return { ...layer, mask } as Layer
   })
-  editor.select({ layerId: id, onMask: true })
+  // A locked layer has none.
+  if (findLayer(editor.state.getSnapshot().document.layers, id)?.mask) editor.select({ layerId: id, onMask: true })
 }
 
 function openMaskOf(layer: Layer, editor: Editor): Mask {

@@ -12,15 +12,14 @@ export interface DeveloperNeeds extends ProjectScopeNeeds, Pick<DesktopHost, 'ap
   readonly appVersion: string
   readonly settings: Pick<SettingsStore, 'readStoredSettingsFromDisk'>
   readonly captures: SafeDiagnosticsMainRuntime
-  readonly clearAssistantDetails?: ClearAssistantDetails
+  readonly clearAssistantDetails: ClearAssistantDetails
 }
 
 /** The files for developers: what pages record in them, and their export, opening and clearing. */
 export function registerDeveloperFiles(registrar: Registrar, needs: DeveloperNeeds): void {
-  const { captures, settings, clearAssistantDetails = () => {} } = needs
+  const { captures, settings } = needs
   const common = {
     ...needs,
-    clearAssistantDetails,
     isDeveloperSession: () => cloudHasDeveloperPermission(settings.readStoredSettingsFromDisk().cloud),
   }
   registerProjectDiagnosticsIpc(registrar, common)

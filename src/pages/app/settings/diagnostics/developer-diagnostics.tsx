@@ -89,8 +89,12 @@ export function DeveloperDiagnostics() {
           清除
         </Button>
       </ListRow>
-      {outcome && <Notice tone="success">{outcome}</Notice>}
-      {error && <Notice tone="failure">{error}</Notice>}
+      {(outcome || error) && (
+        // The last of the page's groups may end below its edge.
+        <div ref={(element) => element?.scrollIntoView({ block: 'nearest' })}>
+          <Notice tone={error ? 'failure' : 'success'}>{error || outcome}</Notice>
+        </div>
+      )}
     </div>
   )
 }

@@ -15,8 +15,8 @@ export interface PageScript {
   readonly entranceName: string
 }
 
-/** A page posts this much of a Chinese text in about four milliseconds. */
-const PAGE_TEXT_PIECE = 40_000
+/** The time for posting a text grows faster than its length: a tenth of a second for 160,000 Chinese characters. */
+const PAGE_TEXT_PIECE = 12_000
 
 const secretName = () => `_${randomBytes(16).toString('hex')}`
 

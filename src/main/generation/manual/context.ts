@@ -1,4 +1,5 @@
 import type { MediaKind } from '#shared/canvas/types.ts'
+import type { UnknownRecord } from '#shared/kit/values.ts'
 import type { CanvasStorageRuntime } from '#main/storage/grants/runtime.ts'
 import { resolveHarnessModelBinding } from '#main/account/cloud/model-http/model-binding.ts'
 import type { AssetReaders } from '../runs/v2/delivery/result-download.ts'
@@ -11,8 +12,14 @@ import type { GenerationPriceCatalog } from './prices/price-catalog.ts'
 import { createPricePolicies } from './prices/price-policy.ts'
 import { createManualGenerationTarget } from './saved-node.ts'
 
+/** The failure's own code, and the one that the page was told. */
+export interface PriceFailure {
+  readonly code: string
+  readonly errorCode: string
+}
+
 export interface ManualDiagnostics {
-  readonly localFailure?: (operation: 'price-preview' | 'quote', code: string) => void
+  readonly localFailure?: (operation: 'price-preview' | 'quote', request: UnknownRecord, failure: PriceFailure) => void
   /** Answers the sink for the events of one attempt. */
   readonly bind?: (attempt: Readonly<Record<string, string>>) => (event: object, taskId?: string) => void
 }

@@ -8,7 +8,7 @@ export interface Feedback {
   readonly error: string
 }
 
-const CANCELED: Feedback = {
+export const CANCELED: Feedback = {
   errorCode: 'CLIENT_GENERATION_PREPARATION_CANCELED',
   error: '已取消准备，本次没有提交生成。',
 }

@@ -39,6 +39,7 @@ export function createManualGenerationV2Runtime(needs: ManualNeeds) {
 
   async function observed(
     operation: 'price-preview' | 'quote',
+    request: UnknownRecord,
     answering: PriceAnswer,
     explain: (failure: unknown, code: string) => Feedback,
   ): PriceAnswer {
@@ -46,19 +47,21 @@ export function createManualGenerationV2Runtime(needs: ManualNeeds) {
       const answer = await answering
       if (answer?.ok !== false) return answer
       const code = answer.code ?? answer.errorCode ?? ''
-      diagnostics?.localFailure?.(operation, code)
-      return { ...answer, ...quoteFeedback(code) }
+      const told = { ...answer, ...quoteFeedback(code) }
+      diagnostics?.localFailure?.(operation, request, { code, errorCode: told.errorCode ?? '' })
+      return told
     } catch (failure) {
       const code = failureCodeOf(failure)
-      diagnostics?.localFailure?.(operation, code)
-      return { ok: false, ...explain(failure, code) }
+      const told = explain(failure, code)
+      diagnostics?.localFailure?.(operation, request, { code, errorCode: told.errorCode })
+      return { ok: false, ...told }
     }
   }
 
   function preview(event: SenderEvent, request: UnknownRecord, signal?: AbortSignal): PriceAnswer {
     const explain = (failure: unknown, code: string) =>
       quoteFeedback(code, signal?.aborted) ?? actionFeedback(request, failure) ?? PREVIEW_UNAVAILABLE
-    return observed('price-preview', previewPrice(context, event, request, signal), explain)
+    return observed('price-preview', request, previewPrice(context, event, request, signal), explain)
   }
 
   function quote(event: SenderEvent, request: UnknownRecord, signal?: AbortSignal): PriceAnswer {
@@ -70,7 +73,7 @@ export function createManualGenerationV2Runtime(needs: ManualNeeds) {
         (EARLIER_ATTEMPT_CODES.includes(code) ? RESULT_PENDING : QUOTE_UNAVAILABLE)
       )
     }
-    return observed('quote', quotes.quote(event, request, signal), explain)
+    return observed('quote', request, quotes.quote(event, request, signal), explain)
   }
 
   return Object.freeze({

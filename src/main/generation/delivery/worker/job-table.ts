@@ -1,3 +1,4 @@
+import type { PresentationObservation } from '#shared/bridge/diagnostics.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import type { GeneratedAsset } from '#shared/generation/requests/answers.ts'
 import { isOneOf, isRecord, trimmedText } from '#shared/kit/values.ts'
@@ -11,6 +12,7 @@ import {
 } from '../journal/manual-submissions.ts'
 import type { ManualGenerationTarget } from '../../records/results/section-types.ts'
 import { readExecutionObservation, RECORD_RULES } from '../../records/record-rules.ts'
+import { inspectPresentationFile } from '../recovery/presentation-facts.ts'
 import { retainedEntries, verifyAsset } from '../recovery/retained-files.ts'
 import { exactGeneratedImageRecord, exactGeneratedMediaRecord } from '../results/asset-verifiers.ts'
 import type { GenerationResultBinding, MaterializedAssetRecord } from '../../records/results/types.ts'
@@ -23,6 +25,7 @@ import {
 } from '../staging/pending-entries.ts'
 import { promoteAndJournalImages, type PromotionIdentity, type PromotionOptions } from '../staging/promotion.ts'
 import { discardStagedImage, stageGeneratedImage } from '../staging/staged-files.ts'
+import { strictReadWorkflowFile } from '#main/storage/projects/canvases/canvas-file.ts'
 import { stagingDirectory, type StagingRequest } from '#main/storage/grants/work/staging-paths.ts'
 import { type CallbackName, type CarriedFailure, carryFailure, type GuardQuestion } from './guard-calls.ts'
 import { type ObservationLocator, observeRoot } from './observation-read.ts'
@@ -160,6 +163,21 @@ const FILE_JOBS = {
     observeRoot(observationContext, false, (observation) => {
       ask({ name: 'guard', args: [], observation })
       return retainedEntries(observation.snapshot)
+    }),
+
+  'presentation-facts': (
+    { observationContext, request }: Required<Observed> & { readonly request: PresentationObservation },
+    ask: AskMain,
+  ) =>
+    observeRoot(observationContext, false, (observation) => {
+      const { snapshot } = observation
+      const guard = () => ask({ name: 'guard', args: [], observation })
+      guard()
+      const file = strictReadWorkflowFile(snapshot.primaryPath, snapshot.primaryDigest)
+      const canObserve = (...attempt: readonly string[]) => ask({ name: 'canObserve', args: attempt }) === true
+      const facts = inspectPresentationFile(snapshot, file, request, canObserve)
+      guard()
+      return facts
     }),
 
   'verify-retained': (

@@ -58,9 +58,12 @@ async function runTask(context: ManualContext, attempt: Attempt, hooks: Executio
   const { target } = record
   let taskId: string | undefined
   let operation: string | undefined
+  const isRecovery = request.recoverOnly === true
+  const intent = isRecovery ? 'recover-original' : 'new-generation'
+  access.observe({ operation: 'submission', phase: 'started', intent })
   try {
     const outcome = await access.runner.run({
-      recoverOnly: request.recoverOnly === true,
+      recoverOnly: isRecovery,
       withRuntimeSubmit: hooks.withRuntimeSubmit,
       onObservation: (event) => access.observe(event, taskId),
       onTask(handle) {

@@ -2,6 +2,7 @@ import { errorCode } from '#shared/kit/errors.ts'
 import { fail, type RunState, STATES } from '#shared/models/protocols/run-v2/core.ts'
 import type { ReasonCode, ServiceErrorCode } from '#shared/models/protocols/run-v2/error-replies.ts'
 import { category, type FailureCategory } from '#shared/models/protocols/run-v2/failure-texts.ts'
+import type { ExecutionObservation, ExecutionOutcome } from '#shared/models/protocols/run-v2/replies.ts'
 import { asRecord, finiteOr, isOneOf } from '#shared/kit/values.ts'
 import { pause, withRetries } from '#shared/kit/waiting.ts'
 
@@ -15,7 +16,9 @@ export interface ObservationEvent {
   readonly phase: 'started' | 'retrying' | 'succeeded' | 'interrupted'
   readonly httpClass?: '2xx' | '4xx' | '5xx' | 'unknown' | 'timeout' | 'network'
   readonly serviceCode?: ServiceErrorCode
-  readonly failureReason?: ReasonCode
+  readonly failureReason?: ReasonCode | 'NO_OUTPUT'
+  readonly failureSubject?: 'unspecified'
+  readonly executionOutcome?: ExecutionOutcome
   readonly category?: FailureCategory | 'unavailable'
   readonly attempt?: number
   readonly deadlineRemainingMs?: number
@@ -55,7 +58,11 @@ export function notify(observer: Observer | undefined, event: ObservationEvent):
 function remoteFacts(value: unknown): Partial<ObservationEvent> {
   const reply = asRecord(value)
   const { state, revision } = asRecord(reply.status ?? reply)
+  const { outcome, failure } = asRecord(reply.execution) as Partial<ExecutionObservation['execution']>
   return {
+    ...(outcome && { executionOutcome: outcome }),
+    ...(failure && { failureReason: failure.code }),
+    ...(failure?.subject && { failureSubject: failure.subject }),
     ...(isOneOf(state, STATES) && { remoteState: state }),
     ...(Number.isSafeInteger(revision) && Number(revision) >= 0 && { remoteRevision: Number(revision) }),
   }

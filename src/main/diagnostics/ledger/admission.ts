@@ -23,15 +23,15 @@ function withoutOldestEnded(attempts: Attempts, kept?: string): Attempts | undef
   return attempts.filter((attempt) => attempt !== oldest)
 }
 
-function evictUntil(attempts: Attempts, fits: (left: Attempts) => boolean, kept?: string): Attempts {
-  let left = attempts
-  while (!fits(left)) {
-    const fewer = withoutOldestEnded(left, kept)
-    if (!fewer) break
-    left = fewer
-  }
+/** Nothing, when what must stay does not fit. */
+function evictUntil(attempts: Attempts, fits: (left: Attempts) => boolean, kept?: string): Attempts | undefined {
+  let left: Attempts | undefined = attempts
+  while (left && !fits(left)) left = withoutOldestEnded(left, kept)
   return left
 }
+
+const fitsIn = (ledger: SafeGenerationLedger, maxBytes: number) => (attempts: Attempts) =>
+  ledgerBytes({ ...ledger, attempts }) <= maxBytes
 
 function extended(
   known: SafeGenerationLedgerAttempt | undefined,
@@ -75,15 +75,11 @@ export function admitEvent(
   const known = loaded.attempts.find((attempt) => attempt.attemptRef === attemptRef)
   const attempt = extended(known, input, event)
   const candidate = { ...loaded, updatedAt: event.at }
-  const fitsIn = (room: number) => (attempts: Attempts) => ledgerBytes({ ...candidate, attempts }) <= room
-
-  const room = known ? loaded.attempts : evictUntil(loaded.attempts, ({ length }) => length < maxAttempts)
-  if (known || room.length < maxAttempts) {
-    const widened = known ? room.map((other) => (other === known ? attempt : other)) : [...room, attempt]
-    const fits = fitsIn(maxBytes - TRUNCATION_RESERVE_BYTES)
-    const attempts = evictUntil(widened, fits, attemptRef)
-    if (fits(attempts)) return { ledger: { ...candidate, attempts }, attempt }
-  }
+  const widened = known
+    ? loaded.attempts.map((other) => (other === known ? attempt : other))
+    : evictUntil(loaded.attempts, ({ length }) => length < maxAttempts)?.concat(attempt)
+  const admitted = widened && evictUntil(widened, fitsIn(candidate, maxBytes - TRUNCATION_RESERVE_BYTES), attemptRef)
+  if (admitted) return { ledger: { ...candidate, attempts: admitted }, attempt }
 
   const refused = {
     ...candidate,
@@ -91,8 +87,7 @@ export function admitEvent(
     droppedAttemptCount: Math.min(MAX_DROPPED_COUNT, loaded.droppedAttemptCount + (known ? 0 : 1)),
     droppedEventCount: Math.min(MAX_DROPPED_COUNT, loaded.droppedEventCount + 1),
   }
-  const fits = (attempts: Attempts) => ledgerBytes({ ...refused, attempts }) <= maxBytes
-  const attempts = evictUntil(loaded.attempts, fits)
-  if (!fits(attempts)) throw diagnosticsFailure('SAFE_DIAGNOSTICS_LEDGER_LIMIT_EXCEEDED')
+  const attempts = evictUntil(loaded.attempts, fitsIn(refused, maxBytes))
+  if (!attempts) throw diagnosticsFailure('SAFE_DIAGNOSTICS_LEDGER_LIMIT_EXCEEDED')
   return { ledger: { ...refused, attempts } }
 }

@@ -58,15 +58,20 @@ export const ledgerBytes = (ledger: SafeGenerationLedger): number => Buffer.byte
 export const isTerminal = (events: readonly LedgerEventPayload[]): boolean =>
   events.some(({ stage }) => isOneOf(stage, TERMINAL_STAGES))
 
-function readFacts(record: UnknownRecord, fail: Fail) {
-  const count = (value: unknown) => safeInteger(value, { min: 0 }, fail)
-  const flag = (value: unknown) => boolean(value, fail)
-  return withoutAbsent({
-    ...Object.fromEntries(EVENT_OPTIONAL_NUMBER_KEYS.map((key) => [key, optional(record[key], count)])),
-    ...Object.fromEntries(EVENT_OPTIONAL_BOOLEAN_KEYS.map((key) => [key, optional(record[key], flag)])),
-    mimeFamily: optional(record.mimeFamily, (value) => literal(value, 'image', fail)),
-    journalState: optional(record.journalState, (value) => oneOf(value, JOURNAL_STATES, fail)),
-  })
+type Facts = Omit<LedgerEventPayload, 'stage' | 'status' | 'reasonCode'>
+
+/** A full ledger has hundreds of events, and is read on the main thread: only what is there is looked at. */
+function readFacts(record: UnknownRecord, fail: Fail): Facts {
+  const facts: Record<string, unknown> = {}
+  for (const key of EVENT_FACTS) {
+    const value = record[key]
+    if (value === undefined) continue
+    if (key === 'mimeFamily') facts[key] = literal(value, 'image', fail)
+    else if (key === 'journalState') facts[key] = oneOf(value, JOURNAL_STATES, fail)
+    else if (isOneOf(key, EVENT_OPTIONAL_NUMBER_KEYS)) facts[key] = safeInteger(value, { min: 0 }, fail)
+    else facts[key] = boolean(value, fail)
+  }
+  return facts
 }
 
 export interface NormalizedInput extends Pick<SafeGenerationLedgerAttempt, 'storageKind'> {
@@ -122,8 +127,11 @@ export function normalizeInput(value: unknown, refFor: RefFor): NormalizedInput 
 
 const refuseLedger = refusing('SAFE_DIAGNOSTICS_LEDGER_INVALID')
 
+const REF = /^[a-z]+_[0-9a-f]{32}$/
+
 function readRef<const Kind extends RefKind>(value: unknown, kind: Kind): SafeDiagnosticsRef<Kind> {
-  return matching(value, new RegExp(`^${kind}_[0-9a-f]{32}$`), refuseLedger) as SafeDiagnosticsRef<Kind>
+  const ref = matching(value, REF, refuseLedger)
+  return ref.startsWith(`${kind}_`) ? (ref as SafeDiagnosticsRef<Kind>) : refuseLedger()
 }
 
 function validateLedgerEvent(value: unknown): SafeGenerationLedgerEvent {

@@ -14,13 +14,7 @@ import { writeScopedJsonDurable } from '#main/platform/files/scoped-files.ts'
 import { stableReadFile } from '#main/platform/files/stable-reads.ts'
 import { METADATA_FOLDER } from '#main/storage/projects/layout.ts'
 import { admitEvent, assertSameAttempt, type LedgerLimits } from './admission.ts'
-import {
-  ledgerBytes,
-  type NormalizedInput,
-  normalizeInput,
-  validateHighWatermark,
-  validateLedger,
-} from './ledger-format.ts'
+import { type NormalizedInput, normalizeInput, validateHighWatermark, validateLedger } from './ledger-format.ts'
 import { openReferenceKey } from './reference-key.ts'
 import type {
   LedgerEventPayload,
@@ -41,8 +35,14 @@ const MAX_LEDGER_BYTES = 262_144
 const MIN_LEDGER_BYTES = 1_024
 const MAX_BATCH = 8
 
+interface RootState {
+  highWatermark: number
+  /** The ledger that was read or written last, by the digest of its file: it need not be checked again. */
+  latest?: { readonly workflowRef: string; readonly sha256: string; readonly ledger: SafeGenerationLedger }
+}
+
 /** Shared by all ledger objects of the process, by the device and inode of their root. */
-export type RootStates = Map<string, { highWatermark: number }>
+export type RootStates = Map<string, RootState>
 
 export interface SafeLedgerOptions extends Partial<LedgerLimits> {
   readonly rootPath: string
@@ -94,8 +94,7 @@ function readingLedger<Value>(read: () => Value): Value {
   }
 }
 
-const readJson = (path: string, maxBytes: number): unknown =>
-  JSON.parse(stableReadFile(path, { maxBytes }).bytes.toString('utf8'))
+const parseJson = (bytes: Buffer): unknown => JSON.parse(bytes.toString('utf8'))
 
 export function createSafeGenerationDiagnostics(options: SafeLedgerOptions): SafeGenerationDiagnostics {
   if (!options.rootPath) throw diagnosticsFailure('SAFE_DIAGNOSTICS_ROOT_REQUIRED')
@@ -113,26 +112,33 @@ export function createSafeGenerationDiagnostics(options: SafeLedgerOptions): Saf
   let batch: Batch | undefined
 
   const partitionPath = (workflowRef: string) => join(folder, `ledger-${workflowRef}.json`)
-  const readLedgerFile = (workflowRef: string) =>
-    readingLedger(() =>
-      validateLedger(readJson(partitionPath(workflowRef), limits.maxBytes), workflowRef, limits.maxAttempts),
-    )
+
+  function readLedgerFile(workflowRef: string, latest?: RootState['latest']) {
+    return readingLedger(() => {
+      const { bytes, identity } = stableReadFile(partitionPath(workflowRef), { maxBytes: limits.maxBytes })
+      if (latest?.workflowRef === workflowRef && latest.sha256 === identity.sha256) return latest
+      const ledger = validateLedger(parseJson(bytes), workflowRef, limits.maxAttempts)
+      return { workflowRef, sha256: identity.sha256, ledger }
+    })
+  }
 
   function findHighWatermark(): number {
     let highest = linkStatusIfPresent(watermarkPath)
-      ? readingLedger(() => validateHighWatermark(readJson(watermarkPath, MAX_WATERMARK_BYTES)))
+      ? readingLedger(() =>
+          validateHighWatermark(parseJson(stableReadFile(watermarkPath, { maxBytes: MAX_WATERMARK_BYTES }).bytes)),
+        )
       : 0
     for (const name of readdirSync(folder)) {
       const workflowRef = LEDGER_FILE.exec(name)?.[1]
       if (!workflowRef) continue
       if (!isSingleLinkFile(linkStatus(join(folder, name)))) throw diagnosticsFailure('SAFE_DIAGNOSTICS_STORAGE_UNSAFE')
-      const { attempts } = readLedgerFile(workflowRef)
+      const { attempts } = readLedgerFile(workflowRef).ledger
       for (const { events } of attempts) highest = Math.max(highest, events.at(-1)!.sequence)
     }
     return highest
   }
 
-  const state = rootStates.get(rootIdentityKey) ?? { highWatermark: findHighWatermark() }
+  const state: RootState = rootStates.get(rootIdentityKey) ?? { highWatermark: findHighWatermark() }
   rootStates.set(rootIdentityKey, state)
 
   function assertBatchOf(workflowRef: string): void {
@@ -142,12 +148,13 @@ export function createSafeGenerationDiagnostics(options: SafeLedgerOptions): Saf
   function loadLedger(workflowRef: string): SafeGenerationLedger {
     assertBatchOf(workflowRef)
     if (batch?.ledger) return batch.ledger
-    return linkStatusIfPresent(partitionPath(workflowRef)) ? readLedgerFile(workflowRef) : EMPTY_LEDGER
+    if (!linkStatusIfPresent(partitionPath(workflowRef))) return EMPTY_LEDGER
+    state.latest = readLedgerFile(workflowRef, state.latest)
+    return state.latest.ledger
   }
 
   /** The numbers are spent before the first byte is written: what may have reached the disk is never given out again. */
   function publish(workflowRef: string, ledger: SafeGenerationLedger, highWatermark: number): void {
-    if (ledgerBytes(ledger) > limits.maxBytes) throw diagnosticsFailure('SAFE_DIAGNOSTICS_LEDGER_LIMIT_EXCEEDED')
     // The writes below would make a missing root again, or write into the folder that took its place.
     assertSameDirectories(root)
     state.highWatermark = highWatermark
@@ -155,7 +162,8 @@ export function createSafeGenerationDiagnostics(options: SafeLedgerOptions): Saf
       batch.ledger = ledger
       return
     }
-    writeScopedJsonDurable(root.resolved, partitionPath(workflowRef), ledger)
+    const { identity } = writeScopedJsonDurable(root.resolved, partitionPath(workflowRef), ledger)
+    state.latest = { workflowRef, sha256: identity.sha256, ledger }
     writeScopedJsonDurable(root.resolved, watermarkPath, { schemaVersion: 1, highWatermark })
   }
 

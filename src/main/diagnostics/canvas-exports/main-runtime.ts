@@ -1,7 +1,9 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { DIAGNOSTICS_CHANNELS } from '#shared/bridge/diagnostics.ts'
 import { diagnosticsFailure, safeFailure } from '#shared/diagnostics/failures.ts'
 import { asRecord, type UnknownRecord } from '#shared/kit/values.ts'
 import { runExclusiveProjectFileOperation } from '#main/platform/files/file-gate.ts'
+import { assertSameDirectories, directoryEvidence } from '#main/platform/files/scoped-directories.ts'
 import type { PageEvent, Registrar } from '#main/platform/requests/trusted-ipc.ts'
 import type { CanvasStorageRuntime } from '#main/storage/grants/runtime.ts'
 import type { Owner } from '#main/storage/grants/types.ts'
@@ -9,10 +11,9 @@ import { answerRevealed, type Revealed } from '../archives/reveal.ts'
 import {
   type AssistantMaterial,
   buildSafeDiagnosticsArchive,
-  createSafeDiagnosticsArchive,
   type GenerationMaterial,
-  type SafeArchiveInput,
   type SafeArchiveReceipt,
+  createSafeDiagnosticsArchive,
 } from './safe-archive.ts'
 import { type FeedbackOptions, type FeedbackReceipt, writeLocalFeedback } from '../feedback/local-feedback.ts'
 import type { SafeGenerationDiagnostics } from '../ledger/types.ts'
@@ -51,33 +52,46 @@ export function createSafeDiagnosticsMainRuntime(needs: CaptureNeeds) {
     work: () => Value | Promise<Value>,
   ) => runExclusiveProjectFileOperation(rootPath, work, { wait: true })
 
-  function completeExport(capture: CaptureExport): { readonly ok: true; readonly receipt: ArchiveReceipt } {
+  /** The ledger is read at once, as it was just proved to stand. After that the main loop turns between the steps. */
+  async function completeExport(
+    capture: CaptureExport,
+  ): Promise<{ readonly ok: true; readonly receipt: ArchiveReceipt }> {
     const { authority, candidate, feedback, includeServiceCorrelations } = capture
     const build = needs.readBuildMetadata()
     if (!build) throw diagnosticsFailure('SAFE_DIAGNOSTICS_BUILD_METADATA_UNAVAILABLE')
+    const root = directoryEvidence(authority.rootPath)
     const exportedAt = new Date(now()).toISOString()
+    const projection = projectCandidate(authority, candidate, openLedger(authority.rootPath), exportedAt)
+    await nextTurn()
     const assistant = needs.readAssistantMaterial?.(authority)
-    const input: SafeArchiveInput = {
-      ...projectCandidate(authority, candidate, openLedger(authority.rootPath), exportedAt),
-      authorityRootPath: authority.rootPath,
-      exportedAt,
-      appVersion: needs.appVersion,
-      build,
-      platform: needs.platform ?? process.platform,
-      ...(assistant && { assistant }),
-    }
     const generation = includeServiceCorrelations ? needs.readGenerationMaterial?.(exportedAt) : undefined
-    const receipt = feedback
-      ? writeLocalFeedback(needs, feedback, buildSafeDiagnosticsArchive(input, generation))
-      : createSafeDiagnosticsArchive(input, generation)
-    return { ok: true, receipt }
+    await nextTurn()
+    const archive = buildSafeDiagnosticsArchive(
+      {
+        ...projection,
+        exportedAt,
+        appVersion: needs.appVersion,
+        build,
+        platform: needs.platform ?? process.platform,
+        ...(assistant && { assistant }),
+      },
+      generation,
+    )
+    await nextTurn()
+    if (feedback) return { ok: true, receipt: writeLocalFeedback(needs, feedback, archive) }
+    // A write would make a folder again that was moved away meanwhile.
+    assertSameDirectories(root)
+    return { ok: true, receipt: createSafeDiagnosticsArchive(authority.rootPath, archive) }
   }
 
   const broker = createSafeDiagnosticsCaptureBroker<Owner>({
     getSenderId: ({ id }) => String(id),
     resolveAuthority: (page, request) => ({ ...resolveAuthority(page, request) }),
     getLedgerHighWatermark: ({ rootPath }) => openLedger(rootPath as string).getHighWatermark(),
-    runWithAuthorityLock,
+    async runWithAuthorityLock(authority, work) {
+      await nextTurn()
+      return runWithAuthorityLock(authority, work)
+    },
     completeExport,
     now,
   })

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
-import { createSafeDiagnosticsArchive } from './safe-archive.ts'
+import { buildSafeDiagnosticsArchive, createSafeDiagnosticsArchive } from './safe-archive.ts'
 import { validateSafeLedger, validateSafeSnapshot } from './safe-records.ts'
 import type { RefKind, SafeDiagnosticsRef, SafeGenerationLedger, SafeGenerationLedgerEvent } from '../ledger/types.ts'
 import { projectCandidate } from './projection.ts'
@@ -156,20 +156,17 @@ it('writes an archive without a single identity', () => {
   const root = temporaryFolder()
   const input = {
     ...projected(ledgerOf(delivered)),
-    authorityRootPath: root,
     exportedAt: NOW,
     appVersion: '1.2.3',
     build: { buildCommit: 'a'.repeat(40), buildDirty: false },
     platform: 'linux',
   }
   const assistant = { availability: 'recorded', evidenceTruncated: true, timeline: { runs: [] }, summary: ['诊断摘要'] }
-  const plain = createSafeDiagnosticsArchive(input)
+  const plain = createSafeDiagnosticsArchive(root, buildSafeDiagnosticsArchive(input))
+  const generations = { zipBytes: Buffer.from('generations'), evidenceTruncated: false }
   const withAssistant = createSafeDiagnosticsArchive(
-    { ...input, assistant },
-    {
-      zipBytes: Buffer.from('generations'),
-      evidenceTruncated: false,
-    },
+    root,
+    buildSafeDiagnosticsArchive({ ...input, assistant }, generations),
   )
   expect(plain).toMatchObject({ evidenceTruncated: false, classification: { outcome: 'success-changed' } })
   expect(withAssistant).toMatchObject({ evidenceTruncated: true, assistantAvailability: 'recorded' })

@@ -37,7 +37,6 @@ export interface GenerationMaterial {
 }
 
 export interface SafeArchiveInput extends SafeProjection {
-  readonly authorityRootPath: string
   readonly exportedAt: string
   readonly appVersion: string
   readonly build: BuildMetadata
@@ -149,15 +148,14 @@ export function buildSafeDiagnosticsArchive(
 /** A time as a file name may hold it. */
 export const sanitizeFileStamp = (time: string): string => time.replaceAll(/[^\w-]/g, '-')
 
+/** Into the canvas's own folder. */
 export function createSafeDiagnosticsArchive(
-  input: SafeArchiveInput,
-  generation?: GenerationMaterial,
+  rootPath: string,
+  { zipBytes, exportedAt, ...facts }: SafeDiagnosticsBuild,
 ): SafeArchiveReceipt {
-  const { zipBytes, exportedAt, ...facts } = buildSafeDiagnosticsArchive(input, generation)
   const subject = facts.assistantAvailability ? '助手画布与生成' : '画布与生成'
   const archiveName = `Tessary Hub-${subject}安全诊断包-${sanitizeFileStamp(exportedAt)}-${randomUUID()}.zip`
-  const root = input.authorityRootPath
-  const archivePath = join(root, METADATA_FOLDER, 'diagnostics', 'exports', archiveName)
-  writeScopedBytesDurable(root, archivePath, zipBytes, { createOnly: true })
+  const archivePath = join(rootPath, METADATA_FOLDER, 'diagnostics', 'exports', archiveName)
+  writeScopedBytesDurable(rootPath, archivePath, zipBytes, { createOnly: true })
   return { archivePath, archiveName, ...facts, sizeBytes: zipBytes.length }
 }

@@ -13,6 +13,7 @@ import { registerAssistant } from './assistant/register.ts'
 import { assistantData, readSettledAssistantScopes } from './assistant/store/folder/storage-ports.ts'
 import { createTraceRecorder } from './diagnostics/developer/traces.ts'
 import { createLedgerAccess } from './diagnostics/ledger/safe-ledger.ts'
+import { openObservations } from './diagnostics/observations/register.ts'
 import { createDeliveryDiagnostics } from './diagnostics/presentations/delivery-diagnostics.ts'
 import { registerDiagnostics } from './diagnostics/register.ts'
 import { createAssistantDiagnosticsMain } from './diagnostics/timeline/assistant-diagnostics.ts'
@@ -85,9 +86,11 @@ function registerGroups(): void {
   })
   const turns = createGenerationDiagnosticTurns()
   host.application.onShutdown(turns.flush)
+  const observations = openObservations({ ...common, ...host, readSettings: settings.readSettingsFromDisk })
+  const delivery = createDeliveryDiagnostics({ storage, openLedger, turns, notes: createGenerationDiagnostics() })
   const generation = registerGeneration({
     ...common,
-    diagnostics: createDeliveryDiagnostics({ storage, openLedger, turns, notes: createGenerationDiagnostics() }),
+    diagnostics: { ...delivery, ...observations.watch },
     onRunEnded: createTraceRecorder(settings.readStoredSettingsFromDisk),
     withoutHiddenPage,
     cloud,
@@ -114,7 +117,7 @@ function registerGroups(): void {
     onTaskStep: (canvas) => background.noteStep(canvas),
   })
   registerExtensionIpc({ ...common, storage, extensionResources })
-  registerDiagnostics({ ...common, storage, openLedger, diagnostics })
+  registerDiagnostics({ ...common, storage, openLedger, diagnostics, observations, generation })
   const background = bindBackgroundCanvasApp({
     ...common,
     canvasApp: assistant.canvasApp,

@@ -2,6 +2,7 @@ import type { DesktopHost } from '#desktop/host.ts'
 import { readPackagedBuildMetadata } from '#main/platform/build-metadata.ts'
 import type { SettingsStore } from '#main/account/settings/store-interface.ts'
 import type { Installation } from '#main/platform/installation.ts'
+import type { GenerationFileJobs } from '#main/generation/delivery/worker/file-jobs.ts'
 import type { PageEvent, Registrar } from '#main/platform/requests/trusted-ipc.ts'
 import type { CanvasStorageRuntime } from '#main/storage/grants/runtime.ts'
 import type { SafePathGuard } from '#main/storage/projects/roots/safe-path-guard.ts'
@@ -9,6 +10,7 @@ import { registerCaptures } from './canvas-exports/main-runtime.ts'
 import { registerDeveloperFiles } from './developer/register.ts'
 import { registerFeedback } from './feedback/register.ts'
 import type { SafeGenerationDiagnostics } from './ledger/types.ts'
+import { type openObservations, registerObservations } from './observations/register.ts'
 import { registerAssistantDiagnosticActivity } from './timeline/activity.ts'
 import type { AssistantDiagnostics } from './timeline/assistant-diagnostics.ts'
 import { clearDeveloperAssistantDetails } from './timeline/details.ts'
@@ -23,6 +25,8 @@ export interface DiagnosticsNeeds {
   readonly assertTrustedFeedbackFrame: (event: PageEvent) => void
   readonly openLedger: (rootPath: string) => SafeGenerationDiagnostics
   readonly diagnostics: AssistantDiagnostics
+  readonly observations: ReturnType<typeof openObservations>
+  readonly generation: { readonly jobs: GenerationFileJobs }
 }
 
 /** The requests of pages about diagnostics. What watches the work is handed to it where it is made. */
@@ -35,7 +39,16 @@ export function registerDiagnostics(needs: DiagnosticsNeeds): void {
     readBuildMetadata: () => readPackagedBuildMetadata(installation),
   }
   registerFeedback(registrar, common)
-  const captures = registerCaptures(registrar, { ...common, readAssistantMaterial: diagnostics.readMaterial })
+  const { readGenerationMaterial } = registerObservations(registrar, {
+    ...common,
+    ...needs.observations,
+    jobs: needs.generation.jobs,
+  })
+  const captures = registerCaptures(registrar, {
+    ...common,
+    readAssistantMaterial: diagnostics.readMaterial,
+    readGenerationMaterial,
+  })
   registerAssistantDiagnosticActivity(registrar, {
     diagnostics,
     resolveAuthority: captures.resolveCanvas,

@@ -39,7 +39,7 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
   const resources = createResources(core, desktop())
   const productionEditors = createProductionEditors(core, generation, creation.onEditorClaimed, resources.getFavorites)
   const editing = createEditing(core)
-  const presentationReports = createPresentationReports(core, imageReports, generation.feedback)
+  const presentationReports = createPresentationReports(core, imageReports, generation.feedback, desktop())
   const media = createMedia(core, generation.video, presentationReports.onMediaStatus)
   const smallPictures = core.owned.own(createSmallPictures(desktop()))
   const frameCapture = createFrameCapture(core, desktop())

@@ -1,12 +1,15 @@
 import type { HostApplication, HostSystem } from '#desktop/host.ts'
 import { DIAGNOSTICS_CHANNELS, type Done } from '#shared/bridge/diagnostics.ts'
 import { diagnosticsFailure, safeFailure } from '#shared/diagnostics/failures.ts'
-import type { BuildMetadata } from '#main/platform/build-metadata.ts'
+import { type BuildMetadata, readPackagedBuildMetadata } from '#main/platform/build-metadata.ts'
+import type { Installation } from '#main/platform/installation.ts'
 import type { PageEvent, Registrar } from '#main/platform/requests/trusted-ipc.ts'
 import { answerRevealed } from '../archives/reveal.ts'
 import { type ArchiveInput, buildArchive, createArchive, type GenerationArchive } from './archive.ts'
 import { observePresentation, type PresentationNeeds } from './presentations.ts'
-import { exact } from './schema.ts'
+import { exact, isBuildCommit } from './schema.ts'
+import { createStore } from './store.ts'
+import { createGenerationWatch, type WatchNeeds } from './watch.ts'
 
 export interface ObservationNeeds extends PresentationNeeds {
   readonly application: Pick<HostApplication, 'folder'>
@@ -16,6 +19,22 @@ export interface ObservationNeeds extends PresentationNeeds {
   readonly assertTrustedFeedbackFrame: (event: PageEvent) => void
   readonly platform?: NodeJS.Platform
   readonly now?: () => number
+}
+
+/** What was observed in this folder of the application's data, and who goes on watching. */
+export function openObservations(needs: {
+  readonly application: Pick<HostApplication, 'folder' | 'onShutdown'>
+  readonly installation: Installation
+  readonly readSettings: WatchNeeds['readSettings']
+}) {
+  const { application, installation, readSettings } = needs
+  const build = readPackagedBuildMetadata(installation)
+  const store = createStore({
+    rootPath: application.folder('userData'),
+    ...(build && isBuildCommit(build.buildCommit) && { build }),
+  })
+  application.onShutdown(store.flush)
+  return Object.freeze({ store, watch: createGenerationWatch({ readSettings, store }) })
 }
 
 /** The export of what was observed, and the pages' word on what they show. */

@@ -1,5 +1,5 @@
 import { refusing } from '#shared/diagnostics/failures.ts'
-import { boolean, hex64, isoTime, list, literal, matching, oneOf, safeInteger } from '#shared/kit/records.ts'
+import { boolean, hex64, isoTime, list, literal, matches, matching, oneOf, safeInteger } from '#shared/kit/records.ts'
 import { isOneOf, isRecord, type UnknownRecord } from '#shared/kit/values.ts'
 import { HTTP, REASON_CODES } from '#shared/models/protocols/run-v2/error-replies.ts'
 import { PROTOCOL, STATES } from '#shared/models/protocols/run-v2/core.ts'
@@ -93,6 +93,8 @@ export const iso = (value: unknown): string => isoTime(value, fail)
 export const ref = (value: unknown): string => matching(value, /^attempt_[0-9a-f]{32}$/, fail)
 export const id = (value: unknown): string => matching(value, /^[A-Za-z0-9][A-Za-z0-9._:-]{0,179}$/, fail)
 export const digest = (value: unknown): string => hex64(value, fail)
+
+export const isBuildCommit = (value: unknown): value is string => matches(value, /^[0-9a-f]{7,64}$/)
 
 const flag = (value: unknown): boolean => boolean(value, fail)
 const word =
@@ -191,7 +193,7 @@ const readAttempt = recordOf({
   lastSuccessfulOperation: maybe(word(OPERATIONS)),
   evidenceTruncated: flag,
   facts: recordOf(FACTS),
-  buildCommit: maybe((value) => matching(value, /^[0-9a-f]{7,64}$/, fail)),
+  buildCommit: maybe((value) => (isBuildCommit(value) ? value : fail())),
   buildDirty: maybe(flag),
   events: (value) => list(value, { max: MAX_EVENTS }, event, fail),
   lastIntent: maybe(word(INTENTS)),

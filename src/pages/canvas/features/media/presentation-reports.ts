@@ -39,14 +39,14 @@ export function createPresentationReports(
   core: WorkspaceCore,
   tracker: PresentationConfirmationTracker,
   feedback: Pick<RunFeedbackStore, 'setPreviewFailed'>,
+  bridge: Pick<DesktopBridge, 'recordPresentationObservation'>,
 ) {
   const { host, sceneStore, engine, owned } = core
   const observer = owned.own(
     createPresentationFrameObserver({
       scopeKey: host.runtime.activeWorkflowScopeKey,
       snapshot: sceneStore.getSnapshot,
-      // Nothing records these observations yet; a refusal would have each of them sent three times.
-      report: () => Promise.resolve({ ok: true }),
+      report: (nodeId, contentSha256, stage) => bridge.recordPresentationObservation({ nodeId, contentSha256, stage }),
       wait: pause,
       requestFrame: (nodeId) => engine.getSnapshot()?.markDirty('surface', [nodeId]),
     }),

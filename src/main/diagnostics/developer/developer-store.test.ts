@@ -1,7 +1,7 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, mkdirSync, readdirSync, readFileSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeEach, expect, it, onTestFinished } from 'vitest'
+import { beforeEach, expect, it } from 'vitest'
+import { temporaryFolder } from '#main/platform/files/testing.ts'
 import {
   clampRetainCount,
   clearDeveloperRunDiagnostics,
@@ -13,9 +13,7 @@ import {
 
 let meta: string
 beforeEach(() => {
-  const root = mkdtempSync(join(tmpdir(), 'developer-'))
-  onTestFinished(() => rmSync(root, { recursive: true, force: true }))
-  meta = join(root, '.tessary')
+  meta = join(temporaryFolder(), '.tessary')
 })
 
 const read = (...path: string[]) => readFileSync(join(...path), 'utf8')

@@ -1,28 +1,13 @@
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  realpathSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, it, onTestFinished } from 'vitest'
+import { expect, it } from 'vitest'
+import { temporaryFolder } from '#main/platform/files/testing.ts'
 import { sha256 } from '#primitives'
 import {
   cloudRuntimeTraceId,
   createCloudRuntimeGenerationTrace,
   saveCloudRuntimeGenerationTrace,
 } from './generation-trace.ts'
-
-function folder(): string {
-  const path = realpathSync(mkdtempSync(join(tmpdir(), 'trace-')))
-  onTestFinished(() => rmSync(path, { recursive: true, force: true }))
-  return path
-}
 
 it('a trace keeps what explains a run, without credentials, signatures and media', () => {
   const prompt = `  ${'雪'.repeat(24_980)} password=hunter2  `
@@ -61,7 +46,7 @@ it('the name of a trace is fit for a folder', () => {
 })
 
 it('a personal canvas gets its diagnostics folder and none of a project’s files', () => {
-  const root = folder()
+  const root = temporaryFolder()
   mkdirSync(join(root, '.tessary'))
   writeFileSync(join(root, '.tessary/managed-canvas.json'), '{}')
   const saved = saveCloudRuntimeGenerationTrace({ request: { projectFolderPath: root } })
@@ -70,7 +55,7 @@ it('a personal canvas gets its diagnostics folder and none of a project’s file
 })
 
 it('nothing is written where the folder leads elsewhere, or is gone', () => {
-  const [root, elsewhere] = [folder(), folder()]
+  const [root, elsewhere] = [temporaryFolder(), temporaryFolder()]
   mkdirSync(join(root, '.tessary/diagnostics'), { recursive: true })
   symlinkSync(elsewhere, join(root, '.tessary/diagnostics/generation-traces'))
   expect(saveCloudRuntimeGenerationTrace({ request: { projectFolderPath: root } })).toBeNull()

@@ -89,7 +89,8 @@ export function mergeMediaResources(nodes: readonly CanvasDraftNode[], stored?: 
   return mergeByPath([...asList(stored).map(cleanResource), ...nodes.flatMap(resourcesOfNode)])
 }
 
-function resourcesOfNode(node: CanvasDraftNode): FoundResources {
+/** Found once for the data of a frozen node. */
+export function resourcesOfNode(node: CanvasDraftNode): FoundResources {
   if (node.type !== NODE_TYPES.material && !isGenerationNode(node)) return []
   const known = resourcesByNodeData.get(node.data)
   if (known?.nodeId === node.id) return known.resources

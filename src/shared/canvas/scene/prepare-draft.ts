@@ -1,4 +1,5 @@
 import type { Slices } from '#shared/kit/slices.ts'
+import { resourcesOfNode } from '../resources/media-resources.ts'
 import type { CanvasDraft } from '../types.ts'
 import { readNode } from './adapter/from-draft.ts'
 import { freezeDeep, freezeShallow } from './freeze.ts'
@@ -21,7 +22,11 @@ export async function prepareSceneDraft(draft: CanvasDraft, slices: Slices): Pro
     }
     return freezeShallow(frozen)
   }
-  const nodes = await eachInTurn(draft.nodes, readNode)
+  const nodes = await eachInTurn(draft.nodes, (node, index) => {
+    readNode(node, index)
+    // The first save asks for these of all nodes at once.
+    resourcesOfNode(node)
+  })
   const edges = await eachInTurn(draft.edges)
   return freezeDeep({ ...draft, nodes, edges })
 }

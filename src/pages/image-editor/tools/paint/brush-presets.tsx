@@ -33,7 +33,10 @@ export function BrushPresets({ editor, settings }: ToolProps & { readonly settin
   }
 
   const { presets } = library
-  const add = () => save([...presets, { id: crypto.randomUUID(), name: name.trim(), settings: settings.getSnapshot() }])
+  function add(): void {
+    if (!name.trim()) return
+    void save([...presets, { id: crypto.randomUUID(), name: name.trim(), settings: settings.getSnapshot() }])
+  }
   return (
     <section className="editor-presets" aria-label="笔刷预设">
       {presets.length > 0 && (
@@ -54,24 +57,20 @@ export function BrushPresets({ editor, settings }: ToolProps & { readonly settin
         </ul>
       )}
       {presets.length < MOST ? (
-        <form
-          className="editor-row"
-          onSubmit={(event) => {
-            event.preventDefault()
-            if (name.trim()) void add()
-          }}
-        >
+        // No form: the frame's sandbox sends none, not even to its own script.
+        <div className="editor-row">
           <TextInput
             aria-label="预设名称"
             placeholder="预设名称"
             maxLength={40}
             value={name}
             onChange={(event) => setName(event.currentTarget.value)}
+            onKeyDown={(event) => event.key === 'Enter' && !event.nativeEvent.isComposing && add()}
           />
-          <Button type="submit" size="small" disabled={!name.trim()}>
+          <Button size="small" disabled={!name.trim()} onClick={add}>
             保存笔刷
           </Button>
-        </form>
+        </div>
       ) : (
         <p className="editor-hint">最多保存{MOST}个笔刷预设。</p>
       )}

@@ -3,11 +3,12 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { type Application, startApplication } from '../support/application.ts'
-import { createNode, readSavedCanvas } from '../support/canvas.ts'
+import { createNode, readSavedCanvas, untilCanvas } from '../support/canvas.ts'
 import { generate } from '../support/generation.ts'
 import { addProject, createPersonalCanvas, register } from '../support/user.ts'
 
 const PROMPT = '雪山下无人知晓的湖'
+const TEXT = '湖面很静。'
 
 const shownArchives = (app: Application): string[] =>
   app.systemLog().flatMap(({ type, path }) => (type === 'show-in-folder' ? [String(path)] : []))
@@ -23,7 +24,7 @@ async function archiveAfter(app: Application, folder: string, act: () => Promise
   const archive = readFileSync(path, 'utf8')
   const [node] = readSavedCanvas(folder).nodes
   const { generatedAsset, runExecutionKey } = node!.data as { generatedAsset: { id: string }; runExecutionKey?: string }
-  const secrets = [PROMPT, folder, node!.id, generatedAsset.id, runExecutionKey ?? PROMPT]
+  const secrets = [PROMPT, TEXT, folder, node!.id, generatedAsset.id, runExecutionKey ?? PROMPT]
   expect(secrets.filter((secret) => archive.includes(secret))).toEqual([])
   return archive
 }
@@ -32,12 +33,17 @@ it.each([
   ['project', addProject],
   ['personal', createPersonalCanvas],
 ])('reports a fault of a %s canvas without giving away the work', async (_kind, show) => {
-  const app = await startApplication()
+  const app = await startApplication({ assistant: true })
   await register(app)
   const folder = await show(app)
   const { page } = app
   await createNode(app, folder, '图片')
   expect(await generate(app, PROMPT)).toBe('succeeded')
+  const panel = page.getByRole('complementary', { name: '助手' })
+  await panel.locator('textarea').fill(`写一段文字：${TEXT}`)
+  await panel.locator('textarea').press('Enter')
+  await untilCanvas(folder, ({ nodes }) => nodes.length === 2)
+  await panel.getByRole('button', { name: '停止任务' }).waitFor({ state: 'detached' })
 
   await page.getByRole('button', { name: '设置', exact: true }).click()
   const settings = page.getByRole('dialog', { name: '设置' })
@@ -46,7 +52,13 @@ it.each([
   const canvasArchive = await archiveAfter(app, folder, () =>
     settings.getByRole('button', { name: '导出画布诊断' }).click(),
   )
-  expect(canvasArchive).toContain('"outcome": "success-changed"')
+  const told = [
+    '"outcome": "success-changed"',
+    '"stage": "run-start"',
+    '"stage": "tool-result"',
+    '"stage": "canvas-save"',
+  ]
+  expect(told.filter((part) => !canvasArchive.includes(part))).toEqual([])
 
   await settings.getByRole('button', { name: '填写反馈' }).click()
   const dialog = page.getByRole('dialog', { name: '反馈问题' })

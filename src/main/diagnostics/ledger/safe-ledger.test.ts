@@ -6,6 +6,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { dirname, join } from 'node:path'
@@ -147,6 +148,26 @@ describe('the numbers of a root', () => {
     const last = reopenProcess()
     expect(last.recordGenerationEvent(event('accepted'))).toMatchObject({ status: 'duplicate' })
     expect(() => last.recordGenerationEvent(event('sealed'))).toThrow(failing('SEQUENCE_EXHAUSTED'))
+  })
+
+  it('are found without a look at ledgers that they cover, so an old damaged one stops no other canvas', () => {
+    const { ledger, reopenProcess } = ledgerIn()
+    const other = event('accepted', { workflowId: 'other' })
+    ledger.recordGenerationEvent(event('accepted'))
+    ledger.recordGenerationEvent(other)
+    const file = ledger.getPartitionPath(CANVAS)
+    const sound = readFileSync(file)
+    writeFileSync(file, 'damaged')
+    utimesSync(file, 1, 1)
+    expect(reopenProcess().recordGenerationEvent({ ...other, stage: 'sealed' }).highWatermark).toBe(3)
+    expect(() => reopenProcess().recordGenerationEvent(event('sealed'))).toThrow(failing('LEDGER_INVALID'))
+
+    // A copy of the folder whose times hide that the ledger is ahead.
+    writeFileSync(file, sound)
+    utimesSync(file, 1, 1)
+    rmSync(ledger.getPartitionPath({ workflowId: 'other' }))
+    writeFileSync(watermarkFileOf(ledger), '{"schemaVersion":1,"highWatermark":0}')
+    expect(reopenProcess().recordGenerationEvent(event('sealed')).highWatermark).toBe(2)
   })
 
   it('are never given out twice, so a write that fails after its rename leaves a sound ledger', () => {

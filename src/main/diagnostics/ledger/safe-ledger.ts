@@ -94,6 +94,9 @@ function readingLedger<Value>(read: () => Value): Value {
   }
 }
 
+const lastSequenceOf = ({ attempts }: SafeGenerationLedger): number =>
+  attempts.reduce((highest, { events }) => Math.max(highest, events.at(-1)!.sequence), 0)
+
 const parseJson = (bytes: Buffer): unknown => JSON.parse(bytes.toString('utf8'))
 
 export function createSafeGenerationDiagnostics(options: SafeLedgerOptions): SafeGenerationDiagnostics {
@@ -122,8 +125,13 @@ export function createSafeGenerationDiagnostics(options: SafeLedgerOptions): Saf
     })
   }
 
+  /**
+   * The number is written after each ledger, so it covers all that are older than its file. Only the others are read: a
+   * project with many canvases must not hold up the main loop, nor a damaged ledger do so with each event.
+   */
   function findHighWatermark(): number {
-    let highest = linkStatusIfPresent(watermarkPath)
+    const written = linkStatusIfPresent(watermarkPath)
+    let highest = written
       ? readingLedger(() =>
           validateHighWatermark(parseJson(stableReadFile(watermarkPath, { maxBytes: MAX_WATERMARK_BYTES }).bytes)),
         )
@@ -131,9 +139,10 @@ export function createSafeGenerationDiagnostics(options: SafeLedgerOptions): Saf
     for (const name of readdirSync(folder)) {
       const workflowRef = LEDGER_FILE.exec(name)?.[1]
       if (!workflowRef) continue
-      if (!isSingleLinkFile(linkStatus(join(folder, name)))) throw diagnosticsFailure('SAFE_DIAGNOSTICS_STORAGE_UNSAFE')
-      const { attempts } = readLedgerFile(workflowRef).ledger
-      for (const { events } of attempts) highest = Math.max(highest, events.at(-1)!.sequence)
+      const stat = linkStatus(join(folder, name))
+      if (!isSingleLinkFile(stat)) throw diagnosticsFailure('SAFE_DIAGNOSTICS_STORAGE_UNSAFE')
+      if (written && stat.mtimeNs < written.mtimeNs) continue
+      highest = Math.max(highest, lastSequenceOf(readLedgerFile(workflowRef).ledger))
     }
     return highest
   }
@@ -150,7 +159,10 @@ export function createSafeGenerationDiagnostics(options: SafeLedgerOptions): Saf
     if (batch?.ledger) return batch.ledger
     if (!linkStatusIfPresent(partitionPath(workflowRef))) return EMPTY_LEDGER
     state.latest = readLedgerFile(workflowRef, state.latest)
-    return state.latest.ledger
+    const { ledger } = state.latest
+    // After a copy of the folder, the times of its files may have hidden this ledger from the search.
+    state.highWatermark = Math.max(state.highWatermark, lastSequenceOf(ledger))
+    return ledger
   }
 
   /** The numbers are spent before the first byte is written: what may have reached the disk is never given out again. */

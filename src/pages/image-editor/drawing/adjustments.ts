@@ -1,4 +1,7 @@
+import { EFFECT_LIMITS } from '#shared/extensions/editor/parameters/effects.ts'
+import { PHOTO_LIMITS } from '#shared/extensions/editor/parameters/photo.ts'
 import type { ToneAdjustment, ToneKind } from '#shared/extensions/editor/parameters/types.ts'
+import { clamp } from '#shared/kit/values.ts'
 import type { Layer, LayerAdjustment } from '../document/types.ts'
 
 /** Each pixel's new colour depends on nothing but its old one. */
@@ -30,5 +33,23 @@ export function shrunkAdjustment(adjustment: ToneAdjustment, factor: number): To
   if (!lengths || factor === 1) return adjustment
   const parameters: Record<string, unknown> = { ...adjustment.parameters }
   for (const [name, least] of lengths) parameters[name] = Math.max(least, (parameters[name] as number) / factor)
+  return { kind: adjustment.kind, parameters } as unknown as ToneAdjustment
+}
+
+const LIMITS: { readonly [kind: string]: { readonly [name: string]: readonly [number, number] } } = {
+  ...PHOTO_LIMITS,
+  ...EFFECT_LIMITS,
+}
+
+/** The same look on a layer whose pixels have become more or fewer by these factors, as far as the limits allow. */
+export function resizedAdjustment(adjustment: ToneAdjustment, x: number, y: number): ToneAdjustment {
+  const lengths = LENGTHS[adjustment.kind]
+  if (!lengths || adjustment.kind === 'noise') return adjustment
+  const parameters: Record<string, unknown> = { ...adjustment.parameters }
+  for (const [name] of lengths) {
+    const factor = name === 'width' ? x : name === 'height' ? y : Math.sqrt(x * y)
+    const [least, most] = LIMITS[adjustment.kind]![name]!
+    parameters[name] = clamp(Number(((parameters[name] as number) * factor).toFixed(2)), least, most)
+  }
   return { kind: adjustment.kind, parameters } as unknown as ToneAdjustment
 }

@@ -113,7 +113,8 @@ export function createEditor({ port, scene, fonts }: EditorNeeds): EditorCore {
     state,
     shown,
     view,
-    color: createStore('#1d2126'),
+    // Seen on light and on dark, which a transparent design may lie on.
+    color: createStore('#3e8ef7'),
     toolId: createStore('move'),
     fonts,
     host: port,

@@ -6,7 +6,7 @@ import { rasterInTurns } from '../../drawing/exact.ts'
 import type { Editor } from '../../editor/types.ts'
 import { replaceIfSame, withLayers } from '../../layers/commands.ts'
 import { settled, sharperBy, withDensity } from '../sharpness.ts'
-import { withScaledMasks } from '../size/resampling.ts'
+import { withScaledSettings } from '../size/resampling.ts'
 import { placeOnArtboard } from './placing.ts'
 
 export interface PageFile {
@@ -66,7 +66,7 @@ export async function redrawPage(editor: Editor, layer: PixelLayer): Promise<voi
     const drawn = await renderPage(editor, bytes, { width, height, page: 1, region: drawnFrom.region }, signal)
     const raster = await rasterInTurns({ width, height, data: new Uint8Array(drawn.bytes) }, 4, signal)
     const density = { width: width / old.width, height: height / old.height }
-    const masked = await withScaledMasks(editor, layer, density.width, density.height, signal)
+    const masked = await withScaledSettings(editor, layer, density.width, density.height, signal)
     const next = settled({ ...withDensity(masked, density), raster })
     replaceIfSame(editor, '重新绘制', [layer], () => ({
       ...next,

@@ -1,9 +1,12 @@
 import { MAX_PIXELS, MAX_SIDE } from '#shared/extensions/editor/parameters/rules.ts'
+import { SHADOW_LIMITS } from '#shared/extensions/editor/parameters/shadow.ts'
+import type { ShadowParameters } from '#shared/extensions/editor/parameters/types.ts'
 import { combined, IDENTITY, scaling } from '../../document/geometry.ts'
 import { findLayer, isLocked } from '../../document/layers.ts'
 import { emptyRaster, readingRaster } from '../../document/raster.ts'
 import { inTurns } from '../../document/turns.ts'
 import type { Artboard, Layer, Mask, PixelLayer, Raster, Size } from '../../document/types.ts'
+import { resizedAdjustment } from '../../drawing/adjustments.ts'
 import { rasterInTurns } from '../../drawing/exact.ts'
 import { fittedTo } from '../../drawing/view.ts'
 import type { Editor } from '../../editor/types.ts'
@@ -38,7 +41,8 @@ async function scaledMask(editor: Editor, mask: Mask, x: number, y: number, sign
   return { ...mask, raster, left: Math.round(mask.left * x), top: Math.round(mask.top * y) }
 }
 
-export async function withScaledMasks<Kind extends Layer>(
+/** The masks and adjustments of a layer that gets more or fewer pixels. */
+export async function withScaledSettings<Kind extends Layer>(
   editor: Editor,
   layer: Kind,
   x: number,
@@ -48,7 +52,8 @@ export async function withScaledMasks<Kind extends Layer>(
   const mask = layer.mask && (await scaledMask(editor, layer.mask, x, y, signal))
   const adjustments = []
   for (const each of layer.adjustments) {
-    adjustments.push(each.mask ? { ...each, mask: await scaledMask(editor, each.mask, x, y, signal) } : each)
+    const mask = each.mask && (await scaledMask(editor, each.mask, x, y, signal))
+    adjustments.push({ ...each, adjustment: resizedAdjustment(each.adjustment, x, y), mask })
   }
   return { ...layer, mask, adjustments }
 }
@@ -58,7 +63,7 @@ async function withSize(editor: Editor, layer: PixelLayer, size: Size, signal: A
   const [x, y] = [size.width / layer.raster.width, size.height / layer.raster.height]
   const raster = await resampled(editor, layer.raster, size, signal)
   return {
-    ...(await withScaledMasks(editor, layer, x, y, signal)),
+    ...(await withScaledSettings(editor, layer, x, y, signal)),
     raster,
     shadow: layer.shadow && { ...layer.shadow, drawn: null },
     drawnFrom: null,
@@ -76,6 +81,14 @@ export async function resampleLayer(editor: Editor, id: string, size: Size): Pro
   })
 }
 
+/** Shadows count in the document's pixels. */
+const resizedShadow = (shadow: ShadowParameters, x: number, y: number): ShadowParameters => ({
+  ...shadow,
+  offsetX: shadow.offsetX * x,
+  offsetY: shadow.offsetY * y,
+  blur: Math.min(SHADOW_LIMITS.blur[1], shadow.blur * Math.sqrt(x * y)),
+})
+
 /** All layers and artboards, by the same factors. */
 export async function resamplePicture(editor: Editor, x: number, y: number): Promise<void> {
   const { document } = editor.state.getSnapshot()
@@ -92,15 +105,18 @@ export async function resamplePicture(editor: Editor, x: number, y: number): Pro
     if (layer.kind === 'group') {
       const layers: Layer[] = []
       for (const inner of layer.layers) layers.push(await scaled(inner, signal))
-      return { ...(await withScaledMasks(editor, layer, x, y, signal)), layers }
+      return { ...(await withScaledSettings(editor, layer, x, y, signal)), layers }
     }
     const place = { left: Math.round(layer.left * x), top: Math.round(layer.top * y) }
     const { raster, projection } = layer
     // A text stays a text: it is only shown in another size.
-    if (layer.drawnFrom) return { ...layer, ...place, projection: combined(scaling(x, y), projection ?? IDENTITY) }
+    const shadow = layer.shadow && { parameters: resizedShadow(layer.shadow.parameters, x, y), drawn: null }
+    if (layer.drawnFrom) {
+      return { ...layer, ...place, shadow, projection: combined(scaling(x, y), projection ?? IDENTITY) }
+    }
     const next = await withSize(editor, layer, scaledSize(layer.raster, x, y), signal)
     const back = scaling(raster.width / next.raster.width, raster.height / next.raster.height)
-    return { ...next, ...place, projection: projection && combined(scaling(x, y), projection, back) }
+    return { ...next, ...place, shadow, projection: projection && combined(scaling(x, y), projection, back) }
   }
 
   await editor.run('调整图片大小', async (signal) => {

@@ -2,7 +2,7 @@ import { finish } from '../../document/raster.ts'
 import type { Editor } from '../../editor/types.ts'
 import { replaceIfSame } from '../../layers/commands.ts'
 import { settled, sharperBy, withDensity } from '../sharpness.ts'
-import { withScaledMasks } from '../size/resampling.ts'
+import { withScaledSettings } from '../size/resampling.ts'
 import { drawingText } from './draw-text.ts'
 import { type TextLayer, withText } from './text-layer.ts'
 
@@ -13,7 +13,7 @@ export async function redrawText(editor: Editor, layer: TextLayer): Promise<void
   await editor.run('正在重新绘制', async (signal) => {
     const settings = { ...layer.drawnFrom, size: Math.max(1, Math.round(layer.drawnFrom.size * factor * 100) / 100) }
     const density = settings.size / layer.drawnFrom.size
-    const masked = await withScaledMasks(editor, layer, density, density, signal)
+    const masked = await withScaledSettings(editor, layer, density, density, signal)
     const dense = withDensity(masked, { width: density, height: density })
     const next = settled(withText(dense, settings, finish(drawingText(settings)), density))
     replaceIfSame(editor, '重新绘制', [layer], () => ({

@@ -142,7 +142,7 @@ function limitsOf(given: Partial<CapabilityLimits>): CapabilityLimits {
   }
 }
 
-const refused = (reason: string): ReportAnswer => Object.freeze({ errorCode: `PRESENTATION_${reason}`, ok: false })
+const refused = (errorCode: string): ReportAnswer => Object.freeze({ errorCode, ok: false })
 
 /**
  * The tokens with which a page reports whether it applied a delivered picture, and then whether it showed it. A report
@@ -197,9 +197,9 @@ export function createGenerationPresentationDiagnostics(needs: PresentationNeeds
   }
 
   function refusalOfOrder({ accepted, windowEndsAt }: Capability, stage: PresentationStage): string | undefined {
-    if (isRuntimeStage(stage)) return accepted.size > 0 ? 'STAGE_OUT_OF_ORDER' : undefined
-    if (!accepted.has('runtime-applied')) return 'STAGE_OUT_OF_ORDER'
-    return now() > windowEndsAt ? 'WINDOW_EXPIRED' : undefined
+    if (isRuntimeStage(stage)) return accepted.size > 0 ? 'PRESENTATION_STAGE_OUT_OF_ORDER' : undefined
+    if (!accepted.has('runtime-applied')) return 'PRESENTATION_STAGE_OUT_OF_ORDER'
+    return now() > windowEndsAt ? 'PRESENTATION_WINDOW_EXPIRED' : undefined
   }
 
   function accept(capability: Capability, report: PresentationReport): ReportAnswer {
@@ -207,8 +207,8 @@ export function createGenerationPresentationDiagnostics(needs: PresentationNeeds
     const { accepted, binding } = capability
     const text = JSON.stringify(report)
     const earlier = accepted.get(stage)
-    if (earlier) return earlier.text === text ? earlier.receipt : refused('REPORT_CONFLICT')
-    if (capability.isTerminal) return refused('ALREADY_TERMINAL')
+    if (earlier) return earlier.text === text ? earlier.receipt : refused('PRESENTATION_REPORT_CONFLICT')
+    if (capability.isTerminal) return refused('PRESENTATION_ALREADY_TERMINAL')
     const refusal = refusalOfOrder(capability, stage)
     if (refusal) return refused(refusal)
 
@@ -218,7 +218,7 @@ export function createGenerationPresentationDiagnostics(needs: PresentationNeeds
     try {
       recordGenerationEvent(binding, Object.freeze({ ...EVENTS[stage], ...flags }))
     } catch {
-      return refused('DIAGNOSTICS_UNAVAILABLE')
+      return refused('PRESENTATION_DIAGNOSTICS_UNAVAILABLE')
     }
     accepted.set(stage, { text, receipt })
     if (opensWindow) capability.windowEndsAt = presentationWindowExpiresAt
@@ -229,19 +229,19 @@ export function createGenerationPresentationDiagnostics(needs: PresentationNeeds
   function report(sender: Sender, givenToken: unknown, given: unknown): ReportAnswer {
     const token = trimmedText(givenToken)
     const capability = capabilities.get(token)
-    if (!capability) return refused('CAPABILITY_INVALID')
+    if (!capability) return refused('PRESENTATION_CAPABILITY_INVALID')
     if (hasExpired(capability)) {
       capabilities.delete(token)
-      return refused('CAPABILITY_EXPIRED')
+      return refused('PRESENTATION_CAPABILITY_EXPIRED')
     }
-    if (capability.senderId !== sender.id) return refused('CAPABILITY_OWNER_MISMATCH')
+    if (capability.senderId !== sender.id) return refused('PRESENTATION_CAPABILITY_OWNER_MISMATCH')
     if (sender.isDestroyed()) {
       revokeSender(sender)
-      return refused('CAPABILITY_INVALID')
+      return refused('PRESENTATION_CAPABILITY_INVALID')
     }
     const read = readReport(given)
     if (typeof read === 'string') return refused(read)
-    return isCurrent(capability.binding) ? accept(capability, read) : refused('AUTHORITY_STALE')
+    return isCurrent(capability.binding) ? accept(capability, read) : refused('PRESENTATION_AUTHORITY_STALE')
   }
 
   return Object.freeze({

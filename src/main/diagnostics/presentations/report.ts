@@ -17,15 +17,19 @@ export const isRuntimeStage = (stage: PresentationStage): boolean =>
   stage === 'runtime-applied' || stage === 'runtime-rejected'
 
 /** Or why it is refused. */
-export function readReport(value: unknown): PresentationReport | 'REPORT_INVALID' | 'SOURCE_IDENTITY_MISMATCH' {
+export function readReport(
+  value: unknown,
+): PresentationReport | 'PRESENTATION_REPORT_INVALID' | 'PRESENTATION_SOURCE_IDENTITY_MISMATCH' {
   if (!isPlainObject(value) || !Object.keys(value).every((key) => isOneOf(key, ['stage', ...FLAGS]))) {
-    return 'REPORT_INVALID'
+    return 'PRESENTATION_REPORT_INVALID'
   }
   const { stage } = value
   const given = FLAGS.filter((flag) => value[flag] !== undefined)
-  if (!isOneOf(stage, STAGES) || !given.every((flag) => typeof value[flag] === 'boolean')) return 'REPORT_INVALID'
+  if (!isOneOf(stage, STAGES) || !given.every((flag) => typeof value[flag] === 'boolean'))
+    return 'PRESENTATION_REPORT_INVALID'
   const allowed: readonly string[] = isRuntimeStage(stage) ? RUNTIME_FLAGS : PICTURE_FLAGS
-  if (!given.every((flag) => allowed.includes(flag))) return 'REPORT_INVALID'
-  if (stage === 'presentation-confirmed' && value.sourceIdentityMatched !== true) return 'SOURCE_IDENTITY_MISMATCH'
+  if (!given.every((flag) => allowed.includes(flag))) return 'PRESENTATION_REPORT_INVALID'
+  if (stage === 'presentation-confirmed' && value.sourceIdentityMatched !== true)
+    return 'PRESENTATION_SOURCE_IDENTITY_MISMATCH'
   return withoutAbsent({ stage, ...Object.fromEntries(FLAGS.map((flag) => [flag, value[flag]])) })
 }

@@ -10,6 +10,7 @@ import {
   saveDeveloperRunDiagnostic,
   saveRendererDiagnostic,
 } from './developer-store.ts'
+import { redactText } from './redaction.ts'
 
 let meta: string
 beforeEach(() => {
@@ -65,6 +66,17 @@ it('no credential stands in what a user sends on, and everything else can still 
     a: { b: { c: { d: { e: '[array:1]' } } } },
   })
 })
+
+it.each([
+  ['见 https://cdn.example/a.png?Expires=9&Signature=s-secret，再试', '见 https://cdn.example/a.png，再试'],
+  [
+    '![图](https://cdn.example/a.png?sig=s-secret) 和 [b](https://b.example/)',
+    '![图](https://cdn.example/a.png) 和 [b](https://b.example/)',
+  ],
+  ['at https://user:s-secret@host.example:8080/main.js:12:5', 'at https://host.example:8080/main.js:12:5'],
+  ['{"body":"{\\"accessToken\\":\\"s-secret\\"}"}', '{"body":"{\\"accessToken\\":\\"[redacted]"}"}'],
+  ['mail a@b.example, 3 tokens', 'mail a@b.example, 3 tokens'],
+])('no address opens what it names: %s', (text, kept) => expect(redactText(text)).toBe(kept))
 
 it('the oldest records make room, never the one just written', () => {
   const save = (runId: string) => saveDeveloperRunDiagnostic(meta, { runId }, 2)

@@ -22,7 +22,6 @@ const MAX_TEXT_LENGTH = 20_000
 const MAX_OUTPUT_LENGTH = 4_000
 const MAX_FIELD_LENGTH = 2_000
 
-const WEB_ADDRESS = /^https?:\/\//i
 const INLINE_DATA = /^data:/i
 
 /** Any member may be absent. */
@@ -55,11 +54,7 @@ export type CloudRuntimeGenerationTrace = ReturnType<typeof createCloudRuntimeGe
 
 const cleanText = (value: unknown): string => (value ? String(value as string).trim() : '')
 
-/** Without a credential, and without the signature of a signed address. */
-function safeText(value: unknown): string {
-  const text = cleanText(value)
-  return redactText(WEB_ADDRESS.test(text) && !/\s/.test(text) ? text.replace(/[?#].*$/, '') : text)
-}
+const safeText = (value: unknown): string => redactText(cleanText(value))
 
 function compactText(value: unknown, limit = MAX_TEXT_LENGTH): string {
   const text = safeText(value)

@@ -4,7 +4,10 @@ import { asText, isRecord } from '#shared/kit/values.ts'
 
 const SENSITIVE_KEY_PATTERN = /authorization|cookie|credential|password|refreshToken|secret|token/i
 const BEARER = /Bearer\s+[A-Za-z0-9._~+/=-]+/gi
-const NAMED_SECRET = /(accessToken|refreshToken|token|secret|password)(["'\s:=]+)[^"',\s}]+/gi
+/** The last separator may be escaped: a request's body is often a text within a text. */
+const NAMED_SECRET = /(accessToken|refreshToken|token|secret|password)((?:\\?["'\s:=])+)[^"',\s}]+/gi
+/** What follows the path of a signed address opens it, and so does a name before its host. */
+const WEB_ADDRESS = /(https?:\/\/)(?:[\w.~%!$&*+,;=:-]*@)?([^\s?#"'<>\\]*)(?:[?#][\w.~%!$&*+,;=:@/?#-]*)?/gi
 export const REDACTED = '[redacted]'
 const MAX_DEPTH = 5
 
@@ -12,7 +15,10 @@ const MAX_DEPTH = 5
 export const isSensitiveKey = (key: string): boolean => SENSITIVE_KEY_PATTERN.test(key)
 
 export const redactText = (value: unknown): string =>
-  asText(value).replace(BEARER, `Bearer ${REDACTED}`).replace(NAMED_SECRET, `$1$2${REDACTED}`)
+  asText(value)
+    .replace(WEB_ADDRESS, '$1$2')
+    .replace(BEARER, `Bearer ${REDACTED}`)
+    .replace(NAMED_SECRET, `$1$2${REDACTED}`)
 
 const mapMembers = (record: object, change: (value: unknown, key: string) => unknown) =>
   Object.fromEntries(Object.entries(record).map(([key, value]) => [key, change(value, key)]))

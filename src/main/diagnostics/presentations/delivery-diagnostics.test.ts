@@ -118,6 +118,16 @@ it.each<[string, (root: string) => void]>([
   expect(notes.read()).toContainEqual(expect.objectContaining({ code: 'SAFE_DIAGNOSTICS_EVENT_FAILED' }))
 })
 
+it('a write that does not end holds up no picture', async () => {
+  const project = projectWaitingFor('image', {
+    diagnosticsOf: () => ({ recordGenerationEvents: () => new Promise(() => {}) }),
+  })
+  const app = await project.opened()
+  const result = await app.run()
+  app.save(finishedCanvas('image', result))
+  expect((await app.commit(result)).status).toBe('disk-committed')
+})
+
 it('the 65th picture of a page within ten minutes is delivered without a token', async () => {
   const { opened, notes } = watchedProject('image', { tokensTaken: 64 })
   const app = await opened()

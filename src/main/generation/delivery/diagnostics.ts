@@ -1,6 +1,7 @@
 import type { PresentationReceipt } from '#shared/bridge/generation.ts'
 import type { Release } from '#shared/kit/disposal.ts'
 import { type UnknownRecord, withoutAbsent } from '#shared/kit/values.ts'
+import { within } from '#shared/kit/waiting.ts'
 import { ignoringFailure } from '#main/platform/files/failures.ts'
 import type { Sender } from '#main/storage/grants/types.ts'
 import type { GenerationPendingEntry } from '../records/results/journal-types.ts'
@@ -101,16 +102,23 @@ export function generationEventInput(
   })
 }
 
+/** A result waits no longer than this for what is written about it. The write goes on. */
+const MAX_WAIT_MS = 250
+
 export async function recordGenerationEvents(
   diagnostics: DeliveryDiagnostics,
   lease: EventLease,
   events: readonly LifecycleEvent[],
 ) {
   for (const event of events) ignoringFailure(() => diagnostics.lifecycle?.(lease, event))
-  try {
-    const inputs = events.map((event) => generationEventInput(lease, event))
-    await diagnostics.recordGenerationEvents?.(lease, inputs)
-  } catch {
-    diagnostics.recordDiagnostic?.({ code: 'SAFE_DIAGNOSTICS_EVENT_FAILED', digestPrefix: '', stage: 'safe-event' })
+  async function write(): Promise<void> {
+    try {
+      const inputs = events.map((event) => generationEventInput(lease, event))
+      await diagnostics.recordGenerationEvents?.(lease, inputs)
+    } catch {
+      const note = { code: 'SAFE_DIAGNOSTICS_EVENT_FAILED', digestPrefix: '', stage: 'safe-event' } as const
+      ignoringFailure(() => diagnostics.recordDiagnostic?.(note))
+    }
   }
+  await within(MAX_WAIT_MS, write())
 }

@@ -10,8 +10,8 @@ const STORAGE_KEY = 'tessary.canvas-v3.small-pictures.v1'
 const MOST_REMEMBERED = 4096
 /** After a large picture was decoded: the copies are made when the canvas has come to rest. */
 const REST_MS = 3000
-/** Long work on the canvas's files holds the answer up; the original can be read meanwhile. */
-const LONGEST_WAIT_MS = 2000
+/** Whoever waits longer is served sooner by the originals: the main process answers one question at a time. */
+const LONGEST_WAIT_MS = 300
 
 /**
  * Decoding hundreds of large originals for small cards takes many seconds, so the main process keeps smaller copies. One
@@ -27,6 +27,7 @@ export function createSmallPictures(
   const wanted = new Set<string>()
   const leaving = new AbortController()
   let lastWantedAt = 0
+  let isSlow = false
   let making: Promise<void> | null = null
 
   async function ask(address: string): Promise<string> {

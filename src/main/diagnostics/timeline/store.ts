@@ -53,6 +53,12 @@ export interface TimelineStoreNeeds {
 
 export type AssistantDiagnosticsStore = ReturnType<typeof createAssistantDiagnosticsStore>
 
+/** Undefined for a folder that is gone or cannot be reached: whoever observes something must not hear of that. */
+function identityOf(rootPath: string): string | undefined {
+  const identityKey = orNull(() => canonicalObjectIdentity(rootPath))?.identityKey
+  return identityKey?.startsWith('future:') ? undefined : identityKey
+}
+
 export function createAssistantDiagnosticsStore(needs: TimelineStoreNeeds) {
   const { openLedger, turns, readRetainCount, now = Date.now } = needs
   const canvases = new Map<string, Kept>()
@@ -62,9 +68,8 @@ export function createAssistantDiagnosticsStore(needs: TimelineStoreNeeds) {
 
   /** Undefined for a folder that is gone, or is not the expected one. */
   function find({ rootPath, workflowId }: TimelineLocation, expectedRoot?: string): Kept | undefined {
-    const { identityKey: rootIdentity } = canonicalObjectIdentity(rootPath)
-    const isThere = !rootIdentity.startsWith('future:')
-    if (!isThere || !workflowId || (expectedRoot ?? rootIdentity) !== rootIdentity) return undefined
+    const rootIdentity = identityOf(rootPath)
+    if (!rootIdentity || !workflowId || (expectedRoot ?? rootIdentity) !== rootIdentity) return undefined
     const key = JSON.stringify([rootIdentity, rootPath, workflowId])
     const known = canvases.get(key)
     if (known) return known
@@ -147,7 +152,7 @@ export function createAssistantDiagnosticsStore(needs: TimelineStoreNeeds) {
 
   /** False while somebody holds the folder. */
   function tryToWrite(kept: Kept): boolean {
-    if (canonicalObjectIdentity(kept.rootPath).identityKey !== kept.rootIdentity) {
+    if (identityOf(kept.rootPath) !== kept.rootIdentity) {
       forget(kept)
       return true
     }

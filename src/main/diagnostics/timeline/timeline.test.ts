@@ -68,6 +68,10 @@ test('no folder is made again, or written into when another took its place', () 
   expect(store.record(location(), [CHANGE], { expectedRoot: '1:1' })).toBe(false)
   store.flush()
   expect(readdirSync(rootPath)).toEqual([])
+
+  // One that cannot even be looked at, as on a drive that is gone, is no error of whoever saw something there.
+  writeFileSync(join(rootPath, 'file'), '')
+  expect(store.record({ rootPath: join(rootPath, 'file', 'canvas'), workflowId: 'workflow-1' }, [CHANGE])).toBe(false)
 })
 
 test('a damaged file is left as it is, and the timeline counts as unavailable', () => {

@@ -36,6 +36,8 @@ export function createSmallPictures(
     return answer?.ok ? localFileUrl(answer.thumbnailPath) : ''
   }
 
+  const orEmpty = (address: string) => ask(address).catch(() => '')
+
   function remember(): void {
     orNull(() => storage.setItem(STORAGE_KEY, JSON.stringify([...made].slice(-MOST_REMEMBERED))))
   }
@@ -47,7 +49,7 @@ export function createSmallPictures(
       else {
         const [address = ''] = wanted
         wanted.delete(address)
-        if (await ask(address).catch(() => '')) made.add(encodeIdPart(address))
+        if (await orEmpty(address)) made.add(encodeIdPart(address))
         leaving.signal.throwIfAborted()
       }
     }
@@ -55,13 +57,10 @@ export function createSmallPictures(
 
   return Object.freeze({
     async find(address) {
-      if (!made.has(encodeIdPart(address))) return ''
-      return (
-        (await within(
-          LONGEST_WAIT_MS,
-          ask(address).catch(() => ''),
-        )) ?? ''
-      )
+      if (isSlow || !made.has(encodeIdPart(address))) return ''
+      const copy = await within(LONGEST_WAIT_MS, orEmpty(address))
+      isSlow ||= copy === undefined
+      return copy ?? ''
     },
     noteLarge(address) {
       lastWantedAt = performance.now()

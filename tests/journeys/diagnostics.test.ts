@@ -2,10 +2,11 @@ import { spawnSync } from 'node:child_process'
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
+import type { GenerationNodeData } from '#shared/canvas/types.ts'
 import { type Application, startApplication } from '../support/application.ts'
-import { createNode, readSavedCanvas, untilCanvas } from '../support/canvas.ts'
-import { generate } from '../support/generation.ts'
-import { addProject, createPersonalCanvas, register } from '../support/user.ts'
+import { readSavedCanvas, untilCanvas } from '../support/canvas.ts'
+import { FIRST_PATH, studioOf, V2_PATH } from '../support/studio.ts'
+import { addProject, createPersonalCanvas, register, signIn } from '../support/user.ts'
 
 const PROMPT = '雪山下无人知晓的湖'
 const TEXT = '湖面很静。'
@@ -23,22 +24,27 @@ async function archiveAfter(app: Application, folder: string, act: () => Promise
   if (!error) expect(status).toBe(0)
   const archive = readFileSync(path, 'utf8')
   const [node] = readSavedCanvas(folder).nodes
-  const { generatedAsset, runExecutionKey } = node!.data as { generatedAsset: { id: string }; runExecutionKey?: string }
-  const secrets = [PROMPT, TEXT, folder, node!.id, generatedAsset.id, runExecutionKey ?? PROMPT]
+  const { generatedAsset, runExecutionKey } = node!.data as GenerationNodeData
+  const secrets = [PROMPT, TEXT, folder, node!.id, generatedAsset!.id, runExecutionKey ?? PROMPT]
   expect(secrets.filter((secret) => archive.includes(secret))).toEqual([])
   return archive
 }
 
+/** The service's own id of the first node's result. */
+function taskOf(folder: string): string {
+  const { generatedAsset } = readSavedCanvas(folder).nodes[0]!.data as GenerationNodeData
+  return String(generatedAsset!.parentTaskId ?? generatedAsset!.asyncTaskId)
+}
+
 it.each([
-  ['project', addProject],
-  ['personal', createPersonalCanvas],
-])('reports a fault of a %s canvas without giving away the work', async (_kind, show) => {
+  ['a developer', 'project', signIn, addProject, V2_PATH],
+  ['a newcomer', 'personal', register, createPersonalCanvas, FIRST_PATH],
+])('%s reports a fault of a %s canvas without giving away the work', async (who, _kind, enter, show, runPath) => {
   const app = await startApplication({ assistant: true })
-  await register(app)
+  await enter(app)
   const folder = await show(app)
   const { page } = app
-  await createNode(app, folder, '图片')
-  expect(await generate(app, PROMPT)).toBe('succeeded')
+  await studioOf(app, folder, runPath).make(runPath.picture, PROMPT)
   const panel = page.getByRole('complementary', { name: '助手' })
   await panel.locator('textarea').fill(`写一段文字：${TEXT}`)
   await panel.locator('textarea').press('Enter')
@@ -48,7 +54,8 @@ it.each([
   await page.getByRole('button', { name: '设置', exact: true }).click()
   const settings = page.getByRole('dialog', { name: '设置' })
   await settings.getByRole('button', { name: '诊断与反馈' }).click()
-  await app.screenshot('diagnostics-settings')
+  expect(await settings.getByRole('switch', { name: '保留开发者记录' }).count()).toBe(who === 'a developer' ? 1 : 0)
+  await app.screenshot(`diagnostics-settings-of-${who.slice(2)}`)
   const canvasArchive = await archiveAfter(app, folder, () =>
     settings.getByRole('button', { name: '导出画布诊断' }).click(),
   )
@@ -59,6 +66,18 @@ it.each([
     '"stage": "canvas-save"',
   ]
   expect(told.filter((part) => !canvasArchive.includes(part))).toEqual([])
+
+  // The service's ids go along only with the user's consent.
+  const taskId = taskOf(folder)
+  expect(canvasArchive).not.toContain(taskId)
+  await settings.getByRole('switch', { name: '同意包含云端任务编号' }).click()
+  for (const name of ['导出画布诊断', '导出生成诊断']) {
+    const archive = await archiveAfter(app, folder, () => settings.getByRole('button', { name }).click())
+    const [before, correlations = ''] = archive.split('generation-correlations.json')
+    expect(before).not.toContain(taskId)
+    // The first path's runs have none that could be looked up.
+    expect(correlations.includes(taskId)).toBe(runPath === V2_PATH)
+  }
 
   await settings.getByRole('button', { name: '填写反馈' }).click()
   const dialog = page.getByRole('dialog', { name: '反馈问题' })

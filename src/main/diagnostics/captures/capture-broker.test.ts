@@ -77,6 +77,8 @@ describe('a capture', () => {
     world.time = 60_001
     expect(await second.complete()).toBe('SAFE_DIAGNOSTICS_CAPTURE_EXPIRED')
     expect(await second.complete()).toBe('SAFE_DIAGNOSTICS_CAPTURE_EXPIRED')
+    world.time = NaN
+    await expect(capture()).rejects.toThrow('SAFE_DIAGNOSTICS_CAPTURE_CLOCK_INVALID')
     authority.locatorKey = 'project:/home/me'
     await expect(capture()).rejects.toThrow('SAFE_DIAGNOSTICS_AUTHORITY_STALE')
   })

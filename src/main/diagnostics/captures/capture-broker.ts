@@ -89,9 +89,14 @@ const sameAuthority = (a: SafeDiagnosticsAuthority, b: SafeDiagnosticsAuthority)
  * runs only while the canvas, its grant and its ledger stand as they did when the capture began.
  */
 export function createSafeDiagnosticsCaptureBroker<Page>(needs: CaptureBrokerNeeds<Page>) {
-  const { now = Date.now, ttlMs = DEFAULT_CAPTURE_TTL_MS } = needs
+  const { ttlMs = DEFAULT_CAPTURE_TTL_MS } = needs
   const { createId = (kind) => `${kind}_${randomUUID().replaceAll('-', '')}` } = needs
   const captures = new Map<string, CaptureRecord>()
+
+  function now(): number {
+    const time = (needs.now ?? Date.now)()
+    return Number.isFinite(time) ? time : refuse('CAPTURE_CLOCK_INVALID')
+  }
 
   const identify = (page: Page): string => needs.getSenderId(page) || refuse('CAPTURE_FORBIDDEN')
 

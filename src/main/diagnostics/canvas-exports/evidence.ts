@@ -26,8 +26,16 @@ function isOf(attempt: SafeGenerationLedgerAttempt, { attemptRef, nodeRef, taskR
 
 /** The one that moved last, of those that the canvas still shows. */
 function latestShown(ledger: SafeGenerationLedger, nodes: readonly SnapshotImageNode[]) {
-  const shown = ledger.attempts.filter((attempt) => nodes.some((node) => isOf(attempt, node)))
-  return shown.toSorted((a, b) => compareCodeUnits(b.lastEventAt, a.lastEventAt))[0]
+  const latestFirst = ledger.attempts.toSorted((a, b) => compareCodeUnits(b.lastEventAt, a.lastEventAt))
+
+  /** A run that fails leaves no name of its attempt on the node: there it is the node's last one. */
+  function isFailureOf(attempt: SafeGenerationLedgerAttempt, { attemptRef, nodeRef, runStatus }: SnapshotImageNode) {
+    if (attemptRef || runStatus !== 'error' || nodeRef !== attempt.nodeRef) return false
+    const isLast = latestFirst.find((each) => each.nodeRef === nodeRef) === attempt
+    return isLast && attempt.events.some(({ stage }) => stage === 'failed')
+  }
+
+  return latestFirst.find((attempt) => nodes.some((node) => isOf(attempt, node) || isFailureOf(attempt, node)))
 }
 
 function isIdentityMismatch({ rejected }: Events): boolean {
@@ -53,7 +61,10 @@ export function classificationEvidence(
   { exportedAt, imageNodes }: ReferencedCapture,
 ): SafeClassificationEvidence {
   const attempt = latestShown(ledger, imageNodes)
-  const node = attempt && imageNodes.findLast(({ attemptRef }) => attemptRef === attempt.attemptRef)
+  const node =
+    attempt &&
+    (imageNodes.findLast(({ attemptRef }) => attemptRef === attempt.attemptRef) ??
+      imageNodes.findLast(({ nodeRef }) => nodeRef === attempt.nodeRef))
   const all = attempt?.events ?? []
   const events: Events = Object.fromEntries(all.map((event) => [event.stage, event]))
   const { failed, rejected, materialized, sealed, recovered } = events

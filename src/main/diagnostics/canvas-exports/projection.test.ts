@@ -148,6 +148,21 @@ it('judges the attempt that moved last, and nothing without one', () => {
   expect(projected(both, []).classification).toEqual({ schemaVersion: 1, outcome: 'insufficient-evidence' })
 })
 
+it('judges a failed run although its node no longer names it, but no older result of that node', () => {
+  const other = { attemptRef: refFor('attempt', 'second'), nodeRef: refFor('node', 'other'), taskRef: undefined }
+  const judge = (events: readonly Event[], change: Partial<CapturedImageNode> = {}) => {
+    const [shown, latest] = [ledgerOf(delivered, { lastEventAt: EARLIER }), ledgerOf(events, other)]
+    const unnamed = { nodeId: 'other', runStatus: 'error', inputChanged: false, ...change } as const
+    return projected({ ...shown, attempts: [...shown.attempts, ...latest.attempts] }, [node, unnamed]).classification
+  }
+  expect(judge(failed('CLOUD_FAILED')).outcome).toBe('cloud-failed')
+  expect(judge(failed('CLOUD_FAILED'), { runOutcomeCode: 'submission-uncertain' }).outcome).toBe(
+    'insufficient-evidence',
+  )
+  expect(judge(failed('CLOUD_FAILED'), { runStatus: 'idle' }).outcome).toBe('success-changed')
+  expect(judge([{ stage: 'accepted' }]).outcome).toBe('success-changed')
+})
+
 it('refuses the capture of another canvas', () => {
   expect(() => projected(ledgerOf(delivered), [], 'project:other')).toThrow('SAFE_DIAGNOSTICS_CAPTURE_INCONSISTENT')
 })

@@ -14,15 +14,13 @@ import { withoutAbsent } from '#shared/kit/values.ts'
 import { CAPTURE_ID_PATTERN } from '../captures/candidate.ts'
 import { type CapturedImageNode, RUN_OUTCOMES, RUN_STATUSES } from '../captures/types.ts'
 import {
-  EVENT_OPTIONAL_BOOLEAN_KEYS,
-  EVENT_OPTIONAL_NUMBER_KEYS,
-  JOURNAL_STATES,
   type RefKind,
   type SafeDiagnosticsRef,
   type SafeGenerationLedger,
   type SafeGenerationLedgerAttempt,
   type SafeGenerationLedgerEvent,
 } from '../ledger/types.ts'
+import { EVENT_FACTS, readFacts } from '../ledger/ledger-format.ts'
 import { badSchema, OUTCOMES, type SafeGenerationOutcome } from './classification.ts'
 
 // What enters an archive is copied member by member, so that nothing can come along that has no place here.
@@ -66,22 +64,16 @@ function ref<Kind extends RefKind>(kind: Kind, value: unknown, fail: Fail = badS
 }
 
 function readEvent(value: unknown): SafeGenerationLedgerEvent {
-  const required = ['sequence', 'at', 'stage', 'status', 'reasonCode'] as const
-  const choices = ['mimeFamily', 'journalState'] as const
-  const optionalKeys = [...EVENT_OPTIONAL_NUMBER_KEYS, ...EVENT_OPTIONAL_BOOLEAN_KEYS, ...choices]
-  const event = exactRecord(value, required, badSchema, optionalKeys)
-  return withoutAbsent({
+  const event = exactRecord(value, ['sequence', 'at', 'stage', 'status', 'reasonCode'], badSchema, EVENT_FACTS)
+  return {
     sequence: count(event.sequence),
     at: time(event.at),
     // Which words there are is the ledger's affair.
     stage: matching(event.stage, WORD, badSchema) as SafeGenerationLedgerEvent['stage'],
     status: matching(event.status, WORD, badSchema) as SafeGenerationLedgerEvent['status'],
     reasonCode: matching(event.reasonCode, REASON, badSchema) as SafeGenerationLedgerEvent['reasonCode'],
-    ...Object.fromEntries(EVENT_OPTIONAL_NUMBER_KEYS.map((key) => [key, optional(event[key], count)])),
-    ...Object.fromEntries(EVENT_OPTIONAL_BOOLEAN_KEYS.map((key) => [key, optional(event[key], flag)])),
-    mimeFamily: optional(event.mimeFamily, (family) => literal(family, 'image', badSchema)),
-    journalState: optional(event.journalState, (state) => oneOf(state, JOURNAL_STATES, badSchema)),
-  })
+    ...readFacts(event, badSchema),
+  }
 }
 
 function readAttempt(value: unknown): SafeGenerationLedgerAttempt {

@@ -44,7 +44,7 @@ const EVENT_ID_KEYS = {
 } as const
 
 const OPTIONAL_IDS = ['requestId', 'taskId', 'leaseId', 'outcomeId'] as const
-const EVENT_FACTS = [
+export const EVENT_FACTS = [
   ...EVENT_OPTIONAL_NUMBER_KEYS,
   ...EVENT_OPTIONAL_BOOLEAN_KEYS,
   'mimeFamily',
@@ -61,7 +61,7 @@ export const isTerminal = (events: readonly LedgerEventPayload[]): boolean =>
 type Facts = Omit<LedgerEventPayload, 'stage' | 'status' | 'reasonCode'>
 
 /** A full ledger has hundreds of events, and is read on the main thread: only what is there is looked at. */
-function readFacts(record: UnknownRecord, fail: Fail): Facts {
+export function readFacts(record: UnknownRecord, fail: Fail): Facts {
   const facts: Record<string, unknown> = {}
   for (const key of EVENT_FACTS) {
     const value = record[key]

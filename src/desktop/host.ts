@@ -211,6 +211,7 @@ export interface WindowOptions extends PageOptions {
 }
 
 export interface HiddenPageOptions extends PageOptions {
+  readonly title?: string
   readonly size?: Size
   /** Pages that are open under one name share their storage, which is only ever in memory. Default: its own. */
   readonly partition?: string

@@ -5,6 +5,8 @@ import { registerAccount } from './account/register.ts'
 import { getPackageChannelInfo } from './account/settings/package-channel.ts'
 import { applyHardwareAcceleration } from './account/settings/register.ts'
 import { createDesktopSettingsStore } from './account/settings/settings-store.ts'
+import { registerSelfTest } from './application/self-test/register.ts'
+import { prepareSelfTest } from './application/self-test/scratch.ts'
 import { prepareLaunch } from './application/shell/launch/launch.ts'
 import { registerShell } from './application/shell/register.ts'
 import { createWebAccess } from './application/shell/window/web-access.ts'
@@ -27,14 +29,18 @@ import { readInstallation } from './platform/installation.ts'
 import type { WithoutHiddenPage } from './storage/projects/storage-needs.ts'
 import { prepareStorage, registerStorage } from './storage/register.ts'
 
-const host = createDesktopHost()
-const { application } = host
+const desktop = createDesktopHost()
+const { application } = desktop
 const installation = readInstallation(import.meta.url)
 // When the application runs already, it has been asked to come forward and this process has nothing to do.
 const launch = (await prepareLaunch(application, process.argv)) ?? process.exit(0)
 quitWhenAsked(application, process.argv)
 
-const settings = createDesktopSettingsStore({ userDataPath: application.folder('userData'), secrets: host.secrets })
+const selfTest = launch.selfTest && (await prepareSelfTest(desktop, launch.selfTest))
+const { host } = selfTest ?? { host: desktop }
+const settings =
+  selfTest?.settings ??
+  createDesktopSettingsStore({ userDataPath: application.folder('userData'), secrets: host.secrets })
 applyHardwareAcceleration(application, settings)
 const places = prepareStorage({ application, installation, settings, launchArguments: process.argv })
 
@@ -118,6 +124,9 @@ function registerGroups(): void {
   })
   registerExtensionIpc({ ...common, storage, extensionResources })
   registerDiagnostics({ ...common, storage, openLedger, diagnostics, observations, generation })
+  if (launch.selfTest && selfTest) {
+    registerSelfTest({ ...common, application, storage, options: launch.selfTest, userFolder: selfTest.userFolder })
+  }
   const background = bindBackgroundCanvasApp({
     ...common,
     canvasApp: assistant.canvasApp,

@@ -90,12 +90,12 @@ export async function startApplication(options: ApplicationOptions = {}, keep: K
     if (isOver) throw new Error('This test is over: nothing starts any more.')
   }
 
-  function spawnProgram(): Running {
+  function spawnProgram(switches: readonly string[] = [], env: NodeJS.ProcessEnv = {}): Running {
     refuseWhenOver()
     const program = path.join(OUT, 'main', 'start.js')
     const child = spawn(
       process.execPath,
-      ['--enable-source-maps', program, `--user-data-dir=${userData}`, LAUNCHER_PIPE.switch],
+      ['--enable-source-maps', program, `--user-data-dir=${userData}`, LAUNCHER_PIPE.switch, ...switches],
       {
         env: {
           ...process.env,
@@ -112,6 +112,7 @@ export async function startApplication(options: ApplicationOptions = {}, keep: K
           TESSARY_AUTOMATION_DIR: automation,
           TESSARY_CLOUD_TASK_POLL_INTERVAL_MS: '250',
           ...options.env,
+          ...env,
         },
         // The last one is the launcher's pipe: with this process, even by a kill, the application ends too.
         stdio: ['ignore', 'inherit', 'inherit', 'pipe'],
@@ -223,6 +224,15 @@ export async function startApplication(options: ApplicationOptions = {}, keep: K
     processes,
     /** Starts the program a second time and waits until that second process has ended. */
     startSecondInstance: () => spawnProgram().ended,
+    /** Runs a self-test on the same user data. Answers the status with which it ended, and its report. */
+    async selfTest(mode: 'local' | 'model', env: NodeJS.ProcessEnv = {}) {
+      const report = path.join(userData, 'assistant-self-test-last.json')
+      rmSync(report, { force: true })
+      const places = { TESSARY_AUTOMATION_DIR: folder(`automation-${mode}`) }
+      const { process: program, ended: end } = spawnProgram([`--self-test=${mode}`], { ...places, ...env })
+      await end
+      return { status: program.exitCode, report: JSON.parse(readFileSync(report, 'utf8')) as UnknownRecord }
+    },
     async restartService(): Promise<void> {
       await service.stop('SIGKILL')
       refuseWhenOver()

@@ -26,6 +26,14 @@ async function start(): Promise<void> {
   }
 }
 
-void start()
+/** A self-test has the page for itself, and shows nothing. */
+async function startSelfTest(mode: 'local' | 'model'): Promise<void> {
+  const { runSelfTest } = await import('./self-test/self-test.ts')
+  const bridge = desktop()
+  await bridge.finishSelfTest(await runSelfTest(bridge, localStorage, mode))
+}
+
+const selfTest = new URLSearchParams(location.search).get('selfTest')
+void (selfTest === 'local' || selfTest === 'model' ? startSelfTest(selfTest) : start())
 // Style sheets read its answer from the root element.
 requestIdleCallback(isEndlessMotionCalm)

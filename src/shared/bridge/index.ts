@@ -15,6 +15,7 @@ import { CLOSE_SAVE_CHANNELS } from './close-save.ts'
 import { RESOURCE_METADATA_CHANNELS } from './resource-metadata.ts'
 import { SETTINGS_CHANNELS } from './settings.ts'
 import { PERFORMANCE_CHANNELS } from './performance.ts'
+import { SELF_TEST_CHANNELS } from './self-test.ts'
 import { SHELL_CHANNELS } from './shell.ts'
 import { STORAGE_LOCATION_CHANNELS } from './storage-locations.ts'
 import { USER_FILES_CHANNELS } from './user-files.ts'
@@ -42,6 +43,7 @@ export const BRIDGE_CHANNELS = Object.freeze({
   ...ASSISTANT_CHANNELS,
   ...EXTENSION_CHANNELS,
   ...DIAGNOSTICS_CHANNELS,
+  ...SELF_TEST_CHANNELS,
 })
 
 /** The one frozen object that a page sees, as `tessaryDesktop`. */

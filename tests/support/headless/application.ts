@@ -18,8 +18,13 @@ export type HeadlessApplication = Awaited<ReturnType<typeof startHeadless>>
  */
 export async function startHeadless({
   env = {},
+  launchArguments = [],
   service: serviceOptions = {},
-}: { readonly env?: NodeJS.ProcessEnv; readonly service?: Partial<LocalServiceOptions> } = {}) {
+}: {
+  readonly env?: NodeJS.ProcessEnv
+  readonly launchArguments?: readonly string[]
+  readonly service?: Partial<LocalServiceOptions>
+} = {}) {
   const root = realpathSync(mkdtempSync(path.join(tmpdir(), 'headless-')))
   let running: MainProcess | undefined
   let finished = false
@@ -43,6 +48,7 @@ export async function startHeadless({
   async function launch(): Promise<App> {
     if (finished) throw new Error('This test is over: nothing starts any more.')
     running = startMainProcess({
+      launchArguments,
       env: {
         HEADLESS_ROOT: root,
         HOME: folder('home'),

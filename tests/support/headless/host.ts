@@ -41,6 +41,17 @@ export function createDesktopHost(): DesktopHost {
   // A test that is gone, even by a kill, takes its main process with it.
   process.on('message', obey).on('disconnect', () => process.exit(1))
 
+  function adopt(opened: FakeWindow): FakeWindow {
+    window = opened
+    // Whoever opens the window has not attached its listeners yet.
+    setImmediate(() => {
+      opened.paintFirstFrame()
+      const syncAnswers = Object.fromEntries(SYNC_CALLS.map((name) => [name, opened.page.callSync(name)]))
+      report({ kind: 'opened', syncAnswers })
+    })
+    return opened
+  }
+
   const watched =
     <Options extends object, Answer>(dialog: string, ask: (options: Options) => Answer) =>
     (options: Options): Answer => {
@@ -66,16 +77,11 @@ export function createDesktopHost(): DesktopHost {
     },
     windows: {
       ...windows,
-      open(options) {
-        const opened = windows.open(options) as FakeWindow
-        window = opened
-        // Whoever opens the window has not attached its listeners yet.
-        setImmediate(() => {
-          opened.paintFirstFrame()
-          const syncAnswers = Object.fromEntries(SYNC_CALLS.map((name) => [name, opened.page.callSync(name)]))
-          report({ kind: 'opened', syncAnswers })
-        })
-        return opened
+      open: (options) => adopt(windows.open(options) as FakeWindow),
+      openHidden(options) {
+        const opened = windows.openHidden(options) as FakeWindow
+        // The main window of a self-test is a hidden one.
+        return URL.parse(options.url)?.searchParams.has('selfTest') ? adopt(opened) : opened
       },
     },
   }

@@ -16,14 +16,15 @@ export interface MainProcess {
 
 export interface MainProcessOptions {
   readonly env: NodeJS.ProcessEnv
+  readonly launchArguments?: readonly string[]
   readonly onDialog: (dialog: Extract<Report, { kind: 'dialog' }>) => void
 }
 
 const ENDED = 'The main process has ended.'
 
 /** Starts the main process. This process is the page in its window. */
-export function startMainProcess({ env, onDialog }: MainProcessOptions): MainProcess {
-  const child = fork(inject('headlessProgram'), [], {
+export function startMainProcess({ env, launchArguments = [], onDialog }: MainProcessOptions): MainProcess {
+  const child = fork(inject('headlessProgram'), launchArguments, {
     env: { ...process.env, ...env },
     execArgv: ['--enable-source-maps'],
     serialization: 'advanced',

@@ -16,6 +16,7 @@ it.each<[string[], object]>([
   [['--self-test=', '--assistant-self-test', 'model'], { selfTest: { mode: 'model', outputPath: '' } }],
   [['--self-test=LOCAL'], { isNormal: true }],
   [['--self-test'], { isNormal: true }],
+  [['--self-test=local', '--canvas-performance-test=planning-30-v1'], { canvasPerformance: null }],
   [['--tessary-update-window=page.html', '--tessary-update-preview=true'], { updateWindow: { preview: false } }],
   [attempt('Abcd-123'), { isNormal: true, updateAck: { attemptId: 'Abcd-123', transactionPath: '/attempt.json' } }],
   [attempt('abcd123'), { updateAck: null }],

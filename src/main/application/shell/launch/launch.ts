@@ -26,7 +26,8 @@ export interface Launch {
 
 export function readLaunch(args: readonly string[]): Launch {
   const selfTest = readSelfTestOptions(args)
-  const canvasPerformance = readCanvasPerformanceOptions(args)
+  // A measurement refuses every save of a project, and a self-test lives on them.
+  const canvasPerformance = selfTest ? null : readCanvasPerformanceOptions(args)
   return Object.freeze({
     isNormal: !selfTest && !canvasPerformance,
     selfTest,

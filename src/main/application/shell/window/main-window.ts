@@ -73,10 +73,15 @@ export function createMainWindowOwner(needs: MainWindowNeeds): MainWindowOwner {
 }
 
 function openWindow({ host, installation, launch, appIconPath }: MainWindowNeeds): HostWindow {
-  return host.windows.open({
+  const page = {
     url: mainPageUrl(installation, launch),
     bridgeScript: readFileSync(standalonePath(installation, 'bridge.js'), 'utf8'),
     title: mainWindowTitle(launch),
+  }
+  // An ordinary window is painted before it is shown.
+  if (launch.selfTest) return host.windows.openHidden({ ...page, size: DEFAULT_WINDOW_SIZE })
+  return host.windows.open({
+    ...page,
     size: DEFAULT_WINDOW_SIZE,
     minimumSize: { width: 1280, height: 720 },
     backgroundColor: '#101214',

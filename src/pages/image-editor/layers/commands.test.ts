@@ -18,3 +18,13 @@ it.each(Object.entries({ addMask, applyMask, deleteLayer, mergeDown, mergeGroup,
     expect(editor.state.getSnapshot().document).toBe(document)
   },
 )
+
+it('a layer is not merged into one that shows only a part of it', async () => {
+  const artboard = { id: 'a', name: '画板 1', x: 0, y: 0, width: 4, height: 4 }
+  const [base, clipped, title] = ['底', '剪贴', '标题'].map((name) => emptyLayer(name, artboard))
+  const document = { artboards: [artboard], layers: [base!, { ...clipped!, clipping: true }, title!], files: {} }
+  const scene = { document, layerId: title!.id, onMask: false, artboardId: 'a', selection: null }
+  const editor = createEditor({ port: { markDirty: vi.fn() } as unknown as EditorPort, scene, fonts: [] })
+  await mergeDown(editor, title!.id)
+  expect(editor.state.getSnapshot().document).toBe(document)
+})

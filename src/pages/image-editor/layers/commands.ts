@@ -247,6 +247,8 @@ export async function mergeDown(editor: Editor, id: string): Promise<void> {
   if (!below || !layer) return editor.say('下方没有可以合并的图层。')
   if (!below.visible || !layer.visible) return editor.say('隐藏的图层不能合并，请先显示。')
   if (isLocked(document, below.id) || isLocked(document, id)) return editor.say('图层已锁定，请先解锁。')
+  // The merged layer clips as the lower one does: most of the upper one could vanish.
+  if (below.clipping && !layer.clipping) return editor.say('下方图层剪贴在另一个图层上，请先合并它们或取消剪贴。')
   await mergeInto(editor, '向下合并', [below, layer], below)
 }
 

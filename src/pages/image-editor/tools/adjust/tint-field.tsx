@@ -28,7 +28,7 @@ export function TintField({ label, value, onInput, onChange }: TintFieldProps) {
         onChange={(color) => onChange(withAlpha(color, alpha))}
       />
       <Slider
-        label="不透明"
+        label="不透明度"
         value={Math.round(alpha * 100)}
         min={0}
         max={100}

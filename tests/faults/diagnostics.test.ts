@@ -1,12 +1,12 @@
 import { spawnSync } from 'node:child_process'
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { testNode } from '#shared/canvas/testing.ts'
 import { exportCanvasDiagnostics } from '#pages/app/settings/diagnostics/canvas-diagnostics.ts'
 import type { ShownCanvas } from '#pages/app/stage/shown-canvas.ts'
 import { type HeadlessApplication, startHeadless } from '../support/headless/application.ts'
-import { addProject, createPersonalCanvas } from '../support/headless/user.ts'
+import { addProject, createPersonalCanvas, openCanvas, showConversations, signIn } from '../support/headless/user.ts'
 
 const feedback = {
   schemaVersion: 1,
@@ -68,4 +68,38 @@ it('a damaged key keeps diagnostics away and nothing else', async () => {
   expect(await canvas.saveAll()).toBe(true)
   expect(await app.page.bridge.exportFeedback(feedback)).toMatchObject({ ok: true, diagnosticsIncluded: false })
   expect(readFileSync(join(safeFolder, key.name), 'utf8')).toBe('damaged')
+})
+
+function damageFiles(folder: string): void {
+  for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
+    if (entry.isFile()) writeFileSync(join(entry.parentPath, entry.name), 'damaged')
+  }
+}
+
+function replaceByFile(folder: string): void {
+  rmSync(folder, { recursive: true })
+  writeFileSync(folder, '')
+}
+
+it.each([
+  ['are damaged', damageFiles],
+  ['cannot be written', replaceByFile],
+])('the assistant answers and the canvas is saved although the records %s', async (_what, harm) => {
+  const app = await startHeadless()
+  await signIn(app)
+  const first = await addProject(app)
+  expect(await exportCanvasDiagnostics(app.page)).toMatchObject({ ok: true })
+  const [root, title] = [first.identity.rootPath, first.title()]
+  await app.kill()
+  harm(join(root, '.tessary/diagnostics/safe'))
+
+  await app.launch()
+  const canvas = await openCanvas(app, title)
+  const { ask, state } = await showConversations(app, canvas)
+  await ask('你好')
+  expect(state().thread?.messages.at(-1)).toMatchObject({ role: 'assistant' })
+  addPicture(canvas)
+  expect(await canvas.saveAll()).toBe(true)
+  expect(await exportCanvasDiagnostics(app.page, { feedback })).toMatchObject({ ok: false })
+  expect(await app.page.bridge.exportFeedback(feedback)).toMatchObject({ ok: true })
 })

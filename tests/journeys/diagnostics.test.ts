@@ -3,7 +3,7 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import type { GenerationNodeData } from '#shared/canvas/types.ts'
-import { type Application, startApplication } from '../support/application.ts'
+import { type Application, BRISK, startApplication } from '../support/application.ts'
 import { readSavedCanvas, untilCanvas } from '../support/canvas.ts'
 import { FIRST_PATH, studioOf, V2_PATH } from '../support/studio.ts'
 import { addProject, createPersonalCanvas, register, signIn } from '../support/user.ts'
@@ -40,7 +40,7 @@ it.each([
   ['a developer', 'project', signIn, addProject, V2_PATH],
   ['a newcomer', 'personal', register, createPersonalCanvas, FIRST_PATH],
 ])('%s reports a fault of a %s canvas without giving away the work', async (who, _kind, enter, show, runPath) => {
-  const app = await startApplication({ assistant: true })
+  const app = await startApplication({ ...BRISK, assistant: true })
   await enter(app)
   const folder = await show(app)
   const { page } = app

@@ -35,6 +35,9 @@ const reportOf = ({ occurredAt, ...draft }: FeedbackDraft): LocalFeedbackReport 
   occurredAt: occurredAt && new Date(occurredAt).toISOString(),
 })
 
+/** In a small window the fields fill the dialog. */
+const reveal = (notice: HTMLElement | null): void => notice?.scrollIntoView({ block: 'nearest' })
+
 interface FeedbackDialogProps {
   readonly draft: FeedbackDraft
   readonly onChange: (draft: FeedbackDraft) => void
@@ -132,18 +135,20 @@ export function FeedbackDialog({ draft, onChange, onExported, onClose }: Feedbac
       </ListRow>
       {attaches && shown && <ServiceIdsConsent value={includesIds} disabled={busy} onChange={setIncludesIds} />}
       {error && (
-        <Notice
-          tone="failure"
-          actions={
-            attaches && (
-              <Button size="small" onClick={() => run(() => exportFeedback(false))}>
-                不附诊断，继续导出
-              </Button>
-            )
-          }
-        >
-          {error}
-        </Notice>
+        <div ref={reveal}>
+          <Notice
+            tone="failure"
+            actions={
+              attaches && (
+                <Button size="small" onClick={() => run(() => exportFeedback(false))}>
+                  不附诊断，继续导出
+                </Button>
+              )
+            }
+          >
+            {error}
+          </Notice>
+        </div>
       )}
     </Dialog>
   )

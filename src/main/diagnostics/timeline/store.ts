@@ -9,7 +9,7 @@ import { stableReadFile } from '#main/platform/files/stable-reads.ts'
 import { orNull } from '#shared/kit/records.ts'
 import { unique } from '#shared/kit/values.ts'
 import { type OpenSafeLedger, SAFE_DIAGNOSTICS_FOLDER } from '../ledger/safe-ledger.ts'
-import type { SafeGenerationDiagnostics } from '../ledger/types.ts'
+import type { RefFor, SafeGenerationDiagnostics } from '../ledger/types.ts'
 import type { WriteTurns } from '../writes/write-turns.ts'
 import { admitEvent, fittingText, growing, type GrowingTimeline, noteDropped, type ObservedEvent } from './admission.ts'
 import { type DetailEntry, recordDeveloperDetails } from './details.ts'
@@ -20,10 +20,21 @@ import type { AssistantDiagnosticsTimeline, TimelineInput, TimelineLocation } fr
 // only while nobody holds the canvas's folder. Until then it stays in memory.
 
 export const MAX_BYTES = 524_288
-const MAX_WAITING = 1_024
+const MAX_WAITING = 512
 const MAX_KEPT = 8
 const WRITE_EVERY_MS = 1_000
 const TRY_AGAIN_MS = 150
+
+/** The same nodes come again and again, and each reference is a digest. */
+function rememberRefs(refFor: RefFor): RefFor {
+  const known = new Map<string, string>()
+  return (kind, identity) => {
+    const key = `${kind}\0${identity}`
+    const ref = known.get(key) ?? refFor(kind, identity)
+    known.set(key, ref)
+    return ref as ReturnType<typeof refFor<typeof kind>>
+  }
+}
 
 /** An entry for the developer's file of a run. */
 export interface ObservedDetail extends DetailEntry {
@@ -119,7 +130,8 @@ export function createAssistantDiagnosticsStore(needs: TimelineStoreNeeds) {
     if (waiting.length === 0 && lost === 0) return timeline
     noteDropped(timeline, lost)
     ledger.withReferenceBatch((refFor) => {
-      for (const event of waiting) admitEvent(timeline, event, refFor)
+      const remembered = rememberRefs(refFor)
+      for (const event of waiting) admitEvent(timeline, event, remembered)
     })
     kept.isChanged = true
     return timeline

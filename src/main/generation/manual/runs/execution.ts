@@ -58,12 +58,9 @@ async function runTask(context: ManualContext, attempt: Attempt, hooks: Executio
   const { target } = record
   let taskId: string | undefined
   let operation: string | undefined
-  const isRecovery = request.recoverOnly === true
-  const intent = isRecovery ? 'recover-original' : 'new-generation'
-  access.observe({ operation: 'submission', phase: 'started', intent })
   try {
     const outcome = await access.runner.run({
-      recoverOnly: isRecovery,
+      recoverOnly: request.recoverOnly === true,
       withRuntimeSubmit: hooks.withRuntimeSubmit,
       onObservation: (event) => access.observe(event, taskId),
       onTask(handle) {
@@ -72,14 +69,14 @@ async function runTask(context: ManualContext, attempt: Attempt, hooks: Executio
         hooks.onRuntimeTask?.({ nodeId: target.nodeId, kind: target.nodeType, taskId, stage: 'dispatching' })
       },
       onStatus(status) {
-        const remote = { remoteState: status.state, remoteRevision: status.revision }
-        access.observe({ operation: 'status', phase: 'succeeded', ...remote }, taskId)
         const progress = runtimeStatus(status, target)
         if (progress) hooks.onRuntimeTask?.(progress)
       },
-      deliver(result, delivery) {
+      async deliver(result, delivery) {
         operation = 'download'
-        return stage(context, attempt, result, delivery)
+        const staged = await stage(context, attempt, result, delivery)
+        if (!('output' in staged)) access.observe({ operation, phase: 'succeeded', assetCount: staged.length }, taskId)
+        return staged
       },
     })
     if (outcome.status === 'not-submitted')
@@ -116,6 +113,8 @@ export async function executeAttempt(
   const { results, owner } = context
   const { event, request, record, access } = attempt
   let dispatchRefusal: unknown
+  const intent = request.recoverOnly === true ? 'recover-original' : 'new-generation'
+  access.observe({ operation: 'submission', phase: 'started', intent })
 
   const withRuntimeSubmit: ExecutionHooks['withRuntimeSubmit'] = (post) =>
     access.submit(post).catch((failure: unknown) => {

@@ -116,6 +116,7 @@ function registerGroups(): void {
   const assistant = registerAssistant({
     ...common,
     watch: diagnostics.watch,
+    observeGeneration: observations.watch.bind,
     cloud,
     storage,
     generation,

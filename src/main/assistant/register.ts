@@ -27,7 +27,8 @@ import { createAssistantOwnedRuntimeRouterV1 } from './store/router/router.ts'
 import { canvasScopeOf } from './store/thread-of-run.ts'
 import type { AssistantWatch } from './watch.ts'
 
-export interface AssistantNeeds extends Pick<GenerationAppNeeds, 'priceCatalog'>, Pick<CanvasAppNeeds, 'guard'> {
+export interface AssistantNeeds
+  extends Pick<GenerationAppNeeds, 'observeGeneration' | 'priceCatalog'>, Pick<CanvasAppNeeds, 'guard'> {
   readonly host: Pick<DesktopHost, 'application'>
   readonly registrar: Registrar
   readonly settings: Pick<SettingsStore, 'readSettingsFromDisk'>

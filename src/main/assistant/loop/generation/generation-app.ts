@@ -34,7 +34,10 @@ import { createMainGenerationV2Execution } from './run-v2-execution.ts'
 import { createMainGenerationV2Selection, type SelectionNeeds } from './run-v2-selection.ts'
 
 export interface GenerationAppNeeds
-  extends AccountNeeds, Pick<LiveCatalogNeeds, 'priceCatalog'>, Pick<SelectionNeeds, 'waitForPoll'> {
+  extends
+    AccountNeeds,
+    Pick<LiveCatalogNeeds, 'priceCatalog'>,
+    Pick<SelectionNeeds, 'observeGeneration' | 'waitForPoll'> {
   readonly runtimeStore: OwnedRuntimeRouter
   readonly storage: GenerationExecutionNeeds['storage']
   readonly delivery: DeliveryPorts

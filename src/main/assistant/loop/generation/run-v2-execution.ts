@@ -22,7 +22,7 @@ import type { AssistantRun } from '../../records/runs/types.ts'
 import { type CapturingRuntime, captureAssistantRunStorageV1 } from '../../store/router/run-storage.ts'
 import { createHarnessStopWork } from '../../tasks/stop-work.ts'
 import type { GenerationJournalPort } from './run-v2-ports.ts'
-import type { RunSelection } from './run-v2-selection.ts'
+import type { GenerationObserver, RunSelection } from './run-v2-selection.ts'
 import type { ExecutionOptions, SubmissionHooks } from './types.ts'
 
 // A price that was taken becomes one task and its files. What cannot be proven stays open and is never sent again.
@@ -51,6 +51,7 @@ interface OpenPlan {
   readonly binding: GenerationRunBindingV2
   readonly runner: SubmissionRunner
   readonly read: () => Promise<SubmissionRow>
+  readonly observe: GenerationObserver
 }
 
 export type RunV2Execution = ReturnType<typeof createMainGenerationV2Execution>
@@ -68,8 +69,9 @@ export function createMainGenerationV2Execution(needs: RunV2ExecutionNeeds) {
     const { submission } = await read()
     const isOffered = sameJson(submission.prepared, binding.prepared) && sameJson(submission.quote, binding.quote)
     if (!isOffered) fail('JOURNAL_OWNER')
-    const http = selection.transport(binding.accountDigest)
-    return { plan, binding, read, runner: selection.runner(plan.source, http) }
+    const observe = selection.observerOf(plan, binding)
+    const http = selection.transport(binding.accountDigest, observe)
+    return { plan, binding, read, observe, runner: selection.runner(plan.source, http) }
   }
 
   const acceptance =
@@ -165,9 +167,10 @@ export function createMainGenerationV2Execution(needs: RunV2ExecutionNeeds) {
     hooks: SubmissionHooks,
     options: RunV2Options,
   ): Promise<NodeExecutionResult> {
-    const { plan, binding, runner, read } = opened
+    const { plan, binding, runner, read, observe } = opened
     const { recoverOnly = false, recoveryId, acceptTask, signal } = options
     const answers = answerOf(plan)
+    observe({ operation: 'submission', phase: 'started', intent: recoverOnly ? 'recover-original' : 'new-generation' })
     const { dispatched, ack, approvedQuoteDigest } = (await read()).submission
     const isNew = !recoverOnly && !dispatched
     if (!isNew || ack) hooks.releaseCanvasBeforeNetwork?.()
@@ -182,19 +185,38 @@ export function createMainGenerationV2Execution(needs: RunV2ExecutionNeeds) {
     if (isNew && approvedQuoteDigest === null) {
       try {
         await runner.approve(binding.quote.quote.quoteDigest)
+        observe({ operation: 'approval', phase: 'succeeded' })
       } catch (failure) {
         if (errorCode(failure) === 'GENERATION_RUN_PARENT_NEW_CHARGE_BLOCKED') return answers.notSubmitted()
         throw failure
       }
     }
+    const accept = acceptance(plan, acceptTask)
+    const deliver = stage(opened, request, options)
+    let taskId: string | undefined
     const outcome = await runner.run({
       recoverOnly,
       recoveryId,
       signal,
       withFailureDetails: false,
-      withRuntimeSubmit: hooks.withRuntimeSubmit,
-      onTask: acceptance(plan, acceptTask),
-      deliver: stage(opened, request, options),
+      withRuntimeSubmit: (send) =>
+        hooks.withRuntimeSubmit(() => {
+          observe({ operation: 'create', phase: 'dispatched' })
+          return send()
+        }),
+      onObservation: (event) => observe(event, taskId),
+      onTask(handle) {
+        taskId = handle.taskId
+        observe({ operation: 'task-ack', phase: 'succeeded' }, taskId)
+        return accept(handle)
+      },
+      async deliver(...result) {
+        const staged = await deliver(...result)
+        if (!('output' in staged)) {
+          observe({ operation: 'download', phase: 'succeeded', assetCount: staged.length }, taskId)
+        }
+        return staged
+      },
     })
     if (outcome.status === 'not-submitted') {
       return answers.notSubmitted((await read()).submission.createRejection?.code)

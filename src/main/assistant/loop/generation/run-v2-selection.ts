@@ -1,13 +1,14 @@
 import type { ToolSource } from '#shared/assistant/formats/tool-source.ts'
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
 import { asRecord, isOneOf } from '#shared/kit/values.ts'
-import { fail } from '#shared/models/protocols/run-v2/core.ts'
+import { fail, PROTOCOL } from '#shared/models/protocols/run-v2/core.ts'
 import type { RunInputProfile } from '#shared/models/protocols/run-v2/capability.ts'
 import { requestFor } from '#shared/models/protocols/run-v2/price-bound.ts'
 import type { FundingContext } from '#shared/models/protocols/run-v2/request-body.ts'
 import type { ModelBinding } from '#main/account/cloud/model-http/model-binding.ts'
 import { createModelTurnHttp } from '#main/account/cloud/model-http/model-turn-http.ts'
 import type { ManualAccount } from '#main/generation/manual/account.ts'
+import type { ManualDiagnostics } from '#main/generation/manual/context.ts'
 import { quoteFeedback } from '#main/generation/manual/feedback.ts'
 import type { LiveCatalog } from '#main/generation/manual/prices/live-catalog.ts'
 import type { ImageReader } from '#main/generation/records/references/image-facts.ts'
@@ -59,8 +60,12 @@ export interface SelectionNeeds {
   /** What the task's generations may still cost; null where each kind has a limit instead. */
   readonly readGenerationBudget: (scope: RunScope) => Promise<string | null>
   readonly clock: () => number
+  /** Answers who hears of each step of one generation. */
+  readonly observeGeneration?: ManualDiagnostics['bind']
   readonly waitForPoll?: SubmissionRunnerOptions['wait']
 }
+
+export type GenerationObserver = ReturnType<NonNullable<ManualDiagnostics['bind']>>
 
 export type RunSelection = ReturnType<typeof createMainGenerationV2Selection>
 
@@ -69,9 +74,19 @@ export function createMainGenerationV2Selection(needs: SelectionNeeds) {
   const readRemote = createRemoteMediaReader()
 
   /** A client for the account and application that the run belongs to, and for no other. */
-  function transport(accountDigest: string) {
+  function transport(accountDigest: string, onObservation?: GenerationObserver) {
     account.connectionOf(accountDigest)
-    return createGenerationRunV2Http({ ...account.accessFor(accountDigest), now: clock })
+    return createGenerationRunV2Http({ ...account.accessFor(accountDigest), now: clock, onObservation })
+  }
+
+  function observerOf(
+    { executionIdentity, kind: mediaKind }: MainGenerationPlan,
+    { accountDigest, prepared }: Pick<GenerationRunIntentV2, 'accountDigest' | 'prepared'>,
+  ): GenerationObserver {
+    const { generationAttemptId } = executionIdentity
+    const { appId, clientRunId } = prepared.body
+    const attempt = { accountDigest, generationAttemptId, mediaKind, protocol: PROTOCOL, appId, clientRunId }
+    return needs.observeGeneration?.(attempt) ?? (() => {})
   }
 
   function runner(source: ToolSource, http: SubmissionRunnerOptions['http']): SubmissionRunner {
@@ -240,7 +255,8 @@ export function createMainGenerationV2Selection(needs: SelectionNeeds) {
         if ('awaiting' in intent) return { voiceConsent: intent.awaiting }
         row = await journal.capture(intent)
       }
-      const answer = await runner(source, transport(row.intent.accountDigest)).quote(signal)
+      const { intent } = row
+      const answer = await runner(source, transport(intent.accountDigest, observerOf(plan, intent))).quote(signal)
       if (answer.ok) {
         const { quoteKind, userChargeLimitPoints } = answer.quote
         const generationRun = bindingOf((await journal.read(source))!)
@@ -257,5 +273,5 @@ export function createMainGenerationV2Selection(needs: SelectionNeeds) {
     }
   }
 
-  return Object.freeze({ transport, runner, captureReferences, readIntent: journal.read, quote })
+  return Object.freeze({ transport, observerOf, runner, captureReferences, readIntent: journal.read, quote })
 }

@@ -38,7 +38,7 @@ async function askForPicture(terms: Partial<HarnessTaskRuntimeOptions> = {}, isA
 
 describe('a picture that the assistant generates', () => {
   it('is paid for once the user has taken its price, and stands on the saved canvas', async () => {
-    const { settled, offered, decide, told, readRun, node, creates } = await askForPicture()
+    const { settled, offered, decide, told, readRun, node, creates, observedSteps } = await askForPicture()
     expect(await settled()).toBe('waiting-confirmation')
     const { confirmationId, summary } = await offered()
     expect(summary).toBe('生成素材 · 云绘 · 通用 · 1K；3 积分')
@@ -51,6 +51,8 @@ describe('a picture that the assistant generates', () => {
     expect(runStatus).toBe('done')
     expect(existsSync(String(asRecord(generatedAsset).path))).toBe(true)
     expect(creates()).toBe(1)
+    const steps = 'capability quote submission approval create task-ack status result download'
+    expect([...observedSteps]).toEqual(steps.split(' '))
   })
 
   it('is shown as being made while it is made', async () => {

@@ -26,6 +26,7 @@ import { testCanvasHost } from '#pages/assistant/gateway/testing.ts'
 import { ASSISTANT_CHANNELS } from '#shared/bridge/assistant.ts'
 import type { CanvasDraft } from '#shared/canvas/types.ts'
 import { listPageCatalogModels, type PageCatalogModel } from '#shared/generation/catalog/page-catalog.ts'
+import { asRecord } from '#shared/kit/values.ts'
 import { type CanvasScope, scopeDigest, type ThreadScope } from '#shared/kit/runtime-scopes.ts'
 import type { DesktopSettings } from '#shared/settings/desktop-settings.ts'
 import { connectRuntime, type TestStore } from './assistant-tasks.ts'
@@ -142,6 +143,9 @@ export async function connectCanvas(
     quoteDesktopNodeExecution: cloudRuntime.quoteDesktopNodeExecution.bind(undefined, readSettings),
   }
 
+  /** What was told of the steps of generations. */
+  const observedSteps = new Set<unknown>()
+
   /** What each start of the application sets up. The last one must have been disposed of. */
   function launch(store = runtime.store, clock = Date.now) {
     const { registrar } = createTestBridge()
@@ -174,6 +178,7 @@ export async function connectCanvas(
         priceCatalog: createGenerationPriceCatalog(),
         clock,
         waitForPoll: () => new Promise((resolve) => setTimeout(resolve, 25)),
+        observeGeneration: () => (event) => void observedSteps.add(asRecord(event).operation),
       }),
     })
     onTestFinished(app.dispose)
@@ -181,7 +186,7 @@ export async function connectCanvas(
     const { start, runtime: tasks } = runtime.startProcess((run: RunToolsInput) => app.createRunTools(run), store)
     return { start, tasks, app, runtimeStore }
   }
-  return { ...runtime, ...shown, launch, ...launch(firstStore(runtime.store)) }
+  return { ...runtime, ...shown, observedSteps, launch, ...launch(firstStore(runtime.store)) }
 }
 
 export type ConnectedCanvas = Awaited<ReturnType<typeof connectCanvas>>

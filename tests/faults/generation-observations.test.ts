@@ -34,7 +34,7 @@ async function openStudio(app: HeadlessApplication) {
   async function save(data: object = {}, fields: object = {}) {
     const v2Canvas = testDraft({ nodes: [testNode('image', 'node', { data: { ...PICTURE, ...data } })], ...fields })
     const payloadPieces = workflowJsonPieces({ ...empty, draft: { ...empty.draft, v2Canvas } })
-    expect(await desktop.saveProjectCanvas({ folderPath: root, workflowFileName, payloadPieces })).toBeTruthy()
+    expect(await desktop.saveProjectCanvas({ folderPath: root, workflowFileName, payloadPieces })).toBe(true)
     const draft = normalizeCanvasDraft(readCanvas().draft.v2Canvas)
     const compiled = compileCanvasV3ManualGenerationFromSaved({ draft, nodeId: 'node', model, workflowScopeKey })
     const { request, originalNode, inputSignature } = compiled
@@ -75,7 +75,10 @@ it('a picture is followed from its quote to the screen, and a failed one to its 
   const say = (stage: PresentationObservation['stage']) =>
     desktop.recordPresentationObservation({ nodeId: 'node', contentSha256: asset!.contentSha256!, stage })
   expect(await say('image-render-frame')).toEqual({ ok: true })
+  // A canvas is saved while its pictures are looked at.
+  const looking = say('image-render-frame')
   await keep(bought)
+  await looking
   expect([await say('image-render-frame'), await say('media-source-ready')]).toEqual([{ ok: true }, { ok: false }])
   await desktop.commitGenerationResult(bought.generationCommitToken!)
   rmSync(asset!.path)

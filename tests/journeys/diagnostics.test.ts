@@ -96,7 +96,8 @@ it.each([
   const key = readdirSync(safeFolder, { withFileTypes: true }).find((entry) => entry.isFile())!
   writeFileSync(join(safeFolder, key.name), 'damaged')
   await settings.getByRole('button', { name: '填写反馈' }).click()
-  await dialog.getByLabel('问题描述').fill('诊断读不出来')
+  // As it comes out of a terminal.
+  await dialog.getByLabel('问题描述').fill('\u001B[31m诊断读不出来')
   await dialog.getByRole('button', { name: '导出反馈包' }).click()
   const withoutDiagnostics = dialog.getByRole('button', { name: '不附诊断，继续导出' })
   await withoutDiagnostics.waitFor()

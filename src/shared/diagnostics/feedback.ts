@@ -29,6 +29,9 @@ const THIS_CENTURY = /^20\d\d-/
 
 const fail = refusing('SAFE_DIAGNOSTICS_FEEDBACK_INVALID')
 
+/** A pasted log may bring along characters that its user cannot see, and so could not take out. */
+export const withoutControls = (written: string): string => written.replaceAll(new RegExp(CONTROLS, 'g'), '')
+
 /** Lines and tabs stay; everything else that no user types is refused. */
 function prose(value: unknown, maxLength: number): string {
   const written = text(value, { maxLength, allowEmpty: true, wellFormed: true }, fail)

@@ -5,6 +5,7 @@ import {
   type FeedbackCategory,
   type LocalFeedbackReport,
   STEPS_LIMIT,
+  withoutControls,
 } from '#shared/diagnostics/feedback.ts'
 import { Button } from '#pages/ui/button.tsx'
 import { Dialog } from '#pages/ui/dialog.tsx'
@@ -29,9 +30,11 @@ export const EMPTY_FEEDBACK: FeedbackDraft = { category: 'assistant', occurredAt
 
 const OPTIONS = Object.entries(CATEGORIES).map(([value, label]) => ({ value: value as FeedbackCategory, label }))
 
-const reportOf = ({ occurredAt, ...draft }: FeedbackDraft): LocalFeedbackReport => ({
+const reportOf = ({ category, occurredAt, description, steps }: FeedbackDraft): LocalFeedbackReport => ({
   schemaVersion: 1,
-  ...draft,
+  category,
+  description: withoutControls(description),
+  steps: withoutControls(steps),
   occurredAt: occurredAt && new Date(occurredAt).toISOString(),
 })
 

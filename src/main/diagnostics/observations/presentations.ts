@@ -47,56 +47,59 @@ function eventOf(
   return { operation, phase: stage === 'media-source-ready' ? 'pending' : 'succeeded', presentationEvidence: stage }
 }
 
-async function observe({ storage, jobs, store, watch }: PresentationNeeds, event: PageEvent, claim: Claim) {
-  const { rootGrantId, request } = claim
-  const resolve = (holdsGate = false) =>
-    storage.authority.resolve(event.sender, rootGrantId, { touch: false, holdsGate })
-  const before = { ...resolve() }
-  // Opening a canvas asks this for every generated picture in view; most were made before anything was recorded.
-  if (!store.hasSealed(watch.account())) return false
-
-  const isSameGrant = ({ epoch, locatorKey }: typeof before) =>
-    epoch === before.epoch && locatorKey === before.locatorKey
-  let accountDigest: string | undefined
-  const callbacks = {
-    guard: () => isSameGrant(resolve(true)) || fail(),
-    canObserve(generationAttemptId: string, taskId: string, kind: MediaKind): boolean {
-      accountDigest = watch.account()
-      return (
-        accountDigest !== undefined && store.canObservePresentation(accountDigest, generationAttemptId, taskId, kind)
-      )
-    },
-  }
-
-  const lease = await acquireCanonicalObjects([before.rootPath], LONG_GATE_WAIT_MS, 'presentation-observation')
-  if (!lease) return false
-  try {
-    const facts = await jobs.run('presentation-facts', { observationContext: locator(before), request }, callbacks)
-    if (!facts || !accountDigest) return false
-    const after = resolve(true)
-    const isCurrent = isSameGrant(after) && after.primaryDigest === facts.primaryDigest
-    if (!isCurrent || watch.account() !== accountDigest) return false
-    const { generationAttemptId, taskId, kind } = facts
-    return store.recordPresentation(accountDigest, generationAttemptId, taskId, kind, eventOf(request.stage, facts))
-  } finally {
-    lease.release()
-  }
-}
+const MAX_STRANGERS = 512
 
 /** Believes a page only as far as the saved canvas and the result's file bear it out. One claim of a page at a time. */
-export async function observePresentation(
-  needs: PresentationNeeds,
-  busyPages: Set<number>,
-  event: PageEvent,
-  request: unknown,
-): Promise<boolean> {
-  const claim = readClaim(request)
-  const { id: pageId } = event.sender
-  if (busyPages.has(pageId)) return false
-  busyPages.add(pageId)
-  try {
-    return await observe(needs, event, claim)
-  } finally {
-    busyPages.delete(pageId)
+export function createPresentationObserver({ storage, jobs, store, watch }: PresentationNeeds) {
+  const busyPages = new Set<number>()
+  /** Results of unknown attempts. A page asks three times, and for every generated picture in view of a new canvas. */
+  const strangers = new Set<string>()
+
+  async function observe(event: PageEvent, { rootGrantId, request }: Claim): Promise<boolean> {
+    const resolve = (holdsGate = false) =>
+      storage.authority.resolve(event.sender, rootGrantId, { touch: false, holdsGate })
+    const before = { ...resolve() }
+    const accountDigest = watch.account()
+    const name = [accountDigest, before.primaryDigest, request.nodeId, request.contentSha256].join(':')
+    if (!accountDigest || !store.hasSealed(accountDigest) || strangers.has(name)) return false
+
+    const isSameGrant = ({ epoch, locatorKey }: typeof before) =>
+      epoch === before.epoch && locatorKey === before.locatorKey
+    const callbacks = {
+      guard: () => isSameGrant(resolve(true)) || fail(),
+      canObserve(...attempt: [generationAttemptId: string, taskId: string, kind: MediaKind]): boolean {
+        const isKnown = store.canObservePresentation(accountDigest, ...attempt)
+        if (!isKnown) strangers.add(name)
+        const [oldest = ''] = strangers
+        if (strangers.size > MAX_STRANGERS) strangers.delete(oldest)
+        return isKnown
+      },
+    }
+
+    const lease = await acquireCanonicalObjects([before.rootPath], LONG_GATE_WAIT_MS, 'presentation-observation')
+    if (!lease) return false
+    try {
+      const facts = await jobs.run('presentation-facts', { observationContext: locator(before), request }, callbacks)
+      if (!facts) return false
+      const after = resolve(true)
+      const isCurrent = isSameGrant(after) && after.primaryDigest === facts.primaryDigest
+      if (!isCurrent || watch.account() !== accountDigest) return false
+      const { generationAttemptId, taskId, kind } = facts
+      return store.recordPresentation(accountDigest, generationAttemptId, taskId, kind, eventOf(request.stage, facts))
+    } finally {
+      lease.release()
+    }
+  }
+
+  return async (event: PageEvent, request: unknown): Promise<boolean> => {
+    const claim = readClaim(request)
+    const { id: pageId } = event.sender
+    if (busyPages.has(pageId)) return false
+    busyPages.add(pageId)
+    try {
+      return await observe(event, claim)
+    } finally {
+      busyPages.delete(pageId)
+    }
   }
 }

@@ -6,7 +6,7 @@ import type { Installation } from '#main/platform/installation.ts'
 import type { PageEvent, Registrar } from '#main/platform/requests/trusted-ipc.ts'
 import { answerRevealed } from '../archives/reveal.ts'
 import { type ArchiveInput, buildArchive, createArchive, type GenerationArchive } from './archive.ts'
-import { observePresentation, type PresentationNeeds } from './presentations.ts'
+import { createPresentationObserver, type PresentationNeeds } from './presentations.ts'
 import { exact, isBuildCommit } from './schema.ts'
 import { createStore } from './store.ts'
 import { createGenerationWatch, type WatchNeeds } from './watch.ts'
@@ -41,7 +41,7 @@ export function openObservations(needs: {
 export function registerObservations(registrar: Registrar, needs: ObservationNeeds) {
   const { store, watch, application, now = Date.now } = needs
   const exportingPages = new Set<number>()
-  const observingPages = new Set<number>()
+  const observePresentation = createPresentationObserver(needs)
 
   function archiveInput(exportedAt = new Date(now()).toISOString()): ArchiveInput {
     const build = needs.readBuildMetadata()
@@ -68,7 +68,7 @@ export function registerObservations(registrar: Registrar, needs: ObservationNee
 
   async function recordFrom(event: PageEvent, request: unknown): Promise<Done> {
     needs.assertTrustedFeedbackFrame(event)
-    return { ok: await observePresentation(needs, observingPages, event, request) }
+    return { ok: await observePresentation(event, request) }
   }
 
   registrar.handle(DIAGNOSTICS_CHANNELS.recordPresentationObservation, (event, request) =>

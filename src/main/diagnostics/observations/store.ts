@@ -288,7 +288,7 @@ export function createStore({ rootPath, now = Date.now, build }: StoreOptions) {
     record,
     snapshot,
     flush,
-    hasSealed: (accountDigest: string | undefined): boolean =>
+    hasSealed: (accountDigest: string): boolean =>
       document.rows.some((row) => row.accountDigest === accountDigest && row.observation.facts.sealObserved),
     canObservePresentation: (...target: Parameters<typeof sealedRow>): boolean => sealedRow(...target) !== undefined,
 

@@ -23,7 +23,6 @@ import {
   id,
   MAX_ATTEMPTS,
   MAX_COUNT,
-  MAX_EVENTS,
   type ObservationDocument,
   observationDocument,
   observationRow,
@@ -32,8 +31,7 @@ import {
   resourceReadFailure as readFailureKind,
 } from './schema.ts'
 
-export { MAX_ATTEMPTS, MAX_EVENTS }
-export const MAX_BYTES = 524_288
+const MAX_BYTES = 524_288
 export const FILE_NAME = 'generation-observations-v3.json'
 
 const FLUSH_DELAY_MS = 1_000

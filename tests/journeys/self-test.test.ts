@@ -1,6 +1,7 @@
 import { readdirSync } from 'node:fs'
 import { expect, it } from 'vitest'
 import { startApplication } from '../support/application.ts'
+import { controlOf } from '../support/generation.ts'
 import { addProject, signIn } from '../support/user.ts'
 
 it('the application tests the assistant by itself, beside a running one, and with the signed-in model', async () => {
@@ -13,9 +14,14 @@ it('the application tests the assistant by itself, beside a running one, and wit
   await app.quit()
 
   const before = readdirSync(folder, { recursive: true })
+  await controlOf(app).expireAccessTokens()
   expect(await app.selfTest('model')).toMatchObject({ status: 0, report: { failed: 0, summary: '全部 7 项通过。' } })
+  expect(readdirSync(folder, { recursive: true })).toEqual(before)
+  // The test renewed the session, and the user still has one.
+  const page = await app.launch()
+  expect(await page.evaluate('tessaryDesktop.refreshSession().then(({ ok }) => ok)')).toBe(true)
+  await app.kill()
   await app.service.stop('SIGKILL')
   expect(await app.selfTest('model')).toMatchObject({ status: 1, report: { failed: 1 } })
-  expect(readdirSync(folder, { recursive: true })).toEqual(before)
   expect(readdirSync(app.temporaryFolder).filter((name) => name.startsWith('tessary-self-test'))).toEqual([])
 })

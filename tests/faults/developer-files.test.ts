@@ -79,7 +79,10 @@ it('nobody else gets them', async () => {
   const { rootPath } = canvas.identity
   const { bridge } = app.page
   expect(KINDS.flatMap((kind) => recordsIn(rootPath, kind))).toEqual([])
-  expect(await bridge.exportProjectDiagnostics(rootPath)).toMatchObject({ ok: false, error: expect.stringContaining('仅开发者会话') as string })
+  expect(await bridge.exportProjectDiagnostics(rootPath)).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('仅开发者会话') as string,
+  })
   expect(await bridge.openCanvasDiagnostics({})).toEqual({ ok: false })
   expect(await bridge.clearCanvasDiagnostics({})).toEqual({ ok: false })
 })

@@ -1,5 +1,5 @@
 import { Maximize2, Minimize2, Table2 } from 'lucide-react'
-import { useLayoutEffect, useMemo, useRef, useSyncExternalStore } from 'react'
+import { type RefObject, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import { createPortal } from 'react-dom'
 import { TABLE_INSET } from '#shared/canvas/constants.ts'
 import { tableFrameSize } from '#shared/canvas/table/metrics.ts'
@@ -10,7 +10,7 @@ import { listen } from '#pages/ui/listeners.ts'
 import { ownedByEditorOf, useSurfaceOutsideExit } from '../../editing/editor-exit.ts'
 import { useScreenPixel } from '#pages/canvas/core/overlay/world-hooks.ts'
 import { useWorkspace } from '../../use-workspace.ts'
-import { useNodeElement, useSelected } from '#pages/canvas/core/workspace-context.ts'
+import { useCore, useNodeElement, useSelected } from '#pages/canvas/core/workspace-context.ts'
 import { readTableCommandState, type TableEditorCommand } from '../model/table-commands.ts'
 import type { TableEditor } from '../model/table-editor.ts'
 import { applyTableEditorRestore, captureTableEditorRestore, type TableEditorRestore } from './editor-restore.ts'
@@ -36,6 +36,34 @@ function useFullscreenRequest(editor: TableEditor): void {
   }, [editor, request, table])
 }
 
+/**
+ * The buttons lie under the table's right corner, away from the canvas's own controls, and under its left one while the
+ * right one is out of view. A pan alone does not move them.
+ */
+function useFooterSide(surfaceRef: RefObject<HTMLElement | null>, tableWidth: number): 'left' | 'right' {
+  const { nodeElements, rootRef } = useCore()
+  const [side, setSide] = useState<'left' | 'right'>('right')
+  useLayoutEffect(() => {
+    let frame = 0
+    function choose(): void {
+      const [table, view] = [surfaceRef.current, rootRef.current]
+      if (!table || !view) return
+      setSide(table.getBoundingClientRect().right <= view.getBoundingClientRect().right ? 'right' : 'left')
+    }
+    choose()
+    // The new zoom is drawn in the next frame.
+    const stop = nodeElements.subscribeViewportLod(() => {
+      cancelAnimationFrame(frame)
+      frame = requestAnimationFrame(choose)
+    })
+    return () => {
+      cancelAnimationFrame(frame)
+      stop()
+    }
+  }, [nodeElements, rootRef, surfaceRef, tableWidth])
+  return side
+}
+
 export function TableEditorSurface({ editor }: { readonly editor: TableEditor }) {
   const { camera, editing, toolbarRefs } = useWorkspace()
   const { nodeId } = editor
@@ -47,6 +75,7 @@ export function TableEditorSurface({ editor }: { readonly editor: TableEditor })
   const restore = useRef<TableEditorRestore>(null)
   const windowWidth = useSyncExternalStore(onWindowResize, () => innerWidth)
   const frame = useMemo(() => tableFrameSize(data), [data])
+  const footerSide = useFooterSide(surfaceRef, frame.width)
   const state = readTableCommandState(editor.getSession(), { activeCell, fullscreen })
 
   const requestGridFocus = () => inputRef.current?.focus({ preventScroll: true })
@@ -63,10 +92,11 @@ export function TableEditorSurface({ editor }: { readonly editor: TableEditor })
     requestGridFocus()
   }
 
-  /** The buttons lie under the table's first column: the view follows its growth, so that they stay under the pointer. */
+  /** The view follows the table's growth, so that the buttons stay under the pointer. */
   function onFooterCommand(command: TableEditorCommand): void {
     onCommand(command)
-    camera.panBy({ x: 0, y: tableFrameSize(editor.getSnapshot().data).height - frame.height })
+    const { width, height } = tableFrameSize(editor.getSnapshot().data)
+    camera.panBy({ x: footerSide === 'right' ? width - frame.width : 0, y: height - frame.height })
   }
 
   function toggleFullscreen(): void {
@@ -150,7 +180,7 @@ export function TableEditorSurface({ editor }: { readonly editor: TableEditor })
       ) : (
         <>
           <TableGrid {...grid} frame={frame} width={frame.width - 2 * TABLE_INSET} />
-          <div className="canvas-v3-table-footer">
+          <div className="canvas-v3-table-footer" data-side={footerSide}>
             <StructureButtons commands={ADD_COMMANDS} state={state} onCommand={onFooterCommand} />
             {fullscreenButton}
             {summary}

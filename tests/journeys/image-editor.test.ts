@@ -92,6 +92,7 @@ it('layers stay apart in a saved picture, and each artboard of a design comes to
   expect((await sharp(again.data.filePath!).removeAlpha().raw().toBuffer()).equals(original)).toBe(true)
 
   // A blank design with two artboards, of which only the first is painted on.
+  await app.page.locator('iframe[title="图片编辑"]').waitFor({ state: 'detached' })
   const known = readSavedCanvas(project).nodes.length
   const below = await canvasPoint(app, 0.5, 0.95)
   await app.page.mouse.click(below.x, below.y, { button: 'right' })

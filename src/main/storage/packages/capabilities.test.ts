@@ -1,6 +1,7 @@
 import { appendFileSync, fstatSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
+import { orNull } from '#shared/kit/records.ts'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
 import { createCapabilityStore } from './capabilities.ts'
 
@@ -46,9 +47,12 @@ it('holds the package that was chosen, and refuses one that changed before it wa
   store.releaseOwner('page')
   expect(() => store.verifyConsumed(record)).toThrow('路径能力尚未使用。')
   // Whoever reads it still does: the number must not become another file's.
-  expect(fstatSync(record.descriptor!).isFile()).toBe(true)
+  const heldFile = () => orNull(() => fstatSync(record.descriptor!).ino)
+  const held = heldFile()
+  expect(held).not.toBeNull()
   store.complete(record)
-  expect(() => fstatSync(record.descriptor!)).toThrow('EBADF')
+  // Another test may have its number by now.
+  expect(heldFile()).not.toBe(held)
 })
 
 it('notices what another program puts at an export target', () => {

@@ -6,7 +6,8 @@ import { buildSafeDiagnosticsArchive, createSafeDiagnosticsArchive } from './saf
 import { validateSafeLedger, validateSafeSnapshot } from './safe-records.ts'
 import type { RefKind, SafeDiagnosticsRef, SafeGenerationLedger, SafeGenerationLedgerEvent } from '../ledger/types.ts'
 import { projectCandidate } from './projection.ts'
-import type { CapturedImageNode, SafeDiagnosticsAuthority, SafeDiagnosticsCaptureCandidate } from '../captures/types.ts'
+import type { CapturedImageNode, SafeDiagnosticsCaptureCandidate } from '#shared/diagnostics/capture.ts'
+import type { SafeDiagnosticsAuthority } from '../captures/types.ts'
 
 const refFor = <Kind extends RefKind>(kind: Kind, identity: string) =>
   `${kind}_${Buffer.from(identity).toString('hex').padStart(32, '0')}` as SafeDiagnosticsRef<Kind>

@@ -5,7 +5,8 @@ import type { SafeProjection } from './safe-archive.ts'
 import type { SnapshotImageNode } from './safe-records.ts'
 import type { RefFor, SafeGenerationDiagnostics } from '../ledger/types.ts'
 import { classificationEvidence } from './evidence.ts'
-import type { CapturedImageNode, SafeDiagnosticsAuthority, SafeDiagnosticsCaptureCandidate } from '../captures/types.ts'
+import type { CapturedImageNode, SafeDiagnosticsCaptureCandidate } from '#shared/diagnostics/capture.ts'
+import type { SafeDiagnosticsAuthority } from '../captures/types.ts'
 
 export const expectedScopeKey = ({ storageKind, canvasId, workflowId }: SafeDiagnosticsAuthority): string =>
   storageKind === 'personal' ? `personal:${canvasId}` : `project:${workflowId}`

@@ -1,3 +1,5 @@
+import { RUN_OUTCOME_CODES } from '#shared/canvas/constants.ts'
+import { CAPTURED_RUN_STATUSES, type CapturedImageNode } from '#shared/diagnostics/capture.ts'
 import {
   boolean,
   exactRecord,
@@ -12,7 +14,6 @@ import {
 } from '#shared/kit/records.ts'
 import { withoutAbsent } from '#shared/kit/values.ts'
 import { CAPTURE_ID_PATTERN } from '../captures/candidate.ts'
-import { type CapturedImageNode, RUN_OUTCOMES, RUN_STATUSES } from '../captures/types.ts'
 import {
   type RefKind,
   type SafeDiagnosticsRef,
@@ -139,8 +140,8 @@ function readImageNode(value: unknown): SnapshotImageNode {
     attemptRef: optional(node.attemptRef, (id) => ref('attempt', id)),
     taskRef: optional(node.taskRef, (id) => ref('task', id)),
     assetRef: optional(node.assetRef, (id) => ref('asset', id)),
-    runStatus: oneOf(node.runStatus, RUN_STATUSES, badSchema),
-    runOutcomeCode: optional(node.runOutcomeCode, (outcome) => oneOf(outcome, RUN_OUTCOMES, badSchema)),
+    runStatus: oneOf(node.runStatus, CAPTURED_RUN_STATUSES, badSchema),
+    runOutcomeCode: optional(node.runOutcomeCode, (outcome) => oneOf(outcome, RUN_OUTCOME_CODES, badSchema)),
     inputChanged: flag(node.inputChanged),
     contentChanged: optional(node.contentChanged, flag),
     presentationExact: optional(node.presentationExact, flag),

@@ -1,7 +1,12 @@
+import { RUN_OUTCOME_CODES } from '#shared/canvas/constants.ts'
+import {
+  CAPTURED_RUN_STATUSES,
+  type CapturedImageNode,
+  type SafeDiagnosticsCaptureCandidate,
+} from '#shared/diagnostics/capture.ts'
 import { refusing } from '#shared/diagnostics/failures.ts'
 import { boolean, exactRecord, list, matches, oneOf, optional, safeInteger } from '#shared/kit/records.ts'
 import { withoutAbsent } from '#shared/kit/values.ts'
-import { type CapturedImageNode, RUN_OUTCOMES, RUN_STATUSES, type SafeDiagnosticsCaptureCandidate } from './types.ts'
 
 /** Of capture tokens and boundaries. */
 export const CAPTURE_ID_PATTERN = /^[A-Za-z][A-Za-z0-9_-]{7,127}$/
@@ -41,12 +46,12 @@ function readImageNode(value: unknown): CapturedImageNode {
   return Object.freeze(
     withoutAbsent<CapturedImageNode>({
       nodeId: identity(node.nodeId),
-      runStatus: oneOf(node.runStatus, RUN_STATUSES, fail),
+      runStatus: oneOf(node.runStatus, CAPTURED_RUN_STATUSES, fail),
       inputChanged: flag(node.inputChanged),
       generationAttemptId: optional(node.generationAttemptId, identity),
       taskId: optional(node.taskId, identity),
       assetId: optional(node.assetId, identity),
-      runOutcomeCode: optional(node.runOutcomeCode, (outcome) => oneOf(outcome, RUN_OUTCOMES, fail)),
+      runOutcomeCode: optional(node.runOutcomeCode, (outcome) => oneOf(outcome, RUN_OUTCOME_CODES, fail)),
       contentChanged: optional(node.contentChanged, flag),
       presentationExact: optional(node.presentationExact, flag),
     }),

@@ -1,3 +1,4 @@
+import type { SafeDiagnosticsCaptureCandidate } from '#shared/diagnostics/capture.ts'
 import type { LocalFeedbackReport } from '#shared/diagnostics/feedback.ts'
 
 /** Under what the page's canvas stood at one moment. Two are the same when all members are. */
@@ -14,45 +15,6 @@ export interface SafeDiagnosticsAuthority {
   readonly storageKind: 'project' | 'personal'
   readonly workflowFileName: string
   readonly workflowId: string
-}
-
-export const RUN_STATUSES = ['idle', 'running', 'success', 'error'] as const
-export const RUN_OUTCOMES = [
-  'content-updated',
-  'same-content',
-  'completed-unverified',
-  'cloud-failed',
-  'identity-rejected',
-  'recoverable-sync',
-  'submission-uncertain',
-  'input-changed',
-] as const
-
-export interface CapturedImageNode {
-  readonly nodeId: string
-  readonly runStatus: (typeof RUN_STATUSES)[number]
-  /** Since its last run. */
-  readonly inputChanged: boolean
-  readonly generationAttemptId?: string
-  readonly taskId?: string
-  readonly assetId?: string
-  readonly runOutcomeCode?: (typeof RUN_OUTCOMES)[number]
-  readonly contentChanged?: boolean
-  readonly presentationExact?: boolean
-}
-
-/** What the page shows, taken under the boundary that it was given. */
-export interface SafeDiagnosticsCaptureCandidate {
-  readonly schemaVersion: 1
-  readonly captureBoundary: string
-  readonly semanticRevisionBefore: number
-  readonly semanticRevision: number
-  readonly semanticRevisionAfter: number
-  readonly mountKey: string
-  readonly scopeKey: string
-  readonly nodeCount: number
-  readonly edgeCount: number
-  readonly imageNodes: readonly CapturedImageNode[]
 }
 
 export interface CaptureExport {

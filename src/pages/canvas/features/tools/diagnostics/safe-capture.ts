@@ -4,34 +4,10 @@ import { NODE_TYPES } from '#shared/canvas/constants.ts'
 import { normalizeRunOutcomeCode } from '#shared/canvas/draft/generation-data.ts'
 import type { SceneSnapshot } from '#shared/canvas/scene/types.ts'
 import type { CanvasDraft, DraftNodeOf, RunOutcomeCode } from '#shared/canvas/types.ts'
+import type { CapturedImageNode, SafeDiagnosticsCaptureCandidate } from '#shared/diagnostics/capture.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { buildRunInputSignature } from '#shared/generation/requests/input-signature.ts'
 import { asRecord, asText, trimmedText, withoutAbsent } from '#shared/kit/values.ts'
-
-export interface ImageNodeDiagnostics {
-  readonly nodeId: string
-  readonly assetId?: string
-  readonly generationAttemptId?: string
-  readonly taskId?: string
-  readonly runStatus: 'idle' | 'running' | 'success' | 'error'
-  readonly runOutcomeCode?: RunOutcomeCode
-  readonly inputChanged: boolean
-  readonly contentChanged?: boolean
-  readonly presentationExact?: boolean
-}
-
-export interface CaptureCandidate {
-  readonly schemaVersion: 1
-  readonly captureBoundary: string
-  readonly semanticRevisionBefore: number
-  readonly semanticRevision: number
-  readonly semanticRevisionAfter: number
-  readonly mountKey: string
-  readonly scopeKey: string
-  readonly nodeCount: number
-  readonly edgeCount: number
-  readonly imageNodes: readonly ImageNodeDiagnostics[]
-}
 
 type Graph = Pick<CanvasDraft, 'nodes' | 'edges' | 'groups'>
 type PresentationSource = (nodeId: string) => unknown
@@ -49,7 +25,7 @@ export interface SafeCaptureNeeds {
 
 const TOKEN = /^[A-Za-z][\w-]{7,127}$/
 const IDENTITY = /^[A-Za-z0-9][\w.:@-]{0,255}$/
-const RUN_STATUSES: Readonly<Record<string, ImageNodeDiagnostics['runStatus']>> = {
+const RUN_STATUSES: Readonly<Record<string, CapturedImageNode['runStatus']>> = {
   done: 'success',
   running: 'running',
   queued: 'running',
@@ -74,7 +50,7 @@ function rowOf(node: DraftNodeOf<'image'>, { nodes, edges, groups }: Graph, getE
   const signature = trimmedText(data.runInputSignature)
   const exact = getExact?.(node.id) ?? undefined
   return Object.freeze(
-    withoutAbsent<ImageNodeDiagnostics>({
+    withoutAbsent<CapturedImageNode>({
       nodeId: identity(node.id),
       assetId: optionalIdentity(result.id),
       generationAttemptId: optionalIdentity(result.generationAttemptId ?? data.runExecutionKey),
@@ -99,7 +75,9 @@ export function captureImageNodeDiagnostics(draft: Graph, getPresentationExact?:
 }
 
 /** The capture fails, and changes nothing, unless the canvas holds still and is still the one it was made for. */
-export function createSafeDiagnosticsCapture(needs: SafeCaptureNeeds): (captureBoundary: string) => CaptureCandidate {
+export function createSafeDiagnosticsCapture(
+  needs: SafeCaptureNeeds,
+): (captureBoundary: string) => SafeDiagnosticsCaptureCandidate {
   const { flushDraft, getMountKey, getScopeKey, getSnapshot, getPresentationExact } = needs
   if ([flushDraft, getMountKey, getScopeKey, getSnapshot].some((need) => typeof need !== 'function'))
     fail('SAFE_DIAGNOSTICS_CAPTURE_DEPENDENCY_MISSING')

@@ -38,8 +38,10 @@ const ORDER = {
     'generation',
     ['assistant', 'extensions'],
     'diagnostics',
+    'updates',
     'application',
   ],
+  'main/updates': ['files', 'download', 'candidate', 'handoff', 'coordinator', 'acknowledgement', 'window', 'helper'],
   'main/media': ['types', 'decoding', 'inputs'],
   'main/account': ['cloud', 'settings'],
   'main/storage': [

@@ -18,6 +18,7 @@ import { PERFORMANCE_CHANNELS } from './performance.ts'
 import { SELF_TEST_CHANNELS } from './self-test.ts'
 import { SHELL_CHANNELS } from './shell.ts'
 import { STORAGE_LOCATION_CHANNELS } from './storage-locations.ts'
+import { UPDATE_CHANNELS } from './updates.ts'
 import { USER_FILES_CHANNELS } from './user-files.ts'
 import { VIDEO_FRAME_CHANNELS } from './video-frames.ts'
 
@@ -44,6 +45,7 @@ export const BRIDGE_CHANNELS = Object.freeze({
   ...EXTENSION_CHANNELS,
   ...DIAGNOSTICS_CHANNELS,
   ...SELF_TEST_CHANNELS,
+  ...UPDATE_CHANNELS,
 })
 
 /** The one frozen object that a page sees, as `tessaryDesktop`. */

@@ -11,6 +11,11 @@ export interface Installation {
   readonly version: string
   /** True for the application as shipped: packaging sets `packaged` in the folder's package.json. */
   readonly isPackaged: boolean
+  /**
+   * The system that updates are made for. Only the package with which an update is rehearsed on another system names one
+   * in its package.json: no switch or variable does.
+   */
+  readonly updatePlatform: string
   /** A server that stands in for the built main page; only ever set in a development run. */
   readonly devServerUrl: string
 }
@@ -26,6 +31,7 @@ export function readInstallation(programUrl: string): Installation {
     resourcesFolder: join(root, 'resources'),
     version: asText(description['version']),
     isPackaged,
+    updatePlatform: (isPackaged && asText(description['updatePlatform'])) || process.platform,
     devServerUrl: isPackaged ? '' : (process.env['TESSARY_DEV_SERVER_URL'] ?? ''),
   })
 }

@@ -13,7 +13,14 @@ export async function startShell({ args = [] as string[], closeToTrayOnWindowClo
   const host = createFakeHost({ root })
   const shell = registerShell({
     host,
-    installation: { root, resourcesFolder: root, version: '1.2.3', isPackaged: true, devServerUrl: '' },
+    installation: {
+      root,
+      resourcesFolder: root,
+      version: '1.2.3',
+      isPackaged: true,
+      updatePlatform: process.platform,
+      devServerUrl: '',
+    },
     launch: readLaunch(args),
     readSettingsFromDisk: () => ({ closeToTrayOnWindowClose }),
     allowsResource: () => false,

@@ -87,13 +87,13 @@ export function fsyncDirectoryAsync(directory: string): Promise<void> {
 export interface ReplaceOptions {
   /** Beside the target. Some folders know by its name what a crash has left. */
   readonly tempPath?: string
+  /** Of the new file, where its folder is open to others. */
+  readonly mode?: number
   /** Runs when the new bytes are on the disk, right before they take the target's name. */
   readonly beforeRename?: (tempPath: string) => unknown
 }
 
 export interface BlockingReplaceOptions extends ReplaceOptions {
-  /** Of the new file, where its folder is open to others. */
-  readonly mode?: number
   /** Gives the new bytes the target's name. By default a rename that Windows may need several times. */
   readonly publish?: (tempPath: string, target: string) => void
   /** Removes the temporary file after a failure. By default quietly: the failure itself is what is thrown. */
@@ -123,21 +123,28 @@ export function replaceFileDurable(target: string, content: FileContent, options
   flushFolder(dirname(target))
 }
 
+export interface WaitingReplaceOptions extends ReplaceOptions {
+  readonly publish?: (tempPath: string, target: string) => Promise<unknown>
+  readonly flushFolder?: (folder: string) => Promise<unknown>
+}
+
 export async function replaceFileDurableAsync(
   target: string,
   content: FileContent,
-  { tempPath = temporaryPathBeside(target), beforeRename }: ReplaceOptions = {},
+  options: WaitingReplaceOptions = {},
 ): Promise<void> {
-  const file = await open(tempPath, 'wx')
+  const { tempPath = temporaryPathBeside(target), mode, beforeRename } = options
+  const { publish = renameAtomicAsync, flushFolder = fsyncDirectoryAsync } = options
+  const file = await open(tempPath, 'wx', mode)
   try {
     await fillAsync(file, content).finally(() => file.close())
     beforeRename?.(tempPath)
-    await renameAtomicAsync(tempPath, target)
+    await publish(tempPath, target)
   } catch (error) {
     await rm(tempPath).catch(() => {})
     throw error
   }
-  await fsyncDirectoryAsync(dirname(target))
+  await flushFolder(dirname(target))
 }
 
 const publicationPath = (target: string) => temporaryPathBeside(target, randomBytes(8).toString('hex'))

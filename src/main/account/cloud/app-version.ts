@@ -1,12 +1,17 @@
 import type { CloudSettings } from '#shared/models/cloud/cloud-settings.ts'
 import { scalarText } from '#shared/models/cloud/texts.ts'
-import { hex64, matching, oneOf, orNull, refuse, safeInteger } from '#shared/kit/records.ts'
-import { asRecord, trimmedText, type UnknownRecord } from '#shared/kit/values.ts'
+import { matching, oneOf, orNull, refuse } from '#shared/kit/records.ts'
+import { asRecord, type UnknownRecord } from '#shared/kit/values.ts'
+import {
+  assertExpectedSha256,
+  assertStrongEtag,
+  assertTrustedUpdateDownloadUrl,
+  normalizeExpectedBytes,
+} from '#shared/updates/installer-checks.ts'
 import type { CloudClient } from './cloud-client.ts'
 import { NO_CACHE_HEADERS, withQuery } from './cloud-request.ts'
 
 const APP_VERSION_TIMEOUT_MS = 12_000
-const MAX_UPDATE_BYTES = 512 * 1024 * 1024
 const NO_UPDATE = Object.freeze({ downloadUrl: '', sha256: '', updateAvailable: false } as const)
 
 interface OfferedUpdate {
@@ -59,21 +64,16 @@ export function compareAppVersions(left: unknown, right: unknown): number {
 
 export const isRemoteVersionNewer = (latest: unknown, current: unknown) => compareAppVersions(latest, current) > 0
 
-function trustedDownloadUrl(value: unknown, hosts: readonly string[]): string {
-  const { protocol, host, username, password, search, hash, href } = new URL(trimmedText(value))
-  return protocol === 'https:' && hosts.includes(host) && !username && !password && !search && !hash ? href : fail()
-}
-
 function readOfferedUpdate(answer: UnknownRecord, hosts: readonly string[]): OfferedUpdate {
   const { reason, strategy } = asRecord(answer.differential)
-  const hasSize = (answer.sizeBytes ?? '') !== ''
+  const sizeBytes = normalizeExpectedBytes(answer.sizeBytes)
   return {
     buildCommit: matching(lowerCased(answer.buildCommit), /^[0-9a-f]{40}$/, fail),
     signatureStatus: oneOf(lowerCased(answer.signatureStatus), ['trusted', 'unsigned'], fail),
-    downloadUrl: trustedDownloadUrl(answer.downloadUrl, hosts),
-    etag: matching(trimmedText(answer.etag), /^"[^"\r\n]+"$/, fail),
-    sha256: hex64(lowerCased(answer.sha256), fail),
-    ...(hasSize && { sizeBytes: safeInteger(Number(answer.sizeBytes), { min: 1, max: MAX_UPDATE_BYTES }, fail) }),
+    downloadUrl: assertTrustedUpdateDownloadUrl(answer.downloadUrl, '云端更新包地址', hosts),
+    etag: assertStrongEtag(answer.etag),
+    sha256: assertExpectedSha256(answer.sha256),
+    ...(sizeBytes !== undefined && { sizeBytes }),
     differential: {
       enabled: false,
       reason: given(reason) || 'not_enabled',

@@ -6,37 +6,30 @@ export const UPDATE_WINDOW_FILES = Object.freeze({
   logo: 'tessary-corvelune-update-logo.png',
 } as const)
 
-/** Each is followed by "=" and its value. The program shows only this window when it gets the first. */
+/** Each is followed by "=" and its value. Given the first, the program shows this window and nothing else. */
 export const UPDATE_WINDOW_SWITCHES = Object.freeze({
   page: '--tessary-update-window',
   status: '--tessary-update-status',
   preview: '--tessary-update-preview',
 } as const)
 
+const TEXTS = {
+  working: { message: '准备更新...', detail: '请保持窗口打开，完成后会自动重启。' },
+  installing: { message: '正在安装新版本…', detail: '请保持窗口打开，完成后会自动重启。' },
+  starting: { message: '正在启动新版本…', detail: '马上就好。' },
+  rolling_back: { message: '正在恢复原来的版本…', detail: '新版本没有安装成功，你的作品没有改动。' },
+} as const
+
+export type UpdateWindowPhase = keyof typeof TEXTS
+
 /** The status file, rewritten by whoever installs. */
 export interface UpdateWindowStatus {
   readonly detail: string
   readonly message: string
-  readonly phase: 'working' | 'done' | 'failed'
+  readonly phase: UpdateWindowPhase
   readonly updatedAt: string
   readonly version: string
 }
 
-type Words = Pick<UpdateWindowStatus, 'phase' | 'message' | 'detail'>
-
-const STEPS = {
-  preparing: { phase: 'working', message: '准备更新...', detail: '请保持窗口打开，完成后会自动重启。' },
-  'backing-up': { phase: 'working', message: '正在备份当前版本…', detail: '画布和设置留在原处，不会改变。' },
-  installing: { phase: 'working', message: '正在安装新版本…', detail: '请保持窗口打开，完成后会自动重启。' },
-  starting: { phase: 'working', message: '正在启动新版本…', detail: '确认可以正常使用后，这个窗口会自动关闭。' },
-  restoring: { phase: 'working', message: '正在恢复原来的版本…', detail: '更新没有完成，画布和设置没有改变。' },
-  committed: { phase: 'done', message: '更新完成', detail: '这个窗口会自动关闭。' },
-  restored: { phase: 'failed', message: '已恢复原来的版本', detail: '更新没有完成，画布和设置没有改变。' },
-} as const satisfies Record<string, Words>
-
-export type UpdateWindowStep = keyof typeof STEPS
-
-export function updateWindowStatus(step: UpdateWindowStep, version: string, now = new Date()): UpdateWindowStatus {
-  const { detail, message, phase } = STEPS[step]
-  return Object.freeze({ detail, message, phase, updatedAt: now.toISOString(), version })
-}
+export const updateWindowStatus = (phase: UpdateWindowPhase, version: string): UpdateWindowStatus =>
+  Object.freeze({ ...TEXTS[phase], phase, updatedAt: new Date().toISOString(), version })

@@ -8,6 +8,7 @@ import { createDesktopSettingsStore } from './account/settings/settings-store.ts
 import { registerSelfTest } from './application/self-test/register.ts'
 import { prepareSelfTest } from './application/self-test/scratch.ts'
 import { prepareLaunch } from './application/shell/launch/launch.ts'
+import { readUpdateAckOptions } from './application/shell/launch/launch-options.ts'
 import { registerShell } from './application/shell/register.ts'
 import { createWebAccess } from './application/shell/window/web-access.ts'
 import { bindBackgroundCanvasApp } from './assistant/loop/background-canvas/background-app.ts'
@@ -28,6 +29,7 @@ import { registerGeneration } from './generation/register.ts'
 import { readInstallation } from './platform/installation.ts'
 import type { WithoutHiddenPage } from './storage/projects/storage-needs.ts'
 import { prepareStorage, registerStorage } from './storage/register.ts'
+import { registerUpdateReadyAckIpc } from './updates/acknowledgement/ready-notice.ts'
 
 const desktop = createDesktopHost()
 const { application } = desktop
@@ -55,6 +57,7 @@ const webAccess = createWebAccess({
   ],
 })
 const extensionResources = createExtensionResources()
+const readPackageChannel = () => getPackageChannelInfo([installation.resourcesFolder, installation.root])
 const shell = registerShell({
   host,
   installation,
@@ -62,7 +65,16 @@ const shell = registerShell({
   isExtensionDocumentUrl: extensionResources.isExtensionDocumentUrl,
   allowsResource: webAccess.allows,
   readSettingsFromDisk: settings.readStoredSettingsFromDisk,
-  readPackageChannel: () => getPackageChannelInfo([installation.resourcesFolder, installation.root]),
+  readPackageChannel,
+})
+// Before the start waits for anything: the helper may start an installed version that the user has started already.
+registerUpdateReadyAckIpc({
+  ...shell,
+  application,
+  installation,
+  getPackageChannelInfo: readPackageChannel,
+  launchOptions: launch.updateAck,
+  readLaunchOptions: readUpdateAckOptions,
 })
 
 /** Runs once the host is ready and before the first page loads. Each call may use what the ones above it gave back. */

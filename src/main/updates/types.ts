@@ -41,6 +41,12 @@ export interface UpdateHelperIdentity {
   readonly readyPath: string
 }
 
+/** The attempt that the helper started this version for, by the switches of that start. */
+export interface UpdateAckOptions {
+  readonly attemptId: string
+  readonly transactionPath: string
+}
+
 /** One attempt: the file `transaction.json` in a folder of its own. */
 export interface AppUpdateTransaction {
   readonly schemaVersion: 1

@@ -1,5 +1,6 @@
 import { isAbsolute, resolve } from 'node:path'
 import { isOneOf } from '#shared/kit/values.ts'
+import type { UpdateAckOptions } from '#main/updates/types.ts'
 
 export interface SelfTestOptions {
   readonly mode: 'local' | 'model'
@@ -11,11 +12,6 @@ export interface UpdateWindowOptions {
   readonly preview: boolean
   readonly statusPath: string
   readonly windowPath: string
-}
-
-export interface UpdateAckOptions {
-  readonly attemptId: string
-  readonly transactionPath: string
 }
 
 /** `--name=value` wherever it stands, else `--name value`, else the empty text. */

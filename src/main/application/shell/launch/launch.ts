@@ -2,12 +2,12 @@ import { join } from 'node:path'
 import type { HostApplication } from '#desktop/host.ts'
 import { errorCode } from '#shared/kit/errors.ts'
 import { isOneOf } from '#shared/kit/values.ts'
+import type { UpdateAckOptions } from '#main/updates/types.ts'
 import {
   readSelfTestOptions,
   readUpdateAckOptions,
   readUpdateWindowOptions,
   type SelfTestOptions,
-  type UpdateAckOptions,
   type UpdateWindowOptions,
 } from './launch-options.ts'
 import { readCanvasPerformanceOptions, type CanvasPerformanceOptions } from './performance-options.ts'

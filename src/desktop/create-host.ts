@@ -8,6 +8,7 @@ import { createScreenPages } from './browser/screen-pages.ts'
 import { openScreenWindow } from './browser/screen-window.ts'
 import { createDisplays } from './displays.ts'
 import { createEmitter } from './emitter.ts'
+import { APPLICATION_FOLDER } from './folders.ts'
 import type { ApplicationEvents, DesktopHost, HostSchemes, SchemeHandler } from './host.ts'
 import { images } from './images.ts'
 import { createWindowManager } from './linux/window-manager.ts'
@@ -31,7 +32,7 @@ export interface DesktopHostOptions {
 /** Starts nothing: the browser starts with `application.whenReady` or the first window. */
 export function createDesktopHost({
   name = 'Tessary Hub',
-  folderName = 'TessaryCorvelune',
+  folderName = APPLICATION_FOLDER,
   launchArguments = process.argv.slice(2),
   automationFolder = process.env['TESSARY_AUTOMATION_DIR'] || null,
   endProcess = (status) => process.exit(status),

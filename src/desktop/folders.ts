@@ -4,13 +4,20 @@ import { isAbsolute, join, resolve } from 'node:path'
 import { orNull } from '#shared/kit/records.ts'
 import type { HostApplication, HostFolder } from './host.ts'
 
-const USER_DATA_SWITCH = '--user-data-dir='
+export const USER_DATA_SWITCH = '--user-data-dir='
+
+/** Of this application, among those of other programs. */
+export const APPLICATION_FOLDER = 'TessaryCorvelune'
 
 function applicationDataFolder(): string {
   if (process.platform === 'win32') return process.env['APPDATA'] ?? join(homedir(), 'AppData', 'Roaming')
   if (process.platform === 'darwin') return join(homedir(), 'Library', 'Application Support')
   return process.env['XDG_CONFIG_HOME'] || join(homedir(), '.config')
 }
+
+/** Where the application keeps its data unless it is started with another folder. */
+export const defaultUserDataFolder = (folderName = APPLICATION_FOLDER): string =>
+  join(applicationDataFolder(), folderName)
 
 /** Linux desktops name these folders in the user's language, and keep the names in a file. */
 function userFolder(key: string, usualName: string): string {
@@ -34,7 +41,7 @@ export function createFolders(
     ?.slice(USER_DATA_SWITCH.length)
   const chosen: Partial<Record<HostFolder, string>> = {}
   const defaults: Record<HostFolder, () => string> = {
-    userData: () => (chosen.userData = createRealFolder(switched || join(applicationDataFolder(), folderName))),
+    userData: () => (chosen.userData = createRealFolder(switched || defaultUserDataFolder(folderName))),
     browsingData: () => join(folder('userData'), 'browsing-data'),
     appData: applicationDataFolder,
     home: homedir,

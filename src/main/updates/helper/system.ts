@@ -1,0 +1,136 @@
+import { spawn, type SpawnOptions } from 'node:child_process'
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { isSea } from 'node:sea'
+import { errorCode } from '#shared/kit/errors.ts'
+import { orNull } from '#shared/kit/records.ts'
+import { defer, pause, within } from '#shared/kit/waiting.ts'
+import { silentInstallArguments } from '#shared/updates/install-entries.ts'
+import { IS_WINDOWS } from '#main/platform/files/paths.ts'
+
+// All that differs by system: running an installer, ending programs, and what the system runs after a power cut.
+// Elsewhere than on Windows an update is only rehearsed: the installer is a shell script, and nothing runs by itself.
+
+const RUN_ONCE_KEY = String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\RunOnce`
+/** This program. While it is developed, it is a script that Node runs. */
+export const OWN_COMMAND: readonly string[] = [process.execPath, ...(isSea() ? [] : process.argv.slice(1, 2))]
+
+const KILL_LIMIT_MS = 5000
+const KILL_POLL_MS = 50
+
+export interface StartedProgram {
+  /** Undefined when the system could not start it. */
+  readonly pid: number | undefined
+  /** The exit status. Whatever is not 0 is a failure; a kill and a failed start count as 1. */
+  readonly ended: Promise<number>
+  /** Ends it with all that it started. With patience it is asked first, and may save. */
+  readonly end: (patienceMs?: number) => Promise<void>
+}
+
+function start(program: string, args: readonly string[], options: SpawnOptions = {}): StartedProgram {
+  const ended = defer<number>()
+  const child = spawn(program, args, { stdio: 'ignore', windowsHide: true, ...options })
+  const { pid } = child
+  let isOver = pid === undefined
+  function over(status: number): void {
+    isOver = true
+    ended.resolve(status)
+  }
+  child.on('error', () => isOver && over(1)).on('exit', (status) => over(status ?? 1))
+  child.stdin?.on('error', () => {})
+  child.unref()
+
+  return Object.freeze<StartedProgram>({
+    pid,
+    ended: ended.promise,
+    async end(patienceMs = 0) {
+      if (pid !== undefined && !isOver && patienceMs > 0) {
+        await endTree(pid, 'SIGTERM')
+        await within(patienceMs, ended.promise)
+      }
+      // Once it is over, the number may be a stranger's.
+      if (pid === undefined || isOver) return
+      await endTree(pid, 'SIGKILL')
+      child.kill('SIGKILL')
+      await within(KILL_LIMIT_MS, ended.promise)
+    },
+  })
+}
+
+/** On Windows a detached program outlives this process, and only such a one. */
+export const startDetached = (program: string, args: readonly string[], options: SpawnOptions = {}): StartedProgram =>
+  start(program, args, { detached: true, ...options })
+
+export function startInstaller(installer: string, installRoot: string): StartedProgram {
+  const args = silentInstallArguments(installRoot)
+  if (!IS_WINDOWS) return startDetached('sh', [installer, ...args])
+  return start(installer, args, { argv0: `"${installer}"`, windowsVerbatimArguments: true })
+}
+
+const systemProgram = (name: string): string => join(process.env['SystemRoot'] ?? 'C:\\Windows', 'System32', name)
+
+async function endTree(pid: number, signal: 'SIGTERM' | 'SIGKILL'): Promise<void> {
+  if (IS_WINDOWS) {
+    const force = signal === 'SIGKILL' ? ['/F'] : []
+    await start(systemProgram('taskkill.exe'), ['/PID', String(pid), '/T', ...force]).ended
+  } else {
+    // Every program that is started here leads a group of its own.
+    orNull(() => process.kill(-pid, signal))
+  }
+}
+
+export function isRunning(pid: number): boolean {
+  try {
+    process.kill(pid, 0)
+  } catch (error) {
+    return errorCode(error) === 'EPERM'
+  }
+  // Nobody may have asked yet how it ended.
+  const state = orNull(() => readFileSync(`/proc/${pid}/stat`, 'utf8'))
+  return !state?.includes(') Z ')
+}
+
+const WINDOWS_END_MARKED = `
+  $marks = $env:TESSARY_MARKS -split '\\|'
+  Get-CimInstance Win32_Process | Where-Object {
+    $line = $_.CommandLine
+    $line -and ($marks | Where-Object { $line.Contains($_) })
+  } | ForEach-Object { Stop-Process -Id $_.ProcessId -Force }`
+
+/**
+ * Ends every program with an argument that begins with one of `marks`: what a helper started that has been killed. Its
+ * process ids would not do, since after a restart of the system they may be a stranger's.
+ */
+export async function endMarked(marks: readonly string[]): Promise<void> {
+  if (IS_WINDOWS) {
+    const program = systemProgram('WindowsPowerShell\\v1.0\\powershell.exe')
+    const env = { ...process.env, TESSARY_MARKS: marks.join('|') }
+    await start(program, ['-NoProfile', '-NonInteractive', '-Command', WINDOWS_END_MARKED], { env }).ended
+    return
+  }
+  const deadline = performance.now() + KILL_LIMIT_MS
+  for (let found = findMarked(marks); found.length > 0 && performance.now() < deadline; found = findMarked(marks)) {
+    for (const pid of found) for (const target of [-pid, pid]) orNull(() => process.kill(target, 'SIGKILL'))
+    await pause(KILL_POLL_MS)
+  }
+}
+
+function findMarked(marks: readonly string[]): number[] {
+  const isMarked = (argument: string) => marks.some((mark) => argument.startsWith(mark))
+  return (orNull(() => readdirSync('/proc')) ?? [])
+    .filter((name) => /^\d+$/.test(name) && name !== String(process.pid))
+    .filter((name) => orNull(() => readFileSync(`/proc/${name}/cmdline`, 'utf8').split('\0').some(isMarked)))
+    .map(Number)
+}
+
+/** The system forgets the command just before it runs it, at the user's next sign-in. */
+export async function runAtNextSignIn(name: string, command: string): Promise<void> {
+  if (!IS_WINDOWS) return
+  const value = ['/v', name, '/t', 'REG_SZ', '/d', command]
+  const status = await start(systemProgram('reg.exe'), ['add', RUN_ONCE_KEY, ...value, '/f']).ended
+  if (status !== 0) throw new Error('The recovery command could not be registered.')
+}
+
+export async function forgetAtNextSignIn(name: string): Promise<void> {
+  if (IS_WINDOWS) await start(systemProgram('reg.exe'), ['delete', RUN_ONCE_KEY, '/v', name, '/f']).ended
+}

@@ -1,17 +1,13 @@
 import { isAbsolute, resolve } from 'node:path'
 import { isOneOf } from '#shared/kit/values.ts'
+import { UPDATE_WINDOW_SWITCHES } from '#shared/updates/window-status.ts'
 import type { UpdateAckOptions } from '#main/updates/types.ts'
+import type { UpdateWindowOptions } from '#main/updates/window/update-window.ts'
 
 export interface SelfTestOptions {
   readonly mode: 'local' | 'model'
   /** Empty: the report goes to its default place. */
   readonly outputPath: string
-}
-
-export interface UpdateWindowOptions {
-  readonly preview: boolean
-  readonly statusPath: string
-  readonly windowPath: string
 }
 
 /** `--name=value` wherever it stands, else `--name value`, else the empty text. */
@@ -28,11 +24,11 @@ export function readSelfTestOptions(args: readonly string[]): SelfTestOptions | 
 }
 
 export function readUpdateWindowOptions(args: readonly string[]): UpdateWindowOptions | null {
-  const windowPath = readArgValue(args, '--tessary-update-window')
+  const windowPath = readArgValue(args, UPDATE_WINDOW_SWITCHES.page)
   if (windowPath === '') return null
   return {
-    preview: readArgValue(args, '--tessary-update-preview') === '1',
-    statusPath: readArgValue(args, '--tessary-update-status'),
+    preview: readArgValue(args, UPDATE_WINDOW_SWITCHES.preview) === '1',
+    statusPath: readArgValue(args, UPDATE_WINDOW_SWITCHES.status),
     windowPath,
   }
 }

@@ -2,6 +2,7 @@ import { expect, it, vi } from 'vitest'
 import { HOST_UNAVAILABLE } from '#desktop/host.ts'
 import { createFakeHost } from '#desktop/testing/fake-host.ts'
 import { codedError } from '#shared/kit/errors.ts'
+import { readUpdateWindowOptions } from './launch-options.ts'
 import { readLaunch } from './launch.ts'
 import { registerPrimaryAppLifecycle } from './lifecycle.ts'
 
@@ -17,7 +18,6 @@ it.each<[string[], object]>([
   [['--self-test=LOCAL'], { isNormal: true }],
   [['--self-test'], { isNormal: true }],
   [['--self-test=local', '--canvas-performance-test=planning-30-v1'], { canvasPerformance: null }],
-  [['--tessary-update-window=page.html', '--tessary-update-preview=true'], { updateWindow: { preview: false } }],
   [attempt('Abcd-123'), { isNormal: true, updateAck: { attemptId: 'Abcd-123', transactionPath: '/attempt.json' } }],
   [attempt('abcd123'), { updateAck: null }],
   [attempt('-bcd1234'), { updateAck: null }],
@@ -26,6 +26,20 @@ it.each<[string[], object]>([
   [['--canvas-performance-test=planning-31-v1'], { isNormal: true }],
 ])('reads %j', (args, launch) => {
   expect(readLaunch(args)).toMatchObject(launch)
+})
+
+it.each<[string[], object | null]>([
+  [['--tessary-update-window='], null],
+  [
+    ['--tessary-update-window=page.html', '--tessary-update-preview=true'],
+    { windowPath: 'page.html', statusPath: '', preview: false },
+  ],
+  [
+    ['--tessary-update-preview', '1', '--tessary-update-status=s.json', '--tessary-update-window', 'page.html'],
+    { windowPath: 'page.html', statusPath: 's.json', preview: true },
+  ],
+])('is the update window and nothing else for %j', (args, options) => {
+  expect(readUpdateWindowOptions(args)).toEqual(options)
 })
 
 it.each([

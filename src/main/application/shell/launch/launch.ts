@@ -3,13 +3,7 @@ import type { HostApplication } from '#desktop/host.ts'
 import { errorCode } from '#shared/kit/errors.ts'
 import { isOneOf } from '#shared/kit/values.ts'
 import type { UpdateAckOptions } from '#main/updates/types.ts'
-import {
-  readSelfTestOptions,
-  readUpdateAckOptions,
-  readUpdateWindowOptions,
-  type SelfTestOptions,
-  type UpdateWindowOptions,
-} from './launch-options.ts'
+import { readSelfTestOptions, readUpdateAckOptions, type SelfTestOptions } from './launch-options.ts'
 import { readCanvasPerformanceOptions, type CanvasPerformanceOptions } from './performance-options.ts'
 
 export const PRODUCT_TITLE = 'Tessary Hub'
@@ -20,7 +14,6 @@ export interface Launch {
   readonly isNormal: boolean
   readonly selfTest: SelfTestOptions | null
   readonly canvasPerformance: CanvasPerformanceOptions | null
-  readonly updateWindow: UpdateWindowOptions | null
   readonly updateAck: UpdateAckOptions | null
 }
 
@@ -32,7 +25,6 @@ export function readLaunch(args: readonly string[]): Launch {
     isNormal: !selfTest && !canvasPerformance,
     selfTest,
     canvasPerformance,
-    updateWindow: readUpdateWindowOptions(args),
     updateAck: readUpdateAckOptions(args),
   })
 }

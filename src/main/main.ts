@@ -30,6 +30,7 @@ import { readInstallation } from './platform/installation.ts'
 import type { WithoutHiddenPage } from './storage/projects/storage-needs.ts'
 import { prepareStorage, registerStorage } from './storage/register.ts'
 import { registerUpdateReadyAckIpc } from './updates/acknowledgement/ready-notice.ts'
+import { registerUpdates } from './updates/register.ts'
 
 const desktop = createDesktopHost()
 const { application } = desktop
@@ -137,6 +138,7 @@ function registerGroups(): void {
   })
   registerExtensionIpc({ ...common, storage, extensionResources })
   registerDiagnostics({ ...common, storage, openLedger, diagnostics, observations, generation })
+  registerUpdates({ ...common, cloud, launch, getPackageChannelInfo: readPackageChannel })
   if (launch.selfTest && selfTest) {
     registerSelfTest({ ...common, application, storage, options: launch.selfTest, userFolder: selfTest.userFolder })
   }

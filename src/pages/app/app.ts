@@ -17,6 +17,7 @@ import { createModelCatalog } from './state/model-catalog.ts'
 import { reconnectWhenBehind } from './state/reconnection.ts'
 import { createRemembered, readTexts } from './state/remembered.ts'
 import { createSettings } from './state/settings.ts'
+import { createUpdates } from './updates/updates.ts'
 
 export type SettingsPage =
   | 'general'
@@ -66,6 +67,7 @@ export function createApp(bridge: DesktopBridge, storage: Storage, initialSettin
   const canvases = createCanvasActions({ bridge, library, stage, toasts, storage })
   /** A picture in an open editor is no part of the canvas yet, so saving that does not keep it. */
   const unsavedPicture = createStore(false)
+  const updates = createUpdates({ bridge, toasts, isEditingPicture: unsavedPicture.getSnapshot })
   const saveShownCanvas = async () => (await stage.getSnapshot().shown?.saveAll()) ?? true
   const remembersSwitch = (name: string) =>
     createRemembered(storage, `tessary.shell.${name}.v1`, (stored) => stored === true)
@@ -73,6 +75,7 @@ export function createApp(bridge: DesktopBridge, storage: Storage, initialSettin
   async function startSession(): Promise<void> {
     void canvases.packages.finishExports().catch(() => {})
     void account.refresh().then(modelCatalog.refresh)
+    void updates.look()
     await library.refresh()
     const [notice] = library.getSnapshot().personal.recoveries
     if (notice && !dialog.getSnapshot()) dialog.set({ kind: 'recovery', notice })
@@ -93,6 +96,7 @@ export function createApp(bridge: DesktopBridge, storage: Storage, initialSettin
   bridge.onHiddenTaskSpending(() => void account.refresh())
   bridge.onCanvasGrantLost(() => void stage.getSnapshot().shown?.keepGrant().then(assistant.conversation.reconnect))
   reconnectWhenBehind(account, modelCatalog)
+  void updates.start()
   account.subscribe(followAccount)
   followAccount()
 
@@ -111,6 +115,7 @@ export function createApp(bridge: DesktopBridge, storage: Storage, initialSettin
     canvases,
     saveShownCanvas,
     unsavedPicture,
+    updates,
     closeSave: createCloseSave(bridge, { save: saveShownCanvas, isEditingPicture: unsavedPicture.getSnapshot }),
     sidebarCollapsed: remembersSwitch('sidebar-collapsed'),
     foldedProjects: createRemembered(storage, 'tessary.shell.folded-projects.v1', readTexts),

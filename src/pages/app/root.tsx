@@ -11,15 +11,19 @@ import { CloseSaveOverlay } from './dialogs/close-save-overlay.tsx'
 import { LoginPage } from './login/login-page.tsx'
 import { Shell } from './shell/shell.tsx'
 import { BareTitlebar, Titlebar } from './shell/titlebar.tsx'
+import { useReadyNotice } from './updates/ready-notice.ts'
+import { UpdateHold } from './updates/update-hold.tsx'
 
 export function Root() {
   const { account, bridge, toasts } = useApp()
   const signedOut = useStore(account).phase === 'signed-out'
+  useReadyNotice(bridge, signedOut ? 'sign-in' : 'interface')
   return (
     <>
       {signedOut ? <BareTitlebar bridge={bridge} /> : <Titlebar />}
       {signedOut ? <LoginPage /> : <Shell />}
       <CloseSaveOverlay />
+      <UpdateHold />
       <ToastStack toasts={toasts} />
     </>
   )

@@ -2,16 +2,21 @@ import { useState } from 'react'
 import type { CoCreationResourceId } from '#shared/bridge/user-files.ts'
 import { Button } from '#pages/ui/button.tsx'
 import { ListRow, Notice } from '#pages/ui/notice.tsx'
+import { useStore } from '#pages/ui/use-store.ts'
 import { useApp } from '../app-context.ts'
 import type { App } from '../app.ts'
 import { BrandGhost } from '../login/brand-ghost.tsx'
 import { succeeded } from '../state/succeeded.ts'
 import { useLoaded } from '../state/use-loaded.ts'
 import { useWork } from '../state/use-work.ts'
+import { describeUpdate } from '../updates/description.ts'
+import { UpdateSection } from '../updates/update-section.tsx'
 
 const readAppInfo = ({ bridge }: App) => bridge.getAppInfo()
 
 export function AboutPage() {
+  const { updates } = useApp()
+  const state = useStore(updates)
   const { value: info, error } = useLoaded(readAppInfo, '版本信息读取失败，请重新打开设置。')
   return (
     <div className="settings-page">
@@ -21,8 +26,14 @@ export function AboutPage() {
           <strong>{info?.appName}</strong>
           <span>{info && `版本 ${info.version}`}</span>
         </div>
+        {!describeUpdate(state).isAtWork && (
+          <Button busy={state.check === 'running'} onClick={() => void updates.look('by-user')}>
+            检查更新
+          </Button>
+        )}
       </div>
       {error && <Notice tone="failure">{error}</Notice>}
+      <UpdateSection />
       {info?.releaseNotes && <p className="settings-notes">{info.releaseNotes}</p>}
       <h4>共创</h4>
       <div className="settings-group">

@@ -6,6 +6,7 @@ import { useStore } from '#pages/ui/use-store.ts'
 import { useApp } from '../app-context.ts'
 import { allEntries } from '../library/entries.ts'
 import type { ShownCanvas } from '../stage/shown-canvas.ts'
+import { UpdateMark } from '../updates/update-card.tsx'
 import './titlebar.css'
 
 const SAVE_STATES = {
@@ -58,9 +59,10 @@ export function Titlebar() {
       >
         <PanelLeft aria-hidden />
       </button>
+      {shown && <IconButton icon={House} label="回到首页" onClick={() => void stage.leave()} />}
+      {collapsed && <UpdateMark />}
       {shown && (
         <>
-          <IconButton icon={House} label="回到首页" onClick={() => void stage.leave()} />
           <CanvasTitle canvas={shown} />
           <Button
             variant="quiet"

@@ -5,6 +5,7 @@ import { useApp } from '../app-context.ts'
 import { RECOVERY_TEXTS } from '../dialogs/recovery-dialog.tsx'
 import { PERSONAL_SPACE_NAME, personalEntry } from '../library/entries.ts'
 import { describeBalance, describeBalanceShortly, nameOf } from '../state/account-texts.ts'
+import { UpdateBar, UpdateCard } from '../updates/update-card.tsx'
 import { CanvasList, ListProblem } from './canvas-list.tsx'
 import { ProjectSection } from './project-section.tsx'
 import './sidebar.css'
@@ -53,6 +54,7 @@ export function Sidebar() {
           ))}
         </section>
       </div>
+      <UpdateCard />
       <SidebarFooter />
     </nav>
   )
@@ -65,6 +67,7 @@ function SidebarFooter() {
   const name = nameOf(user)
   return (
     <footer className="sidebar-footer">
+      <UpdateBar />
       <Button variant="quiet" className="sidebar-account" title="账号与账单" onClick={() => openSettings('account')}>
         <i aria-hidden>{[...name][0]?.toUpperCase()}</i>
         <strong className="ui-ellipsis">{name}</strong>

@@ -1,7 +1,10 @@
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, it, vi } from 'vitest'
 import { defer } from '#shared/kit/waiting.ts'
+import { temporaryFolder } from '#main/platform/files/testing.ts'
+import { createAppUpdateHandoff } from '../handoff/handoff.ts'
+import { startStandIn, writeStandInHelper } from '../handoff/testing.ts'
 import { startUpdates } from './testing.ts'
 
 const fail = (code: string, message = 'failed') => Promise.reject(Object.assign(new Error(message), { code }))
@@ -165,6 +168,28 @@ describe('an installation that cannot go on', () => {
     expect(await app.install()).toMatchObject({ ok: true })
     expect(app.steps.at(-1)).toBe('exit')
   })
+})
+
+it.each([
+  [{}, { ok: true, phase: 'exiting' }],
+  [{ accepted: { token: 'another' } }, { ok: false, phase: 'saving', code: 'UPDATE_HELPER_NOT_READY' }],
+  [{ endsAt: 'start' as const }, { ok: false, phase: 'failed', code: 'UPDATE_HELPER_NOT_READY' }],
+])('a helper in a process of its own that behaves like %j leads to %j', async (behaviour, expected) => {
+  const root = temporaryFolder()
+  const resourcesFolder = join(root, 'resources')
+  mkdirSync(join(resourcesFolder, 'updater'), { recursive: true })
+  writeStandInHelper(join(resourcesFolder, 'updater'), behaviour)
+  const handoff = createAppUpdateHandoff({
+    installation: { isPackaged: true, resourcesFolder, root, updatePlatform: 'win32' },
+    documentsFolder: () => join(root, 'documents'),
+    updateDownloadHosts: [],
+    writeUpdateWindowFiles: () => {},
+    download: async (_url, _path, sha256) => ({ resumed: false, reused: false, sha256, sha256Verified: true, size: 9 }),
+    startProgram: startStandIn,
+  })
+  const app = startUpdates({ ...handoff, executablePath: join(root, 'program', 'Tessary Hub.exe') })
+  expect(await app.install()).toMatchObject(expected)
+  await app.coordinator.dispose()
 })
 
 describe('cancelling', () => {

@@ -4,10 +4,11 @@ export class AppUpdateInstallerError extends Error {
   readonly code: string
   readonly retryable: boolean
 
-  constructor(code: string, message: string, options: ErrorOptions & { readonly retryable?: boolean } = {}) {
-    super(message, options)
+  constructor(code: string, message: string, terms: { readonly retryable?: boolean; readonly cause?: unknown } = {}) {
+    const { retryable = true, cause } = terms
+    super(message, cause === undefined ? {} : { cause })
     this.code = code
-    this.retryable = options.retryable ?? true
+    this.retryable = retryable
   }
 }
 

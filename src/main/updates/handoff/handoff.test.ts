@@ -1,5 +1,6 @@
 import type { ChildProcess } from 'node:child_process'
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import fs, { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { join } from 'node:path'
 import { expect, it, vi } from 'vitest'
 import { sha256 } from '#primitives'
@@ -171,6 +172,26 @@ it.each<[reason: string, behaviour: StandInBehaviour]>([
     retryable: true,
   })
   expect(started[0]?.exitCode ?? started[0]?.signalCode).toBeTruthy()
+})
+
+it('waits for an answer that another program still holds', async () => {
+  const { lstat } = fs.promises
+  const { folder, prepare } = await attemptWith()
+  const readyPath = join(folder, 'helper-ready.json')
+  let refusals = 2
+  const look = vi.spyOn(fs.promises, 'lstat').mockImplementation((path, ...options) => {
+    if (path !== readyPath || !existsSync(path) || refusals === 0) return lstat(path, ...options)
+    refusals -= 1
+    return Promise.reject(Object.assign(new Error('held'), { code: 'EBUSY' }))
+  })
+  syncBuiltinESMExports()
+  try {
+    await expect(prepare()).resolves.toMatchObject({ helperReady: true })
+    expect(refusals).toBe(0)
+  } finally {
+    look.mockRestore()
+    syncBuiltinESMExports()
+  }
 })
 
 it('stops a helper that never gets ready, and reports one that cannot be started', async () => {

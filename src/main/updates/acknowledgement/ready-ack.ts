@@ -31,8 +31,8 @@ export type ReadyAckAnswer =
   | { readonly ok: true; readonly reused: boolean }
   | { readonly ok: false; readonly code: 'UPDATE_READY_ACK_NOT_REQUESTED' }
 
-function demand(condition: boolean, reason: string): asserts condition {
-  if (!condition) throw codedError(`UPDATE_READY_ACK_${reason}`)
+function demand(condition: boolean, code: string): asserts condition {
+  if (!condition) throw codedError(code)
 }
 
 /** The commit that the running build was made from, or nothing. */
@@ -63,9 +63,9 @@ function readTransaction(transactionPath: string, userDataFolder: string): Unkno
   const isInPlace =
     isInside(join(userDataFolder, 'updates', 'transactions'), transactionPath) &&
     basename(transactionPath) === UPDATE_FILES.transaction
-  demand(isInPlace, 'TRANSACTION_PATH_INVALID')
+  demand(isInPlace, 'UPDATE_READY_ACK_TRANSACTION_PATH_INVALID')
   const transaction = orNull((): unknown => JSON.parse(readFileSync(transactionPath, 'utf8')))
-  demand(transaction !== null, 'TRANSACTION_INVALID')
+  demand(transaction !== null, 'UPDATE_READY_ACK_TRANSACTION_INVALID')
   return asRecord(transaction)
 }
 
@@ -73,35 +73,35 @@ function readTransaction(transactionPath: string, userDataFolder: string): Unkno
 export function writeUpdateReadyAck(needs: ReadyAckNeeds): ReadyAckAnswer {
   const { installation, launchOptions, executablePath = process.execPath } = needs
   if (!launchOptions) return Object.freeze({ ok: false, code: 'UPDATE_READY_ACK_NOT_REQUESTED' })
-  demand(installation.isPackaged, 'NOT_PACKAGED')
+  demand(installation.isPackaged, 'UPDATE_READY_ACK_NOT_PACKAGED')
 
   const transactionPath = resolve(launchOptions.transactionPath)
   const transaction = readTransaction(transactionPath, needs.userDataFolder)
   const [ack, expected, candidate] = [transaction.ack, transaction.expected, transaction.candidate].map(asRecord)
   const attemptId = trimmedText(transaction.attemptId)
   const isOurs = trimmedText(transaction.appId) === OFFICIAL_UPDATE_APP_ID
-  demand(isOurs && attemptId === launchOptions.attemptId, 'IDENTITY_INVALID')
+  demand(isOurs && attemptId === launchOptions.attemptId, 'UPDATE_READY_ACK_IDENTITY_INVALID')
 
   const version = firstText(transaction.toVersion, candidate?.latestVersion)
   const installRoot = trimmedText(transaction.installRoot)
   const targetExeName = trimmedText(transaction.targetExeName)
   const isTarget = PLAIN_VERSION.test(version) && isAbsolute(installRoot) && isSingleName(targetExeName)
-  demand(isTarget, 'TARGET_INVALID')
-  demand(samePath(executablePath, join(installRoot, targetExeName)), 'EXE_PATH_MISMATCH')
+  demand(isTarget, 'UPDATE_READY_ACK_TARGET_INVALID')
+  demand(samePath(executablePath, join(installRoot, targetExeName)), 'UPDATE_READY_ACK_EXE_PATH_MISMATCH')
 
   const packaged = needs.getPackageChannelInfo()
   const isVersion = firstText(packaged.appVersion, installation.version) === version
-  demand(isVersion && packaged.channel === OFFICIAL_UPDATE_CHANNEL, 'VERSION_MISMATCH')
+  demand(isVersion && packaged.channel === OFFICIAL_UPDATE_CHANNEL, 'UPDATE_READY_ACK_VERSION_MISMATCH')
 
   const token = trimmedText(ack?.token)
-  demand(ACK_TOKEN.test(token), 'TOKEN_INVALID')
+  demand(ACK_TOKEN.test(token), 'UPDATE_READY_ACK_TOKEN_INVALID')
   const ackPath = resolve(asText(ack?.path))
   const isAckPath = isInside(dirname(transactionPath), ackPath) && basename(ackPath) === UPDATE_FILES.acknowledgement
-  demand(isAckPath, 'PATH_INVALID')
+  demand(isAckPath, 'UPDATE_READY_ACK_PATH_INVALID')
 
   const buildCommit = readBuildMetadata(installation.resourcesFolder)
   const expectedCommit = firstText(expected?.buildCommit, candidate?.buildCommit)
-  demand(expectedCommit === '' || expectedCommit === buildCommit, 'BUILD_MISMATCH')
+  demand(expectedCommit === '' || expectedCommit === buildCommit, 'UPDATE_READY_ACK_BUILD_MISMATCH')
 
   const acknowledgement: UpdateReadyAck = {
     schemaVersion: 1,
@@ -115,7 +115,7 @@ export function writeUpdateReadyAck(needs: ReadyAckNeeds): ReadyAckAnswer {
     readyAt: new Date().toISOString(),
   }
   const isThere = linkStatusIfPresent(ackPath) !== null
-  demand(!isThere || existingAckMatches(ackPath, acknowledgement), 'ALREADY_EXISTS')
+  demand(!isThere || existingAckMatches(ackPath, acknowledgement), 'UPDATE_READY_ACK_ALREADY_EXISTS')
   if (!isThere) writeAtomicJson(ackPath, acknowledgement)
   return Object.freeze({ ok: true, reused: isThere })
 }

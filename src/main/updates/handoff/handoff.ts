@@ -109,7 +109,7 @@ export function createAppUpdateHandoff(needs: AppUpdateHandoffNeeds): AppUpdateH
     try {
       return startProgram(helperPath, args, { cwd: folder, detached: true, stdio: 'ignore', windowsHide: true })
     } catch (error) {
-      throw notReady('启动失败', error)
+      throw notReady('更新接管程序启动失败，当前版本不会退出。', error)
     }
   }
 

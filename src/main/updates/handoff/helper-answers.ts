@@ -60,8 +60,8 @@ async function readAnswer(path: string): Promise<unknown> {
 const agrees = (answer: unknown, expected: object): boolean =>
   Object.entries(expected).every(([name, value]) => asRecord(answer)[name] === value)
 
-export const notReady = (reason: string, cause?: unknown): AppUpdateInstallerError =>
-  new AppUpdateInstallerError('UPDATE_HELPER_NOT_READY', `更新接管程序${reason}，当前版本不会退出。`, { cause })
+export const notReady = (message: string, cause?: unknown): AppUpdateInstallerError =>
+  new AppUpdateInstallerError('UPDATE_HELPER_NOT_READY', message, { cause })
 
 export async function waitForHelperReady(
   child: ChildProcess,
@@ -74,17 +74,17 @@ export async function waitForHelperReady(
   child.on('error', (error) => (startFailure ??= error))
 
   const ready = await lookUntil(limitMs, ANSWER_INTERVAL_MS, async () => {
-    if (startFailure !== undefined) throw notReady('启动失败', startFailure)
-    if (hasEnded(child)) throw notReady('未完成接管')
+    if (startFailure !== undefined) throw notReady('更新接管程序启动失败，当前版本不会退出。', startFailure)
+    if (hasEnded(child)) throw notReady('更新接管程序未完成接管，当前版本不会退出。')
     const answer = await readAnswer(manifest.ready.path).catch((error: unknown) => {
-      throw notReady('回执无法读取', error)
+      throw notReady('更新接管程序回执无法读取，当前版本不会退出。', error)
     })
     if (answer === undefined) return undefined
     const expected = { schemaVersion: 1, attemptId: manifest.attemptId, manifestSha256, helperPid: child.pid }
-    if (!agrees(answer, { ...expected, status: 'ready' })) throw notReady('回执无效')
+    if (!agrees(answer, { ...expected, status: 'ready' })) throw notReady('更新接管程序回执无效，当前版本不会退出。')
     return Object.freeze(answer as HelperReady)
   })
-  if (!ready) throw notReady('响应超时')
+  if (!ready) throw notReady('更新接管程序响应超时，当前版本不会退出。')
   return ready
 }
 

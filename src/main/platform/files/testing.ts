@@ -55,10 +55,7 @@ async function recordDisk(work: () => unknown): Promise<DiskStep[]> {
   for (const [owner, open] of [[fs, 'openSync'] as const, [fs.promises, 'open'] as const]) {
     watch(owner, [open], (path) => existsSync(String(path)) || note('create', path), true)
   }
-  const noteCopy = (_source: unknown, path: unknown) =>
-    (['create', 'write'] as const).forEach((kind) => note(kind, path))
-  watch(fs, ['copyFileSync'], noteCopy)
-  watch(fs.promises, ['copyFile'], noteCopy)
+  watch(fs, ['copyFileSync'], (_source, path) => ['create', 'write'].forEach((kind) => note(kind as 'write', path)))
   watch(fs, ['writeSync', 'writeFileSync'], (place) => note('write', place))
   watch(handles, ['write', 'writeFile'], (...args) => note('write', args.at(-1)))
   watch(fs, ['fsyncSync'], (place) => note('flush', place))

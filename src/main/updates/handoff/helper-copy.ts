@@ -1,10 +1,8 @@
-import { constants } from 'node:fs'
-import { copyFile, lstat, readFile } from 'node:fs/promises'
+import { lstat, open, readFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { asRecord, type UnknownRecord } from '#shared/kit/values.ts'
 import { matches } from '#shared/kit/records.ts'
 import { SHA256_PATTERN } from '#shared/updates/installer-checks.ts'
-import { withOpenFile } from '#main/platform/files/atomic-publish.ts'
 import { digestFile } from '#main/platform/files/file-digest.ts'
 import type { Installation } from '#main/platform/installation.ts'
 import { resolveInside } from '../files/file-kit.ts'
@@ -70,10 +68,18 @@ export async function readHelperBuildIdentity(
   return Object.freeze({ ...identity, sha256: sha256.toLowerCase(), sizeBytes })
 }
 
-/** The copy must survive a loss of power: after one, the system starts it to finish the update. */
-async function copyNew(source: string, target: string): Promise<void> {
-  await copyFile(source, target, constants.COPYFILE_EXCL)
-  await withOpenFile(target, 'r+', (copy) => copy.sync())
+/**
+ * The copy must survive a loss of power: after one, the system starts it to finish the update. It is flushed before it is
+ * closed, because a virus scanner may then hold a new program for a while.
+ */
+async function copyNew(source: string, target: string, mode: number): Promise<void> {
+  const copy = await open(target, 'wx', mode)
+  try {
+    await digestFile(source, (piece) => copy.writeFile(piece))
+    await copy.sync()
+  } finally {
+    await copy.close()
+  }
 }
 
 export async function copyVerifiedHelper(
@@ -85,8 +91,8 @@ export async function copyVerifiedHelper(
 
   const helperPath = resolveInside(attemptFolder, HELPER_FILE_NAME)
   const buildIdentityPath = resolveInside(attemptFolder, HELPER_BUILD_FILE_NAME)
-  await copyNew(source.helperPath, helperPath)
-  await copyNew(source.buildIdentityPath, buildIdentityPath)
+  await copyNew(source.helperPath, helperPath, 0o700)
+  await copyNew(source.buildIdentityPath, buildIdentityPath, 0o600)
 
   const size = await sizeOfOrdinaryFile(helperPath, '更新接管程序副本')
   if (size !== identity.sizeBytes || (await digestFile(helperPath)).digest !== identity.sha256) {

@@ -4,6 +4,7 @@ import { basename, dirname, isAbsolute, parse, relative, resolve } from 'node:pa
 import { errorCode } from '#shared/kit/errors.ts'
 import { isOneOf } from '#shared/kit/values.ts'
 import { replaceFileDurableAsync, withOpenFile } from '#main/platform/files/atomic-publish.ts'
+import { isInsideOrSame } from '#main/platform/files/paths.ts'
 import { prettyJson, temporaryPathBeside } from '#main/platform/files/scoped-files.ts'
 
 // The files through which an update's processes meet: each is written whole, and read within bounds.
@@ -32,7 +33,7 @@ async function flushFolder(folder: string): Promise<void> {
 async function ensureFolder(folder: string): Promise<void> {
   const first = await mkdir(folder, { recursive: true })
   if (first === undefined) return
-  for (let made = folder; made !== dirname(first); made = dirname(made)) await flushFolder(dirname(made))
+  for (let made = folder; isInsideOrSame(first, made); made = dirname(made)) await flushFolder(dirname(made))
 }
 
 /** Resolves when the content, the file's name and the folders made for it are on the disk. */

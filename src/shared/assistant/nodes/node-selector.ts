@@ -25,15 +25,16 @@ export type SelectorResult =
   | { readonly status: 'ambiguous'; readonly candidates: readonly CanvasDraftNode[]; readonly selector: string }
   | { readonly status: 'missing'; readonly selector: string }
 
-const normalized = (text: string) => text.normalize('NFKC').replace(/\s+/g, '').toLowerCase()
+/** How selectors and names compare. */
+export const normalizedSelector = (text: string): string => text.normalize('NFKC').replace(/\s+/g, '').toLowerCase()
 
 /** The node that a model means by a text such as "图片1" or "视频". */
 export function resolveNodeSelector(nodes: readonly CanvasDraftNode[], text: string): SelectorResult {
   const selector = text.trim()
   if (!selector) return { status: 'missing', selector }
   const aliases = canvasNodeAliases(nodes)
-  const wanted = normalized(selector)
-  const named = nodes.find(({ id }) => id === selector || normalized(aliases.get(id)!) === wanted)
+  const wanted = normalizedSelector(selector)
+  const named = nodes.find(({ id }) => id === selector || normalizedSelector(aliases.get(id)!) === wanted)
   if (named) return { status: 'resolved', node: named }
   const kind = KIND_WORDS.get(wanted)
   const candidates = kind ? nodes.filter((node) => summaryKindOf(node) === kind) : []

@@ -138,7 +138,7 @@ export function resolveNodeTarget(
 }
 
 /** The texts by which an action names nodes, in the order in which they are resolved. */
-function nodeSelectorsOf(action: AssistantCanvasAction): readonly string[] {
+export function nodeSelectorsOf(action: AssistantCanvasAction): readonly string[] {
   switch (action.type) {
     case 'v2_duplicate_node':
     case 'v2_move_node':

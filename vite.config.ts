@@ -8,6 +8,7 @@ import { builtPages } from './tools/build/built-pages.ts'
 import { builtInExtensions, trustTable } from './tools/build/extension-packages.ts'
 import { codecBuild, codecRecord } from './tools/build/image-codec.ts'
 import { BUILT_PAGES, programEntries, STANDALONE_SCRIPTS } from './tools/build/outputs.ts'
+import { updaterBuild } from './tools/build/updater.ts'
 
 // `vite build --app` makes the whole application folder; tools/build/outputs.ts lists what goes into it.
 const out = path.resolve(process.env['TESSARY_OUT'] || 'out')
@@ -100,6 +101,7 @@ export default defineConfig({
     main: { ...nodeProgram('main'), define: { EXTENSION_TRUST: JSON.stringify(trustTable()) } },
     service: nodeProgram('service'),
     codec: { ...FOR_NODE, build: codecBuild(out) },
+    updater: { ...FOR_NODE, build: { ...updaterBuild(path.join(out, 'updater')), emptyOutDir: true } },
     ...Object.fromEntries(
       Object.entries(STANDALONE_SCRIPTS).map(([name, entry]) => [
         `standalone_${name.replaceAll(/\W/g, '_')}`,

@@ -18,7 +18,8 @@ export function filesBelow(source) {
 
 function sourceFingerprint() {
   const hash = createHash('sha256')
-  for (const file of SOURCES.flatMap(filesBelow)) {
+  const extensionKey = process.env.TESSARY_EXTENSION_KEY
+  for (const file of [...SOURCES, ...(extensionKey ? [extensionKey] : [])].flatMap(filesBelow)) {
     const { size, mtimeMs } = statSync(file)
     hash.update(`${file}:${size}:${mtimeMs}\n`)
   }

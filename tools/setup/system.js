@@ -24,16 +24,27 @@ function hasChineseFont() {
 /** On Linux, installs (Debian, as root) or names what is missing of the browser, fonts, screen and keyring. */
 export async function ensureSystem({ virtualScreen, ownKeyring }) {
   if (process.platform !== 'linux') return
-  const missing = Object.entries({
+  const missing = {
     chromium: !toolBrowser(),
     xvfb: virtualScreen && !commandPath('Xvfb'),
     openbox: virtualScreen && !commandPath('openbox'),
     dbus: ownKeyring && !commandPath('dbus-daemon'),
     'gnome-keyring': ownKeyring && !commandPath('gnome-keyring-daemon'),
     'fonts-noto-cjk': !hasChineseFont(),
-  }).flatMap(([name, isMissing]) => (isMissing ? [name] : []))
-  if (missing.length === 0) return
+  }
+  await installMissing(missing)
+}
 
+/** What writes an installer for Windows. */
+export const ensureInstallerTools = () => installMissing({ nsis: !commandPath('makensis') })
+
+/** What runs a program for Windows. */
+export const ensureWine = () => installMissing({ wine: !commandPath('wine'), wine64: !commandPath('wine') })
+
+/** Installs the packages of which something is missing, or names them where that cannot be done. */
+async function installMissing(packages) {
+  const missing = Object.entries(packages).flatMap(([name, isMissing]) => (isMissing ? [name] : []))
+  if (missing.length === 0) return
   if (process.getuid() !== 0 || !existsSync('/etc/debian_version')) {
     stopWith(`Please install these packages (Debian's names) and try again: ${missing.join(' ')}.`)
   }

@@ -1,0 +1,327 @@
+import {
+  anyOf,
+  clausesOf,
+  holdsAny,
+  maskHarmless,
+  normalizeMessage,
+  pattern,
+  readsAsQuestion,
+  STOP,
+  withoutRefusals,
+} from './phrases.ts'
+
+// The assistant changes the canvas only when the user's own words ask for that kind of change. Each function answers
+// for one kind.
+
+const REQUEST = ['帮我', '请', '给我', '直接', '马上', '现在', '立刻', '开始']
+const GENERATION_REQUEST = [...REQUEST, '继续', '重新', '重跑', '再跑', '并', '然后', '顺手', '跑一下', '生成一下']
+const TABLE_REQUEST = [...REQUEST, '继续', '动手', '确认', '可以', '好的', '就这样', '按这个', '按上面']
+
+/** "请问" only opens a question. */
+const asksWith = (text: string, words: readonly string[]) => holdsAny(text.replaceAll('请问', ''), words)
+/** An order, or a question that is a polite one. */
+const isOrder = (text: string, words: readonly string[]) => !readsAsQuestion(text) || asksWith(text, words)
+
+type Detector = (message: string) => boolean
+const detector =
+  (detect: (text: string) => boolean): Detector =>
+  (message) => {
+    const text = normalizeMessage(message)
+    return text !== '' && detect(text)
+  }
+
+// Planning
+
+const PLAN_WORDS = ['规划', '计划', '执行计划', '生产链', '工作流', '流程', '方案']
+const CANVAS_READING = [
+  '根据当前画布',
+  '阅读当前画布',
+  '读取当前画布',
+  '看看当前画布',
+  '画布里的节点',
+  '引用素材',
+  '已有提示词',
+  '编组',
+]
+const PREPARATION = [
+  pattern('先', 12, anyOf('阅读', '读取', '检查', '判断', '分析')),
+  pattern('判断', 12, '缺'),
+  pattern('执行前', 12, anyOf('说明', '告诉')),
+  pattern('按', 12, '连接成', 12, '链路'),
+  /缺哪些|不要省略步骤|如果需要|准备新建/,
+]
+const PRODUCTION = ['故事梗概', '分镜脚本', '主视觉', '视频镜头', '配乐', '字幕说明', '短片生产链']
+const ACTION_VERBS = ['新建', '创建', '新增', '添加', '生成', '运行', '连接', '连线']
+
+export const isPlanningRequest = detector((text) => {
+  const [readsCanvas, prepares] = [holdsAny(text, CANVAS_READING), PREPARATION.some((each) => each.test(text))]
+  const wantsPlan = holdsAny(text, PLAN_WORDS) && (readsCanvas || prepares || holdsAny(text, PRODUCTION))
+  return wantsPlan || (holdsAny(text, ACTION_VERBS) && readsCanvas && prepares)
+})
+
+// Generation costs points: what is not clearly an order is none.
+
+const STARTS = '(?:启动|开始)?'
+const RUNS = ['生成', '运行', '开跑', '跑']
+const DO_NOT_GENERATE = [
+  pattern(anyOf('别', '不要', '不用', '不必', '无需'), STARTS, anyOf(...RUNS, '出图', '出视频', '出音频'), STOP),
+  pattern('不', STARTS, anyOf(...RUNS), STOP),
+  pattern(
+    '只',
+    anyOf('新建', '创建', '建立', '建', '放', '写'),
+    24,
+    anyOf('草稿', '节点'),
+    12,
+    anyOf('不', '别', '不要', '无需'),
+    6,
+    anyOf(...RUNS),
+  ),
+]
+
+export const isDoNotGenerateRequest = detector((text) => DO_NOT_GENERATE.some((each) => each.test(text)))
+
+const GENERATION_WORDS = ['生成', '运行', '开跑', '跑一下', '出图', '出视频', '出音频', '重跑']
+const GENERATION = new RegExp(anyOf(...GENERATION_WORDS), 'g')
+const OPENING = /^(?:生成|运行|开跑)/
+const CLOSING = /(?:生成|运行|开跑|出图|出视频|出音频)$/
+/** In front of a generation word, in the same clause: it is refused, ended, or asked about. */
+const WITHHOLDS =
+  /[别不勿]|无需|无须|停止|暂停|停下|中止|终止|取消|禁止|避免|怎么|怎样|如何|为什么|为何|什么时候|是否|有没有|(?:没有?|未)能?$/
+/** Behind it: it speaks of what was generated. */
+const IS_PAST =
+  /^(?:的(?!时候)|了|过[的吗没]|中(?:[的吗呢了]|$)|到哪|失败|结果|记录|参数|(?:好|完|完成|成功)[了没的吗])/
+
+const ordersGeneration = (text: string): boolean =>
+  clausesOf(maskHarmless(text)).some((clause) =>
+    [...clause.matchAll(GENERATION)].some(
+      ({ 0: word, index }) =>
+        !WITHHOLDS.test(clause.slice(0, index)) && !IS_PAST.test(clause.slice(index + word.length)),
+    ),
+  )
+
+export const isExplicitGenerationRequest = detector((text) => {
+  if (isDoNotGenerateRequest(text) || !ordersGeneration(text)) return false
+  if (asksWith(text, GENERATION_REQUEST)) return true
+  return !readsAsQuestion(text) && (OPENING.test(text) || CLOSING.test(text.replace(/[。!~]+$/, '')))
+})
+
+// Changes of the canvas. A change that the message forbids is none that it asks for.
+
+const INTO_CANVAS = [
+  '导入画布',
+  '导入到画布',
+  '放到画布',
+  '放进画布',
+  '拖入画布',
+  '加入画布',
+  '添加到画布',
+  '插入画布',
+  '导入资源',
+  '导入素材',
+]
+const PLACES = ['导入', '放入', '放到', '放进', '拖入', '加入', '添加', '插入']
+const RESOURCE = /资源\d|素材|文件|图片|图像|照片|视频|音频|文本|文档/
+
+export const isResourceImportRequest = detector((text) => {
+  const asked = withoutRefusals(text)
+  const imports = holdsAny(asked, INTO_CANVAS) || (holdsAny(asked, PLACES) && RESOURCE.test(asked))
+  return imports && isOrder(text, REQUEST)
+})
+
+const ROW_WRITING = ['写入', '填入', '填写', '追加', '更新', '替换', '覆盖']
+const MAKES = ['新建', '创建', '建立']
+const ASSET_TABLES = ['表格', '资产表', '资产准备表', '人物资产', '场景资产', '分镜表']
+const TABLE_WRITES = [
+  pattern(anyOf(...MAKES, '生成', '做', ...ROW_WRITING, '落成', '落到'), 24, anyOf(...ASSET_TABLES, '表')),
+  pattern(anyOf(...ASSET_TABLES), 24, anyOf(...MAKES, ...ROW_WRITING)),
+  pattern(
+    '[从按]',
+    18,
+    '(?:第?(?:\\d+|[一二三四五六七八九十两]+)行|这一行|当前行|选中行)',
+    24,
+    anyOf('创建', '建立', '生成', '做'),
+    12,
+    '组',
+  ),
+]
+const BARE_CONFIRMATION = /^(?:好的?)?(?:确认|继续|开始|动手|就这样|按这个|按上面)吧?$/
+
+export const isTableWriteRequest = detector((text) => {
+  const asked = withoutRefusals(text)
+  if (TABLE_WRITES.some((each) => each.test(asked))) return isOrder(text, TABLE_REQUEST)
+  return BARE_CONFIRMATION.test(text)
+})
+
+/** An order of one kind, in any of the given wordings. */
+const orderDetector = (...wordings: readonly RegExp[]): Detector =>
+  detector((text) => {
+    const asked = withoutRefusals(text)
+    return wordings.some((each) => each.test(asked)) && isOrder(text, REQUEST)
+  })
+
+const LINK = anyOf('连线', '连接', '链接', '关联')
+const CUTS = anyOf('断开', '取消', '解除', '删除', '删掉', '去掉', '移除', '拆掉', '剪断')
+export const isDisconnectRequest = orderDetector(pattern(CUTS, 40, LINK), pattern(LINK, 8, CUTS), /断开/)
+
+const TEXT = anyOf('文字', '文本', '文案', '内容', '正文', '提示词')
+const TRANSFERS = anyOf('转', '移', '复制', '拷贝', '搬', '写', '填', '放', '追加', '粘贴', '存')
+export const isTextTransferRequest = orderDetector(
+  pattern(TEXT, 12, TRANSFERS, '[到进入成为]', 24, anyOf('文字', '文本', '节点', '文案')),
+  pattern(anyOf('复制', '拷贝', '转移', '搬'), 24, TEXT, 4, '[到进入]'),
+  /转(?:成|为|到)?(?:文字|文本)/,
+)
+
+const FILE = anyOf('资源', '素材', '文件', '图片', '图像', '照片', '视频', '音频', '文档')
+const STAR = anyOf('收藏', '标星', '加星', '星标')
+export const isResourceFavoriteRequest = orderDetector(pattern(STAR, 24, FILE), pattern(FILE, 24, STAR))
+
+const DETAIL = anyOf('分类', '类别', '标签', '备注')
+const SETS = anyOf('改', '设', '加', '添', '打', '写', '标', '换', '归', '删', '清', '更新', '整理')
+export const isResourceMetadataRequest = orderDetector(
+  pattern(anyOf('资源', '素材', '文件'), 24, DETAIL, 8, SETS),
+  pattern(anyOf('资源', '素材', '文件'), 24, SETS, 12, DETAIL),
+  pattern(SETS, 24, anyOf('资源', '素材', '文件'), 24, DETAIL),
+  pattern(anyOf('资源', '素材', '文件'), 24, '归[类到为]'),
+)
+
+const GROUP = anyOf('编组', '分组', '组')
+const CATEGORY = anyOf('分类', '类别', '归类', '归为', '归到', '标记', '标为', '类型')
+export const isGroupCategoryRequest = orderDetector(
+  pattern(GROUP, 24, CATEGORY),
+  pattern(anyOf('设', '改', '标'), 24, GROUP, 12, anyOf('分类', '类别', '类型')),
+  pattern(
+    GROUP,
+    12,
+    anyOf('设为', '设成', '改为', '改成'),
+    4,
+    anyOf('角色', '人物', '场景', '风格', '分镜', '参考', '成片', '资产'),
+  ),
+)
+
+const SPECIFIC_CHANGES: readonly Detector[] = [
+  isExplicitGenerationRequest,
+  isDisconnectRequest,
+  isTextTransferRequest,
+  isResourceImportRequest,
+  isResourceFavoriteRequest,
+  isResourceMetadataRequest,
+  isGroupCategoryRequest,
+  isTableWriteRequest,
+]
+/** These make an order even of a sentence that is worded as a question. */
+const ORDER_WORDS = [
+  '帮我',
+  '请',
+  '给我',
+  '直接',
+  '马上',
+  '现在',
+  '立刻',
+  '新建',
+  '创建',
+  '建立',
+  '建个',
+  '建一个',
+  '复制',
+  '连接',
+  '连线',
+  '导入',
+  '拖入',
+  '收藏',
+  '标星',
+  '放到',
+  '放进',
+  '写入',
+  '填入',
+  '转文字',
+  '改成',
+  '修改',
+  '设置',
+  '调成',
+  '整理',
+  '排布',
+  '表格',
+  '资产表',
+  '资产组',
+]
+const BUILDS = /建(?:个|一个|一条|一段|图片|图像|视频|音频|声音|文字框|文本框|文字|文本|文案|节点|表格|表)/
+const CHANGE_WORDS = [
+  '新建',
+  '创建',
+  '新增',
+  '添加',
+  '建立',
+  '加一个',
+  '做一个',
+  '插入',
+  '选中',
+  '选择',
+  '定位',
+  '聚焦',
+  '复制',
+  '连接',
+  '连线',
+  '整理',
+  '排布',
+  '导入',
+  '拖入',
+  '收藏',
+  '标星',
+  '放到',
+  '放进',
+  '写入',
+  '填入',
+  '转文字',
+  '改成',
+  '改一下',
+  '改一改',
+  '修改',
+  '替换',
+  '设置',
+  '调成',
+  '开启音频',
+  '关闭音频',
+  '资产表',
+  '资产组',
+]
+/** "把图片1往右移", "将标题换成…": an object and what is to be done with it. */
+const OBJECT_ORDER = pattern(
+  '[把将]',
+  60,
+  anyOf(
+    '移动',
+    '移到',
+    '移',
+    '挪',
+    '换成',
+    '改为',
+    '改到',
+    '设为',
+    '设成',
+    '调到',
+    '调整',
+    '加上',
+    '加到',
+    '接到',
+    '连到',
+    '连上',
+    '断开',
+    '命名',
+    '排成',
+    '排好',
+    '对齐',
+    '追加',
+    '分到',
+    '归到',
+  ),
+)
+const OTHER_ORDER =
+  /移动|移到|挪[到动一]|[往向][左右上下][边面侧方]?(?:移|挪|\d)|[左右上下]移|重命名|改名|改为|换成|换个|换一[个张段]|再[来加]一[个张段条]|加[个张段条]|对齐|断开|建(?:[两二三四五六七八九十几]|\d+)[个张段条]/
+
+export const isCanvasChangeRequest = detector((text) => {
+  if (SPECIFIC_CHANGES.some((asksFor) => asksFor(text))) return true
+  const asked = withoutRefusals(text)
+  const ordersObject = OBJECT_ORDER.test(asked)
+  if (readsAsQuestion(text) && !asksWith(asked, ORDER_WORDS) && !ordersObject) return false
+  return ordersObject || OTHER_ORDER.test(asked) || holdsAny(asked, CHANGE_WORDS) || BUILDS.test(asked)
+})

@@ -16,7 +16,7 @@ import {
   createTrustedDocumentPolicy,
 } from './trusted-documents.ts'
 import { createTrustedRegistrar, type PageEvent, type Registrar } from '#main/platform/requests/trusted-ipc.ts'
-import { askToReopen } from './window/crash-recovery.ts'
+import { askToReopen, tellFailedStart } from './window/crash-recovery.ts'
 import { createMainWindowOwner } from './window/main-window.ts'
 import { reloadAfterBuild } from './window/reload-after-build.ts'
 import { createAppTrayController, type TrayNeeds } from './window/tray.ts'
@@ -53,6 +53,7 @@ export function registerShell(needs: ShellNeeds): Shell {
   const { application, dialogs } = host
   const appIconPath = resolveBundledAssetPath(installation, 'icon.png')
   const windowOf = (event: PageEvent): HostWindow | null => host.windows.ofPage(event.sender)
+  const isSeenAtStart = installation.isPackaged && launch.isNormal && !launch.updateAck
   const closeAction = (): CloseAction => (appTray.shouldCloseToTrayOnWindowClose() ? 'hide' : 'exit')
 
   const policy = createTrustedDocumentPolicy(installation, host.windows)
@@ -112,6 +113,7 @@ export function registerShell(needs: ShellNeeds): Shell {
         createMainWindow,
         focusMainWindow,
         askToReopen: () => askToReopen(dialogs, '窗口意外关闭'),
+        tellFailure: isSeenAtStart ? (reason) => tellFailedStart(dialogs, reason) : null,
         registerIpc,
       }),
   })

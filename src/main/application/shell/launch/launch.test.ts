@@ -49,6 +49,7 @@ it.each([
   const host = createFakeHost()
   const written = vi.spyOn(process.stderr, 'write').mockReturnValue(true)
   const createMainWindow = vi.fn()
+  const tellFailure = vi.fn(() => Promise.reject(new Error('There is no screen.')))
   await registerPrimaryAppLifecycle({
     ...host,
     launch: readLaunch([]),
@@ -57,8 +58,10 @@ it.each([
     createMainWindow,
     focusMainWindow() {},
     askToReopen: () => Promise.resolve(false),
+    tellFailure,
     registerIpc: () => Promise.reject(error),
   })
+  expect(tellFailure).toHaveBeenCalledExactlyOnceWith(expect.stringContaining(line))
   expect(written.mock.calls).toEqual([[`${line}\n`]])
   expect([host.machine.exitStatus, createMainWindow.mock.calls]).toEqual([1, []])
 })
@@ -74,6 +77,7 @@ it('opens the window again when the user returns to the application, also while 
     createMainWindow,
     focusMainWindow() {},
     askToReopen: () => Promise.resolve(false),
+    tellFailure: null,
     registerIpc() {},
   })
   host.windows.openHidden({ url: 'tessary-bundle://app/executor.html' })

@@ -3,6 +3,9 @@ import { errorCode, errorMessage } from '#shared/kit/errors.ts'
 import type { AppTray } from '../window/tray.ts'
 import type { Launch } from './launch.ts'
 
+const MISSING_BROWSER = '显示窗口需要 Chrome、Edge 或 Chromium。请安装其中一个，然后重新打开。'
+const FAILED_START = '启动没有完成。已经保存的内容不受影响，请重新打开。'
+
 export interface LifecycleNeeds {
   readonly application: Pick<HostApplication, 'on' | 'whenReady' | 'quit' | 'exit'>
   readonly launch: Launch
@@ -12,6 +15,8 @@ export interface LifecycleNeeds {
   readonly focusMainWindow: () => void
   /** Tells the user that the windows are gone, and answers whether to open one again. */
   readonly askToReopen: () => Promise<boolean>
+  /** A packaged program has no console, so a window says why it does not start. Null where nobody would see it. */
+  readonly tellFailure: ((reason: string) => Promise<unknown>) | null
   /** Registers every request handler, so that all exist before the first page loads. */
   readonly registerIpc: () => void | Promise<void>
   /** Reads the canvas file that a measurement names. */
@@ -28,7 +33,10 @@ export async function registerPrimaryAppLifecycle(needs: LifecycleNeeds): Promis
   try {
     await startUp(needs)
   } catch (error) {
-    process.stderr.write(`${failureLine(error)}\n`)
+    const reason = failureLine(error)
+    process.stderr.write(`${reason}\n`)
+    const advice = errorCode(error) === HOST_UNAVAILABLE ? MISSING_BROWSER : FAILED_START
+    await needs.tellFailure?.(`${advice}\n\n${reason}`).catch(() => {})
     application.exit(1)
   }
 }

@@ -25,3 +25,8 @@ export async function askToReopen(dialogs: Dialogs, message: string, parent?: Ho
   const question = { parent, title: PRODUCT_TITLE, message, detail, buttons: ['重新打开', '关闭'], cancelButton: 1 }
   return (await dialogs.showMessage({ kind: 'error', ...question }).catch(() => 1)) === 0
 }
+
+export function tellFailedStart(dialogs: Dialogs, detail: string): Promise<unknown> {
+  const message = `${PRODUCT_TITLE} 无法启动`
+  return dialogs.showMessage({ kind: 'error', title: PRODUCT_TITLE, message, detail, buttons: ['关闭'] })
+}

@@ -7,14 +7,8 @@ import type { CanvasDraft, DraftNodeOf } from '#shared/canvas/types.ts'
 import { allEntries } from '#pages/app/library/entries.ts'
 import type { ShownCanvas } from '#pages/app/stage/shown-canvas.ts'
 import { type HeadlessApplication, startHeadless } from '../support/headless/application.ts'
-import {
-  addProject,
-  createPersonalCanvas,
-  openCanvas,
-  showConversations,
-  signIn,
-  untilShown,
-} from '../support/headless/user.ts'
+import { addProject, createPersonalCanvas, openCanvas, showConversations, signIn } from '../support/headless/user.ts'
+import { until } from '../support/until.ts'
 
 // Other programs, and disks that are pulled out, under an open canvas.
 
@@ -31,6 +25,13 @@ const titles = ({ page }: HeadlessApplication) =>
 function write({ session }: ShownCanvas, text: string): void {
   session.insertDraftNode(testNode('text', crypto.randomUUID(), { data: { text } }))
 }
+
+/** The page goes on in a copy at once, and shows it from there in the user's next pause. */
+const untilFollowed = (app: HeadlessApplication, from: ShownCanvas) =>
+  until('the canvas to be opened from its new place', () => {
+    const { shown, entering } = app.page.stage.getSnapshot()
+    return entering === null && shown !== from && shown
+  })
 
 /** What any other program does: it writes the whole file anew. */
 function writeAsAnother(path: string, text: string): void {
@@ -53,7 +54,7 @@ it('keeps both versions of a personal canvas that another program wrote, and ope
   write(canvas, '三')
   expect(await canvas.autosave.save()).toBe(true)
 
-  const own = await untilShown(app, '画布 1（我的改动）')
+  const own = await untilFollowed(app, canvas)
   expect([textsIn(fileOf(own)), textsIn(fileOf(canvas))]).toEqual([['一', '二', '三'], ['别人写的']])
   await app.page.library.refresh()
   expect([titles(app), app.page.library.getSnapshot().personal.recoveries]).toEqual([
@@ -80,7 +81,7 @@ it('takes the work of a canvas whose project is gone to the personal ones', asyn
   expect(canvas.autosave.getSnapshot().status).toBe('failed')
   app.answerDialog(0)
   await app.page.canvases.moveToPersonal()
-  const kept = await untilShown(app, '画布 1（我的改动）')
+  const kept = await untilFollowed(app, canvas)
   expect([kept.identity.storageKind, textsIn(fileOf(kept))]).toEqual(['personal', ['一', '二']])
   write(kept, '三')
   expect(await kept.autosave.save()).toBe(true)
@@ -103,7 +104,7 @@ it('answers beside a canvas whose file another program has rewritten, and never 
   writeAsAnother(fileOf(canvas), '别人写的')
   app.page.assistant.sending.type('丙')
   await app.page.assistant.sending.send()
-  const own = await untilShown(app, '画布 1（我的改动）')
+  const own = await untilFollowed(app, canvas)
   expect([textsIn(fileOf(own)), textsIn(fileOf(canvas))]).toEqual([['一'], ['别人写的']])
 })
 
@@ -115,7 +116,7 @@ it('takes the pictures along while the project, which cannot be written to, can 
   canvas.session.insertDraftNode(testNode('material', 'picture', { data: { filePath } }))
   app.answerDialog(0)
   await app.page.canvases.moveToPersonal()
-  const kept = await untilShown(app, '画布 1（我的改动）')
+  const kept = await untilFollowed(app, canvas)
   const [node] = kept.session.readDraft().nodes as DraftNodeOf<'material'>[]
   expect(node!.data.filePath).toBe(join(kept.identity.rootPath, 'files', '海港.png'))
   expect(readFileSync(node!.data.filePath!, 'utf8')).toBe('picture')

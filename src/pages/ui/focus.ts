@@ -4,6 +4,10 @@ import type { Release } from '#shared/kit/disposal.ts'
 const FOCUSABLE =
   ':is(button, input, select, textarea, summary, iframe, a[href], [tabindex]):not(:disabled, [tabindex="-1"])'
 
+/** A page without elements, as in tests, has none open. */
+export const isPopupOpen = (): boolean =>
+  typeof document !== 'undefined' && document.querySelector('[role="menu"], [role="dialog"], [role="listbox"]') !== null
+
 /** Answers how to give the focus back to what had it before. */
 export function takeFocus(element: HTMLElement | null): Release {
   const before = document.activeElement

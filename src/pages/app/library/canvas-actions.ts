@@ -2,6 +2,8 @@ import type { DesktopBridge } from '#shared/bridge/index.ts'
 import type { PersonalCanvasRecovery, RecoveryChoice } from '#shared/bridge/personal-canvases.ts'
 import { WORKFLOW_FILE_SUFFIX } from '#shared/bridge/workflow-payload.ts'
 import type { SelectedFolder } from '#shared/bridge/projects.ts'
+import { pause } from '#shared/kit/waiting.ts'
+import { isPopupOpen } from '#pages/ui/focus.ts'
 import type { Toasts } from '#pages/ui/toasts.tsx'
 import { userSentence } from '#pages/ui/user-sentence.ts'
 import type { CanvasIdentity } from '#pages/canvas/core/workspace-host.ts'
@@ -24,6 +26,8 @@ export interface CanvasActionsNeeds {
   readonly toasts: Toasts
   readonly storage: Storage
 }
+
+const FOLLOW_CHECK_MS = 100
 
 const COPY_TEXTS: Record<CanvasCopy['because'], (from: string, title: string) => string> = {
   'foreign-version': (from, title) =>
@@ -89,16 +93,24 @@ export function createCanvasActions({ bridge, library, stage, toasts, storage }:
     if (library.getSnapshot().personal.recoveries.length > 0) await library.refreshPersonal()
   }
 
-  /** Opens the canvas from its new place once the page is not busy with another change of canvas. */
-  function followCanvas(to: CanvasIdentity, title: string): void {
-    const { shown, entering } = stage.getSnapshot()
-    const fetchCanvas = () => (to.storageKind === 'personal' ? personal.fetch(to.canvasId) : projects.reopen(to))
-    if (entering === null) return void stage.enter(title, fetchCanvas)
-    const unsubscribe = stage.subscribe(() => {
-      if (stage.getSnapshot().entering !== null) return
-      unsubscribe()
-      if (stage.getSnapshot().shown === shown) void stage.enter(title, fetchCanvas)
-    })
+  /** The newest place that the shown canvas has moved to, until it is opened from there. */
+  let movedTo: CanvasIdentity | null = null
+
+  /**
+   * Opens the canvas from its new place. That closes its menus and editors, so it waits until no menu is open and the
+   * user has paused long enough for a save.
+   */
+  async function followCanvas(to: CanvasIdentity, title: string): Promise<void> {
+    movedTo = to
+    const { shown } = stage.getSnapshot()
+    const isAwaited = () => movedTo === to && stage.getSnapshot().shown === shown
+    const isBusy = () =>
+      stage.getSnapshot().entering !== null || shown?.autosave.getSnapshot().status !== 'saved' || isPopupOpen()
+    while (isAwaited() && isBusy()) await pause(FOLLOW_CHECK_MS)
+    if (isAwaited())
+      await stage.enter(title, () =>
+        to.storageKind === 'personal' ? personal.fetch(to.canvasId) : projects.reopen(to),
+      )
   }
 
   const places = Object.freeze<CanvasPlaces>({
@@ -108,7 +120,7 @@ export function createCanvasActions({ bridge, library, stage, toasts, storage }:
     keepInPersonal: personal.keep,
     onMoved(to, title, copy) {
       if (copy) toasts.show({ tone: 'warning', text: COPY_TEXTS[copy.because](copy.from, title) })
-      followCanvas(to, title)
+      void followCanvas(to, title)
     },
   })
 

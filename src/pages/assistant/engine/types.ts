@@ -168,8 +168,8 @@ export interface ActionResource {
 }
 
 /**
- * What lies outside the draft. A dry run gets none of these, so that it has no effect; an action that needs an absent
- * one is blocked with a sentence.
+ * What lies outside the draft. An action that needs an absent one is blocked with a sentence. An applier calls them in
+ * a dry run too: they only note what is to be done, and it is done once, after the change of the canvas.
  */
 export interface ActionEffects {
   readonly selectNode?: (nodeId: string, focus: boolean) => boolean
@@ -207,6 +207,11 @@ export type ActionApplier<Action extends AssistantCanvasAction = AssistantCanvas
   state: ActionDraftState,
   context: ActionContext,
 ) => ActionApplyResult
+
+/** An applier for every type of action that there is. */
+export type ActionAppliers = {
+  readonly [Type in CanvasActionType]: ActionApplier<AssistantCanvasAction & { readonly type: Type }>
+}
 
 /** An action set that waits for the user's word, held by the page; the ledger has the lasting form. */
 export interface PendingConfirmationRef {

@@ -92,8 +92,12 @@ export interface ModeDecision {
 }
 
 /** An unknown mode asks before every step. */
+const profileOf = (modeId: string) => MODE_PROFILES.find(({ id }) => id === modeId) ?? ASK_EACH_STEP
+
+export const assistantModeLabel = (modeId: string): string => profileOf(modeId).label
+
 export function checkModeAllowsRisk(modeId: string, riskLevel: ActionRiskClass): ModeDecision {
-  const profile = MODE_PROFILES.find(({ id }) => id === modeId) ?? ASK_EACH_STEP
+  const profile = profileOf(modeId)
   const needsConfirmation = profile.requiresConfirmationFor.includes(riskLevel)
   const allowed =
     !profile.forbiddenActions.includes(riskLevel) &&

@@ -20,12 +20,13 @@ export function targetClarificationText(
   return `我不确定你说的“${name}”是哪一个。可选：${choices.join('，')}。请直接回复其中一个名称。`
 }
 
-/** One button for each node that may be meant. */
+/** One button for each node that may be meant. Its label takes the place of the selector when it is chosen. */
 export function targetQuickActions(nodes: readonly CanvasDraftNode[], target: UnresolvedTarget): QuickAction[] {
   if (target.status === 'missing') return []
   const candidates = target.candidates.slice(0, MAX_CHOICES)
-  return nodeChoiceLabels(nodes, candidates).flatMap(({ alias, label }, index) => {
+  return nodeChoiceLabels(nodes, candidates).flatMap(({ alias, label: summary }, index) => {
     const { id: nodeId } = candidates[index]!
-    return normalizeQuickAction({ id: `target-${index + 1}`, label, message: alias, kind: 'select-node', nodeId }) ?? []
+    const button = { id: `target-${index + 1}`, label: alias, message: alias, summary, kind: 'select-node', nodeId }
+    return normalizeQuickAction(button) ?? []
   })
 }

@@ -55,8 +55,8 @@ describe('node targets', () => {
       '我不确定你说的“图片”是哪一个。可选：图片1（图片节点「图片」），图片2（图片素材「photo.png」）。请直接回复其中一个名称。',
     )
     expect(targetQuickActions(nodes, unclear)).toMatchObject([
-      { message: '图片1', nodeId: 'shot' },
-      { message: '图片2', nodeId: 'photo' },
+      { label: '图片1', nodeId: 'shot' },
+      { label: '图片2', nodeId: 'photo' },
     ])
     expect(targetClarificationText(nodes, { status: 'missing', selector: '' })).toContain('没有找到“目标”')
   })

@@ -9,12 +9,20 @@ import type {
   ExecutionVerification,
   PendingActionOption,
   ProposalRisk,
+  ProtocolFailure,
   QuickAction,
 } from '#shared/canvas/assistant/types.ts'
 import type { CanvasDraft, CanvasDraftNode, DraftViewport, Point } from '#shared/canvas/types.ts'
 
 // A turn in which a reply itself carries the canvas actions. Nothing here throws on what a model or a user wrote: it
 // ends as a result with a sentence.
+
+/** What the tables that a step creates must be like. */
+export interface StepAcceptance {
+  readonly maxCreatedTargets?: number
+  readonly tableTemplateId?: string
+  readonly requirePopulatedRows?: boolean
+}
 
 /** The step that the user has already confirmed, when a turn goes on with it. */
 export interface ExpectedCanvasAction {
@@ -28,7 +36,25 @@ export interface ExpectedCanvasAction {
   readonly requiredActionTypes?: readonly CanvasActionType[]
   readonly targetIds?: readonly string[]
   readonly reason?: string
-  readonly acceptance?: string
+  readonly acceptance?: StepAcceptance
+  /** What the user reads when the step fails. */
+  readonly fallbackBody?: string
+}
+
+type ProtocolFailureCategory = ProtocolFailure['category']
+
+/** Asks the model once more, for a reply that can be used. */
+export interface ProtocolRepair {
+  /** "bind-proposal" wants a plan in place of a promise. */
+  readonly kind: 'bind-proposal' | 'repair-action'
+  readonly category: ProtocolFailureCategory
+  readonly allowedActionTypes: readonly string[]
+  readonly requiredActionTypes?: readonly string[]
+  readonly canonicalGoal: string
+  readonly executionKey?: string
+  readonly proposalId?: string
+  readonly stepId?: string
+  readonly targetIds?: readonly string[]
 }
 
 export interface TurnMessage {
@@ -44,7 +70,11 @@ export interface AssistantActionInput {
   readonly expectedCanvasAction?: ExpectedCanvasAction
   /** 1 for the reply to a repair request. */
   readonly protocolRepairAttempt?: number
-  readonly protocolRepairSourceCategory?: string
+  readonly protocolRepairSourceCategory?: ProtocolFailureCategory
+  /** A change that the reply proposes must come as a plan. */
+  readonly requireBoundProposal?: boolean
+  /** Blocks the turn at once, whatever the reply holds. */
+  readonly forcedProtocolFailureCategory?: ProtocolFailureCategory
   /** When given, the only action types that a stored plan may use. */
   readonly proposalBindingAllowedActionTypes?: readonly string[]
   readonly forbidCanvasActions?: { readonly blockWorkflowPlan?: boolean; readonly fallbackBody: string }
@@ -96,7 +126,9 @@ export interface AssistantTurnResult {
   readonly verification?: ExecutionVerification | null
   readonly quickActions?: readonly QuickAction[]
   readonly canvasTransaction?: CanvasTransactionRef
-  readonly error?: string
+  readonly protocolRepair?: ProtocolRepair
+  /** Why a turn is blocked or stopped; null for any other. */
+  readonly error?: string | null
 }
 
 export interface ActionVerification {

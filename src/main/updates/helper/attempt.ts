@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto'
-import { existsSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
-import { dirname, resolve } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { codedError, errorCode } from '#shared/kit/errors.ts'
+import { orNull } from '#shared/kit/records.ts'
 import { asRecord, isOneOf, type UnknownRecord } from '#shared/kit/values.ts'
 import { withRetries } from '#shared/kit/waiting.ts'
 import { replaceJsonDurable } from '#main/platform/files/text-files.ts'
@@ -53,7 +54,7 @@ export interface UpdateAttempt {
   /** Only the expected build of the new version can say so, and only of this attempt. */
   readonly isAcknowledged: () => Promise<boolean>
   readonly writeOutcome: (status: HelperOutcome['status'], reasonCode: string) => void
-  /** A failed recovery may be tried again. */
+  /** A failed recovery is tried again, unless somebody has installed the program since. */
   readonly isSettled: () => Promise<boolean>
 }
 
@@ -143,7 +144,11 @@ export async function openAttempt(manifestPath: string, expectedSha256?: string)
       const outcome: HelperOutcome = { ...notice, fromVersion, toVersion, status, reasonCode }
       replaceJsonDurable(manifest.outcome.path, outcome)
     },
-    isSettled: async () =>
-      existsSync(manifest.outcome.path) && !(await holds(manifest.outcome.path, { status: 'recovery_failed' })),
+    async isSettled() {
+      if (!existsSync(manifest.outcome.path)) return false
+      if (!(await holds(manifest.outcome.path, { status: 'recovery_failed' }))) return true
+      const changedAt = (path: string) => orNull(() => statSync(path).ctimeMs) ?? 0
+      return changedAt(join(manifest.installRoot, manifest.targetExeName)) > changedAt(manifest.outcome.path)
+    },
   })
 }

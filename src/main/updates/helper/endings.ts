@@ -1,5 +1,7 @@
 import { rm } from 'node:fs/promises'
-import { pause, withRetries } from '#shared/kit/waiting.ts'
+import { errorCode } from '#shared/kit/errors.ts'
+import { isOneOf } from '#shared/kit/values.ts'
+import { withRetries } from '#shared/kit/waiting.ts'
 import { ignoringFailure } from '#main/platform/files/failures.ts'
 import type { HelperOutcome } from '../protocol.ts'
 import type { UpdateAttempt } from './attempt.ts'
@@ -16,31 +18,40 @@ export interface Ending {
   readonly reasonCode: string
 }
 
-/** Another program may hold a file for a while. */
-const RESTORE_ATTEMPTS = 60
-const OUTCOME_ATTEMPTS = 60
+const ATTEMPTS = 60
 const RETRY_PAUSE_MS = 1000
+
+/** Another program may hold a file for a while. */
+const retryEverySecond = ({ status }: PromiseSettledResult<unknown>, count: number) =>
+  status === 'rejected' && count < ATTEMPTS ? RETRY_PAUSE_MS : undefined
+
+export const isDiskFull = (error: unknown): boolean => isOneOf(errorCode(error), ['ENOSPC', 'EDQUOT'])
+
+const removeBackup = ({ manifest }: UpdateAttempt): Promise<void> =>
+  rm(manifest.backup.path, { recursive: true, force: true }).catch(() => {})
 
 /** The outcome comes last: the application deletes the backup as soon as it has read it. */
 async function settle(status: HelperOutcome['status'], { attempt, window, reasonCode }: Ending): Promise<void> {
   await window.end()
   await forgetAtNextSignIn(attempt.manifest.recovery.runOnceName)
   await withRetries({
-    attempt: async () => attempt.writeOutcome(status, reasonCode),
-    async wait(milliseconds) {
-      // The disk may be full, and the backup has served.
-      await rm(attempt.manifest.backup.path, { recursive: true, force: true }).catch(() => {})
-      await pause(milliseconds)
+    async attempt() {
+      try {
+        attempt.writeOutcome(status, reasonCode)
+      } catch (error) {
+        // The backup has served, and may be what fills the disk.
+        if (isDiskFull(error)) await removeBackup(attempt)
+        throw error
+      }
     },
-    pauseAfter: ({ status: written }, count) =>
-      written === 'rejected' && count < OUTCOME_ATTEMPTS ? RETRY_PAUSE_MS : undefined,
+    pauseAfter: retryEverySecond,
   })
 }
 
 /** Nothing has been installed. `isMissed`: the application has ended for the update, so the user gets it back. */
 export async function giveUp(ending: Ending, isMissed: boolean): Promise<void> {
   const { attempt } = ending
-  await rm(attempt.manifest.backup.path, { recursive: true, force: true }).catch(() => {})
+  await removeBackup(attempt)
   if (isMissed) startWorkingVersion(attempt)
   await settle('failed_before_backup', ending)
 }
@@ -63,8 +74,7 @@ export async function rollBack(ending: Ending): Promise<void> {
     }
     await withRetries({
       attempt: () => mirrorProgram(backup.path, installRoot),
-      pauseAfter: ({ status }, count) =>
-        status === 'rejected' && count < RESTORE_ATTEMPTS ? RETRY_PAUSE_MS : undefined,
+      pauseAfter: retryEverySecond,
     })
   } catch {
     // The system's command stays registered: after the next sign-in no program holds a file any more.

@@ -1,12 +1,11 @@
 import { codedError, errorCode } from '#shared/kit/errors.ts'
 import { matches } from '#shared/kit/records.ts'
-import { isOneOf } from '#shared/kit/values.ts'
 import { pause, within } from '#shared/kit/waiting.ts'
 import { INSTALLER_STATUS } from '#shared/updates/install-entries.ts'
 import { digestFile } from '#main/platform/files/file-digest.ts'
 import { availableBytesOf } from '#main/platform/files/free-space.ts'
 import type { UpdateAttempt } from './attempt.ts'
-import { commit, giveUp, rollBack } from './endings.ts'
+import { commit, giveUp, isDiskFull, rollBack } from './endings.ts'
 import { flushProgram, measureProgram, mirrorProgram, waitUntilUnused } from './program-files.ts'
 import {
   isRunning,
@@ -36,8 +35,8 @@ async function waitUntil(limitMs: number, probe: () => boolean | Promise<boolean
 }
 
 function reasonOf(error: unknown): string {
+  if (isDiskFull(error)) return 'UPDATE_DISK_SPACE_INSUFFICIENT'
   const code = errorCode(error)
-  if (isOneOf(code, ['ENOSPC', 'EDQUOT'])) return 'UPDATE_DISK_SPACE_INSUFFICIENT'
   return matches(code, /^UPDATE_/) ? code : 'UPDATE_INSTALLATION_FAILED'
 }
 

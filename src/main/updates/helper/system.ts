@@ -12,6 +12,7 @@ import { IS_WINDOWS } from '#main/platform/files/paths.ts'
 // Elsewhere than on Windows an update is only rehearsed: the installer is a shell script, and nothing runs by itself.
 
 const RUN_ONCE_KEY = String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\RunOnce`
+
 /** This program. While it is developed, it is a script that Node runs. */
 export const OWN_COMMAND: readonly string[] = [process.execPath, ...(isSea() ? [] : process.argv.slice(1, 2))]
 
@@ -27,16 +28,20 @@ export interface StartedProgram {
   readonly end: (patienceMs?: number) => Promise<void>
 }
 
+const FAILED_START: StartedProgram = Object.freeze({ pid: undefined, ended: Promise.resolve(1), end: async () => {} })
+
 function start(program: string, args: readonly string[], options: SpawnOptions = {}): StartedProgram {
-  const ended = defer<number>()
-  const child = spawn(program, args, { stdio: 'ignore', windowsHide: true, ...options })
+  // What is no program at all fails at once, a missing file later.
+  const child = orNull(() => spawn(program, args, { stdio: 'ignore', windowsHide: true, ...options }))
+  child?.on('error', () => {})
+  if (child?.pid === undefined) return FAILED_START
   const { pid } = child
-  let isOver = pid === undefined
-  function over(status: number): void {
+  const ended = defer<number>()
+  let isOver = false
+  child.on('exit', (status) => {
     isOver = true
-    ended.resolve(status)
-  }
-  child.on('error', () => isOver && over(1)).on('exit', (status) => over(status ?? 1))
+    ended.resolve(status ?? 1)
+  })
   child.stdin?.on('error', () => {})
   child.unref()
 
@@ -44,12 +49,12 @@ function start(program: string, args: readonly string[], options: SpawnOptions =
     pid,
     ended: ended.promise,
     async end(patienceMs = 0) {
-      if (pid !== undefined && !isOver && patienceMs > 0) {
+      if (!isOver && patienceMs > 0) {
         await endTree(pid, 'SIGTERM')
         await within(patienceMs, ended.promise)
       }
       // Once it is over, the number may be a stranger's.
-      if (pid === undefined || isOver) return
+      if (isOver) return
       await endTree(pid, 'SIGKILL')
       child.kill('SIGKILL')
       await within(KILL_LIMIT_MS, ended.promise)

@@ -55,7 +55,7 @@ const STYLE = `
     #version, #detail { display: none }
     nav { top: 6px }
   }
-  @media (max-height: 44px) { img { width: 20px; height: 20px } #bar { margin-top: 3px } }
+  @media (max-height: 44px) { img { width: 20px; height: 20px } #bar { margin-top: 3px } nav { top: 0 } }
   @keyframes sweep { from { translate: -110% } to { translate: 275% } }
   @keyframes float { 50% { translate: 0 -3px } }
   @media (prefers-reduced-motion: reduce) {

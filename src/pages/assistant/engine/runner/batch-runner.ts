@@ -80,7 +80,7 @@ export function runActionBatchWithDryRun(
     }
   }
   if (!actions.some(leavesCanvas)) {
-    const trial = run({ ...context, isDryRun: true, effects: {} }, '执行前检查没有完成。')
+    const trial = run({ ...context, isDryRun: true }, '执行前检查没有完成。')
     if (!isBatchFullyVerified(actions, trial)) return trial
   }
   return run(context, '执行时出现问题，整组动作已停止。')

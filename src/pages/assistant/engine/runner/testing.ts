@@ -1,0 +1,40 @@
+import { testNode } from '#shared/canvas/testing.ts'
+import { buildActionVerification, blockedActionResult } from '../targets/action-results.ts'
+import { resolveNodeTarget } from '../targets/node-target.ts'
+import type { ActionAppliers, ActionApplyResult, ActionDraftState } from '../types.ts'
+
+// Appliers of a few types, for tests of what stands around them.
+
+const done = (state: ActionDraftState, change: Partial<ActionApplyResult>): ActionApplyResult => ({
+  ...state,
+  handled: true,
+  updated: true,
+  summaries: (change.verifications ?? []).map(({ summary }) => summary),
+  verifications: [],
+  ...change,
+})
+
+const appliers: Partial<ActionAppliers> = {
+  v2_move_node(action, state, { draft }) {
+    const target = resolveNodeTarget(draft.nodes, action.node)
+    if (target.status !== 'resolved') return blockedActionResult(state, '没有找到节点。', action)
+    const { id } = target.node
+    const nodes = state.nodes.map((node) =>
+      node.id === id
+        ? { ...node, position: { x: node.position.x + action.deltaX, y: node.position.y + action.deltaY } }
+        : node,
+    )
+    return done(state, {
+      nodes,
+      verifications: [buildActionVerification(action, 'verified', '已移动节点。', nodes, [id])],
+    })
+  },
+  v2_create_node(action, state, { createId }) {
+    const node = testNode('text', createId('text'), { data: { text: action.text ?? '' } })
+    const nodes = [...state.nodes, node]
+    const verifications = [buildActionVerification(action, 'verified', '已新建文本节点。', nodes, [node.id])]
+    return done(state, { nodes, createdNodes: [...state.createdNodes, node], verifications })
+  },
+}
+
+export const testAppliers = appliers as ActionAppliers

@@ -15,6 +15,7 @@ import { priceBoundRoutes } from './generation-runs/price-bounds.ts'
 import { generationRunRoutes } from './generation-runs/routes.ts'
 import { createExchange } from './http/exchange.ts'
 import { listenOnKeptPort } from './http/listen.ts'
+import type { Route } from './http/route.ts'
 import { createIds, randomHex } from './ids.ts'
 import { createJobRunner } from './jobs/jobs.ts'
 import { writeVideo, type WriteVideo } from './media/video.ts'
@@ -22,6 +23,7 @@ import { makeFiles } from './media/work-orders.ts'
 import { createModelTurns } from './model-turns/model-turns.ts'
 import { olderRunRoutes } from './older-runs/routes.ts'
 import { openStore } from './store.ts'
+import { createUpdates } from './updates/updates.ts'
 
 export interface LocalServiceOptions {
   readonly dataFolder: string
@@ -34,6 +36,8 @@ export interface LocalServiceOptions {
   readonly quoteLifetimeMs?: number
   /** Clips are written on the calling thread when absent. */
   readonly writeVideo?: WriteVideo
+  /** The folder of a package that is offered from the start. */
+  readonly updateFolder?: string
 }
 
 /** `account` and `password` are there only at the first start in a data folder. */
@@ -42,6 +46,8 @@ export interface ServiceAnnouncement extends Partial<Credentials> {
   readonly inviteCode: string
   /** For `remoteControl`; new at every start. */
   readonly controlSecret: string
+  /** An application that is to take an offered update has to trust it, from its own start on. */
+  readonly updateCertificate?: string
 }
 
 export interface LocalService extends ServiceAnnouncement, ServiceControl {
@@ -84,6 +90,8 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
     released: faults.released,
     stopped,
   })
+  const serve = (served: readonly Route[]) => createExchange({ routes: served, faults, log, stopped })
+  const updates = createUpdates({ dataFolder, serve })
   const control: ServiceControl = {
     ...modelTurns.control,
     addFault: faults.add,
@@ -93,13 +101,14 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
     clearRequests: log.clear,
     expireAccessTokens: sessions.expireAccessTokens,
     setBalance: accounts.setBalance,
+    offerUpdate: updates.offerUpdate,
   }
 
   const controlSecret = randomHex(24)
   const { fundingOf } = modelTurns
   const routes = [
     ...accountRoutes({ accounts, sessions, billing }),
-    ...applicationRoutes({ sessions }),
+    ...applicationRoutes({ sessions, updates }),
     ...catalogRoutes({ sessions, terms: modelTurns.terms }),
     ...assetRoutes({ sessions, assets, now }),
     ...firstPathRoutes({ sessions, billing, assets, runner, nextId }),
@@ -110,15 +119,18 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
     ...controlRoutes(control, controlSecret),
   ]
 
-  const { baseUrl, close } = await listenOnKeptPort(store, createExchange({ routes, faults, log, stopped }))
+  const { baseUrl, close } = await listenOnKeptPort(store, serve(routes))
   const firstAccount = await accounts.ensureFirstAccount()
   runner.resume()
   modelTurns.resume()
 
   async function stop(): Promise<void> {
     stopping.abort()
-    await close()
+    await Promise.all([close(), updates.close()])
   }
 
-  return Object.freeze({ baseUrl, inviteCode: accounts.inviteCode, controlSecret, ...firstAccount, ...control, stop })
+  if (options.updateFolder !== undefined) await updates.offerUpdate(options.updateFolder)
+  const { inviteCode } = accounts
+  const announcement = { baseUrl, inviteCode, controlSecret, updateCertificate: updates.certificateFile() }
+  return Object.freeze({ ...announcement, ...firstAccount, ...control, stop })
 }

@@ -4,7 +4,8 @@ import { errorCode, errorMessage } from '#shared/kit/errors.ts'
 import { videoWriterIn } from './media/video-thread.ts'
 import { type ServiceAnnouncement, startLocalService } from './service.ts'
 
-const USAGE = 'Usage: npm run service -- --data FOLDER [--task-ms MILLISECONDS] [--quote-ms MILLISECONDS] [--seed TEXT]'
+const USAGE = `Usage: npm run service -- --data FOLDER [--task-ms MILLISECONDS] [--quote-ms MILLISECONDS] [--seed TEXT]
+  [--update PACKAGE-FOLDER]`
 const PARENT_CHECK_INTERVAL_MS = 500
 
 function readOptions() {
@@ -14,12 +15,14 @@ function readOptions() {
       seed: { type: 'string' },
       'task-ms': { type: 'string', default: '2400' },
       'quote-ms': { type: 'string' },
+      update: { type: 'string' },
     },
   })
   const durations = [values['task-ms'], values['quote-ms']]
   if (!values.data || durations.some((text = '0') => !/^\d+$/.test(text))) throw new Error(USAGE)
   const [taskDurationMs, quoteLifetimeMs] = durations.map((text) => (text === undefined ? text : Number(text)))
-  return { dataFolder: resolve(values.data), seed: values.seed, taskDurationMs, quoteLifetimeMs }
+  const updateFolder = values.update && resolve(values.update)
+  return { dataFolder: resolve(values.data), seed: values.seed, taskDurationMs, quoteLifetimeMs, updateFolder }
 }
 
 /** Where orphans get a new parent the id changes; elsewhere the old one stops answering. */
@@ -39,8 +42,9 @@ async function run(): Promise<void> {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, end)
   setInterval(() => isStillParent(parentId) || end(), PARENT_CHECK_INTERVAL_MS)
 
-  const { baseUrl, inviteCode, controlSecret, account, password } = service
-  console.log(JSON.stringify({ baseUrl, inviteCode, controlSecret, account, password } satisfies ServiceAnnouncement))
+  const { baseUrl, inviteCode, controlSecret, account, password, updateCertificate } = service
+  const announcement: ServiceAnnouncement = { baseUrl, inviteCode, controlSecret, account, password, updateCertificate }
+  console.log(JSON.stringify(announcement))
 }
 
 run().catch((error: unknown) => {

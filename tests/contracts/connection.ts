@@ -20,7 +20,11 @@ export async function connect(options: Partial<LocalServiceOptions> = {}) {
     return started
   }
   const service = await startService()
-  const deployment = readDeployment({ TESSARY_CLOUD_BASE_URL: service.baseUrl, TESSARY_LOCAL_SERVICE: '1' })
+  const deployment = readDeployment({
+    TESSARY_CLOUD_BASE_URL: service.baseUrl,
+    TESSARY_LOCAL_SERVICE: '1',
+    TESSARY_UPDATE_HOSTS: '127.0.0.1',
+  })
   const userDataPath = join(folder, 'user-data')
   const settings = createDesktopSettingsStore({
     userDataPath,

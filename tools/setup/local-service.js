@@ -16,7 +16,7 @@ export async function startServiceProcess(dataFolder, options = []) {
     stdio: ['pipe', 'pipe', 'inherit'],
   })
   const ended = once(child, 'exit')
-  /** @type {{ baseUrl: string, inviteCode: string, controlSecret: string, account?: string, password?: string }} */
+  /** @type {{ baseUrl: string, inviteCode: string, controlSecret: string, account?: string, password?: string, updateCertificate?: string }} */
   const greeting = JSON.parse(await firstLine(child.stdout, 'The local service'))
   return {
     ...greeting,
@@ -24,6 +24,10 @@ export async function startServiceProcess(dataFolder, options = []) {
       TESSARY_CLOUD_BASE_URL: greeting.baseUrl,
       TESSARY_LOCAL_SERVICE: '1',
       TESSARY_CLOUD_TASK_POLL_INTERVAL_MS: '1000',
+      ...(greeting.updateCertificate && {
+        NODE_EXTRA_CA_CERTS: greeting.updateCertificate,
+        TESSARY_UPDATE_HOSTS: '127.0.0.1',
+      }),
     },
     /** @param {NodeJS.Signals} [signal] */
     async stop(signal) {

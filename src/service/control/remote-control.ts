@@ -6,7 +6,7 @@ import { CONTROL_PATH, CONTROL_SECRET_HEADER, type ServiceControl } from './rout
 export type RemoteControl = {
   readonly [Name in keyof ServiceControl]: (
     ...args: Parameters<ServiceControl[Name]>
-  ) => Promise<ReturnType<ServiceControl[Name]>>
+  ) => Promise<Awaited<ReturnType<ServiceControl[Name]>>>
 }
 
 /** The control of a service that runs in another process. */
@@ -35,6 +35,7 @@ export function remoteControl(service: Pick<ServiceAnnouncement, 'baseUrl' | 'co
     clearRequests: () => tell('DELETE', 'requests'),
     expireAccessTokens: () => tell('POST', 'expire-access-tokens'),
     setBalance: (points) => tell('POST', 'balance', { points }),
+    offerUpdate: (folder) => tell('POST', 'update', { folder }),
     script: (turns) => tell('POST', 'model-script', { turns }),
     clearScript: () => tell('DELETE', 'model-script'),
     setModelTerms: (terms) => tell('POST', 'model-terms', terms),

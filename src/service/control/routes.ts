@@ -1,4 +1,4 @@
-import { exactRecord, finiteNumber } from '#shared/kit/records.ts'
+import { exactRecord, finiteNumber, text } from '#shared/kit/records.ts'
 import { invalidRequest, json, jsonBody, type Method, refusal, type Route, type ServiceRequest } from '../http/route.ts'
 import { isSameSecret } from '../ids.ts'
 import { type Fault, readFault, type RequestFilter } from './faults.ts'
@@ -24,14 +24,16 @@ export interface ServiceControl extends ModelTurnControl {
   readonly expireAccessTokens: () => void
   /** What every account has from now on. */
   readonly setBalance: (points: number) => void
+  /** From now on the package in this folder is offered. */
+  readonly offerUpdate: (folder: string) => Promise<void>
 }
 
-function command(method: Method, name: string, run: (request: ServiceRequest) => void): Route {
+function command(method: Method, name: string, run: (request: ServiceRequest) => Promise<void> | void): Route {
   return {
     method,
     path: CONTROL_PATH + name,
-    answer(request) {
-      run(request)
+    async answer(request) {
+      await run(request)
       return json({ ok: true })
     },
   }
@@ -58,6 +60,10 @@ export function controlRoutes(control: ServiceControl, secret: string): Route[] 
     command('POST', 'balance', (request) => {
       const { points } = exactRecord(jsonBody(request), ['points'], invalidRequest)
       control.setBalance(finiteNumber(points, { min: 0 }, invalidRequest))
+    }),
+    command('POST', 'update', (request) => {
+      const { folder } = exactRecord(jsonBody(request), ['folder'], invalidRequest)
+      return control.offerUpdate(text(folder, {}, invalidRequest))
     }),
     command('POST', 'model-script', (request) => control.script(readScriptedTurns(jsonBody(request)))),
     command('DELETE', 'model-script', control.clearScript),

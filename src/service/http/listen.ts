@@ -1,5 +1,6 @@
 import { once } from 'node:events'
-import { createServer, type RequestListener } from 'node:http'
+import { createServer, type RequestListener, type Server } from 'node:http'
+import type { Server as SecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { codedError, errorCode } from '#shared/kit/errors.ts'
 import type { Store } from '../store.ts'
@@ -8,13 +9,11 @@ import type { Store } from '../store.ts'
 const FORMER_SERVICE_PORT = 3737
 
 export interface Listener {
-  readonly baseUrl: string
+  readonly port: number
   readonly close: () => Promise<void>
 }
 
-async function listenOn(port: number, onRequest: RequestListener) {
-  // No idle connection is closed from this side: a client could be sending a paid request into it.
-  const server = createServer({ keepAliveTimeout: 0 }, onRequest)
+export async function listenOn(server: Server | SecureServer, port = 0): Promise<Listener> {
   await once(server.listen(port, '127.0.0.1'), 'listening').catch((error: unknown) => {
     if (errorCode(error) !== 'EADDRINUSE') throw error
     throw codedError('LOCAL_SERVICE_PORT_TAKEN', `port ${port} is in use; is the service running already?`)
@@ -30,9 +29,10 @@ async function listenOn(port: number, onRequest: RequestListener) {
 }
 
 /** The port is picked once and kept: stored sessions and the recovery of paid runs are bound to the address. */
-export async function listenOnKeptPort(store: Store, onRequest: RequestListener): Promise<Listener> {
+export async function listenOnKeptPort(store: Store, onRequest: RequestListener) {
   const network = store.table<number>('network')
-  const { port, close } = await listenOn(network.get('port') ?? 0, onRequest)
+  // No idle connection is closed from this side: a client could be sending a paid request into it.
+  const { port, close } = await listenOn(createServer({ keepAliveTimeout: 0 }, onRequest), network.get('port'))
   if (port === FORMER_SERVICE_PORT) {
     await close()
     return listenOnKeptPort(store, onRequest)

@@ -20,6 +20,7 @@ import { openObservations } from './diagnostics/observations/register.ts'
 import { createDeliveryDiagnostics } from './diagnostics/presentations/delivery-diagnostics.ts'
 import { registerDiagnostics } from './diagnostics/register.ts'
 import { createAssistantDiagnosticsMain } from './diagnostics/timeline/assistant-diagnostics.ts'
+import { recordsOfCanvas } from './diagnostics/timeline/canvas-records.ts'
 import { createGenerationDiagnostics } from './diagnostics/writes/code-ring.ts'
 import { createGenerationDiagnosticTurns } from './diagnostics/writes/write-turns.ts'
 import { createExtensionResources } from './extensions/packages/resources.ts'
@@ -97,6 +98,7 @@ function registerGroups(): void {
     assistantRuntime: () => assistant.router,
     isAssistantAtWork: (rootPath, workflowFileName) =>
       assistant.isAtWork(storage.inspectCanvasScope({ storageKind: 'project', rootPath, workflowFileName })),
+    canvasRecords: { find: recordsOfCanvas, end: (canvas) => diagnostics.end(canvas) },
     isPerformanceMode: launch.canvasPerformance !== null,
     beforeProjectLoad: (event, rootPath, workflowFileName) =>
       background.beforeLoad(event, { storageKind: 'project', rootPath, workflowFileName }),

@@ -6,7 +6,7 @@ import { compileCanvasV3ManualGenerationFromSaved } from '#shared/generation/req
 import { modelConfigOf } from '#shared/generation/requests/testing.ts'
 import type { ShownCanvas } from '#pages/app/stage/shown-canvas.ts'
 import { type HeadlessApplication, startHeadless } from '../support/headless/application.ts'
-import { addProject, createPersonalCanvas, showConversations, signIn } from '../support/headless/user.ts'
+import { addProject, createPersonalCanvas, showConversations, signIn, untilShown } from '../support/headless/user.ts'
 import { until } from '../support/until.ts'
 
 const PICTURE = { modelId: 'tessary-image-sketch', specId: '1k', aspectRatio: '16:9', prompt: '雪山下的湖' }
@@ -65,10 +65,19 @@ it('a developer gets records of all kinds, hands them on without a credential, a
   expect(accessToken ?? '').toBe('')
   expect(archive).not.toMatch(/page-secret|[?&]token=|Bearer (?!\[redacted\])/)
 
+  // The anonymous ones, and the real ids of its runs. Another canvas keeps its own.
+  const beside = () => ['safe/ledgers', 'safe/timelines', 'assistant-details'].map((kind) => recordsIn(rootPath, kind))
+  const [project] = app.page.library.getSnapshot().projects
+  app.page.canvases.createInProject(project!)
+  const other = await untilShown(app, '画布 2')
+  await (await showConversations(app, other)).ask('你好')
+  await until('the records of both canvases', () => beside().join().split('.json').length === 7)
+
   expect(await bridge.deleteProjectCanvas(rootPath, workflowFileName)).toMatchObject({
     ok: true,
     trashedDiagnostics: 5,
   })
+  expect(beside().map(({ length }) => length)).toEqual([1, 1, 1])
 })
 
 it('nobody else gets them', async () => {

@@ -45,7 +45,7 @@ export interface StorageNeeds
   extends
     StoragePlaces,
     Pick<StorageRequestNeeds, 'closeSave' | 'assistantData' | 'assistantRuntime'>,
-    Pick<ProjectNeeds, 'isAssistantAtWork' | 'beforeProjectLoad' | 'withoutHiddenPage'>,
+    Pick<ProjectNeeds, 'isAssistantAtWork' | 'canvasRecords' | 'beforeProjectLoad' | 'withoutHiddenPage'>,
     Pick<OpeningNeeds, 'beforeCanvasOpen'>,
     Pick<PreflightNeeds, 'readSettledAssistantScopes'> {
   readonly host: DesktopHost

@@ -27,6 +27,7 @@ import type {
 
 /** Beside the developer's files, and never part of an export, a package or a clearing. */
 export const SAFE_DIAGNOSTICS_FOLDER = [METADATA_FOLDER, 'diagnostics', 'safe'] as const
+const LEDGER_FOLDER = [...SAFE_DIAGNOSTICS_FOLDER, 'ledgers'] as const
 const LEDGER_FILE = /^ledger-(workflow_[0-9a-f]{32})\.json$/
 const HIGH_WATERMARK_FILE = 'high-watermark.json'
 const MAX_WATERMARK_BYTES = 1_024
@@ -34,6 +35,9 @@ const MAX_LEDGER_ATTEMPTS = 40
 const MAX_LEDGER_BYTES = 262_144
 const MIN_LEDGER_BYTES = 1_024
 const MAX_BATCH = 8
+
+export const ledgerPath = (rootPath: string, workflowRef: string): string =>
+  join(rootPath, ...LEDGER_FOLDER, `ledger-${workflowRef}.json`)
 
 interface RootState {
   highWatermark: number
@@ -109,12 +113,12 @@ export function createSafeGenerationDiagnostics(options: SafeLedgerOptions): Saf
     throw diagnosticsFailure('SAFE_DIAGNOSTICS_ROOT_CHANGED')
   }
   const safeFolder = join(root.resolved, ...SAFE_DIAGNOSTICS_FOLDER)
-  const folder = ensureScopedDirectory(root.resolved, join(safeFolder, 'ledgers')).resolved
+  const folder = ensureScopedDirectory(root.resolved, join(root.resolved, ...LEDGER_FOLDER)).resolved
   const watermarkPath = join(folder, HIGH_WATERMARK_FILE)
   const key = openReferenceKey(root.resolved, safeFolder, options.randomBytes)
   let batch: Batch | undefined
 
-  const partitionPath = (workflowRef: string) => join(folder, `ledger-${workflowRef}.json`)
+  const partitionPath = (workflowRef: string) => ledgerPath(root.resolved, workflowRef)
 
   function readLedgerFile(workflowRef: string, latest?: RootState['latest']) {
     return readingLedger(() => {

@@ -120,6 +120,7 @@ export function createAssistantDiagnosticsMain(needs: AssistantDiagnosticsNeeds)
       const { availability, evidenceTruncated } = timeline
       return { availability, evidenceTruncated, timeline, summary: describeAssistantTimeline(timeline) }
     },
+    end: store.end,
     flush: store.flush,
   })
 }

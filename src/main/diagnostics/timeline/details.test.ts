@@ -15,6 +15,7 @@ test('a run keeps its last entries, the folder its last runs, and nothing of oth
   const record = (digit: string, more: object = {}) =>
     recordDeveloperDetails({
       rootPath,
+      workflowId: 'canvas',
       runRef: refOf(digit),
       runId: `run-${digit}`,
       entries: entriesOf(1),

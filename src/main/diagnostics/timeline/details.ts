@@ -43,6 +43,8 @@ interface AssistantRunDetails {
   readonly runId: string
   readonly evidenceTruncated: boolean
   readonly entries: readonly DetailEntry[]
+  /** The canvas that the file is deleted with. */
+  readonly workflowId: string
 }
 
 const folderOf = (rootPath: string): string => join(rootPath, METADATA_FOLDER, 'diagnostics', 'assistant-details')
@@ -122,6 +124,7 @@ function fitting(details: AssistantRunDetails): string {
 
 export interface DeveloperDetails {
   readonly rootPath: string
+  readonly workflowId: string
   readonly runRef: string
   readonly runId: string
   /** Of one run, oldest first. */
@@ -130,11 +133,13 @@ export interface DeveloperDetails {
   readonly retainCount: number
 }
 
-export function recordDeveloperDetails({ rootPath, runRef, runId, entries, retainCount }: DeveloperDetails): void {
+export function recordDeveloperDetails(given: DeveloperDetails): void {
+  const { rootPath, workflowId, runRef, runId, entries, retainCount } = given
   if (!matches(runId, IDENTITY) || !matches(runRef, RUN_REF)) return
   const folder = ensureScopedDirectory(rootPath, folderOf(rootPath))
   const path = join(folder.resolved, `${runRef}.json`)
-  let known: AssistantRunDetails = { schemaVersion: 1, owner: OWNER, runId, evidenceTruncated: false, entries: [] }
+  const common = { schemaVersion: 1, owner: OWNER, runId } as const
+  let known: AssistantRunDetails = { ...common, evidenceTruncated: false, entries: [], workflowId }
   if (linkStatusIfPresent(path)) {
     const { details } = readDetails(path)
     if (details.owner !== OWNER || details.runId !== runId || !Array.isArray(details.entries)) throw refuse('INVALID')
@@ -145,6 +150,16 @@ export function recordDeveloperDetails({ rootPath, runRef, runId, entries, retai
   const files = detailFiles(folder.resolved).map((file) => ({ file, changedAt: statSync(file).mtimeMs }))
   files.sort((a, b) => b.changedAt - a.changedAt)
   for (const { file } of files.slice(retainCount)) deleteDetails(folder, file)
+}
+
+/** The files of one canvas's runs. */
+export function detailsOf({ rootPath, workflowId }: Pick<DeveloperDetails, 'rootPath' | 'workflowId'>): string[] {
+  const folder = folderOf(rootPath)
+  if (!linkStatusIfPresent(folder)) return []
+  return detailFiles(folder).filter((file) => {
+    const { owner, workflowId: its } = orNull(() => readDetails(file).details) ?? {}
+    return owner === OWNER && its === workflowId
+  })
 }
 
 /** Answers how many files it deleted. */

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { ignoringFailure } from '#main/platform/files/failures.ts'
 import { canonicalObjectIdentity, tryAcquireCanonicalObjects } from '#main/platform/files/file-gate.ts'
 import { linkStatusIfPresent } from '#main/platform/files/paths.ts'
@@ -24,6 +24,9 @@ const MAX_WAITING = 512
 const MAX_KEPT = 8
 const WRITE_EVERY_MS = 1_000
 const TRY_AGAIN_MS = 150
+
+export const timelinePath = (rootPath: string, workflowRef: string): string =>
+  join(rootPath, ...SAFE_DIAGNOSTICS_FOLDER, 'timelines', `timeline-${workflowRef}.json`)
 
 /** The same nodes come again and again, and each reference is a digest. */
 function rememberRefs(refFor: RefFor): RefFor {
@@ -73,15 +76,21 @@ function identityOf(rootPath: string): string | undefined {
 export function createAssistantDiagnosticsStore(needs: TimelineStoreNeeds) {
   const { openLedger, turns, readRetainCount, now = Date.now } = needs
   const canvases = new Map<string, Kept>()
+  /** Deleted ones: what is still told of them, like their being left, must not bring their files back. */
+  const ended = new Set<string>()
   /** Tells the tasks of one start of the application from those of another. */
   const processId = randomUUID()
   let timer: NodeJS.Timeout | undefined
+
+  const keyOf = (rootIdentity: string, { rootPath, workflowId }: TimelineLocation) =>
+    JSON.stringify([rootIdentity, rootPath, workflowId])
 
   /** Undefined for a folder that is gone, or is not the expected one. */
   function find({ rootPath, workflowId }: TimelineLocation, expectedRoot?: string): Kept | undefined {
     const rootIdentity = identityOf(rootPath)
     if (!rootIdentity || !workflowId || (expectedRoot ?? rootIdentity) !== rootIdentity) return undefined
-    const key = JSON.stringify([rootIdentity, rootPath, workflowId])
+    const key = keyOf(rootIdentity, { rootPath, workflowId })
+    if (ended.has(key)) return undefined
     const known = canvases.get(key)
     if (known) return known
     const kept: Kept = {
@@ -109,10 +118,8 @@ export function createAssistantDiagnosticsStore(needs: TimelineStoreNeeds) {
     }
   }
 
-  function place(kept: Kept, ledger: SafeGenerationDiagnostics) {
-    const folder = join(kept.rootPath, ...SAFE_DIAGNOSTICS_FOLDER, 'timelines')
-    return { folder, path: join(folder, `timeline-${ledger.refFor('workflow', kept.workflowId)}.json`) }
-  }
+  const pathOf = ({ rootPath, workflowId }: Kept, ledger: SafeGenerationDiagnostics) =>
+    timelinePath(rootPath, ledger.refFor('workflow', workflowId))
 
   function load(path: string): GrowingTimeline | null {
     if (!linkStatusIfPresent(path)) return growing(emptyTimeline())
@@ -122,7 +129,7 @@ export function createAssistantDiagnosticsStore(needs: TimelineStoreNeeds) {
 
   /** Takes what was observed into the timeline. Writes nothing but the root's key, when there is none yet. */
   function takeUp(kept: Kept, ledger: SafeGenerationDiagnostics): GrowingTimeline | null {
-    if (kept.timeline === undefined) kept.timeline = load(place(kept, ledger).path)
+    if (kept.timeline === undefined) kept.timeline = load(pathOf(kept, ledger))
     const { timeline, waiting, lost } = kept
     kept.waiting = []
     kept.lost = 0
@@ -138,13 +145,13 @@ export function createAssistantDiagnosticsStore(needs: TimelineStoreNeeds) {
   }
 
   function writeDetails(kept: Kept, ledger: SafeGenerationDiagnostics): void {
-    const { rootPath, details } = kept
+    const { rootPath, workflowId, details } = kept
     kept.details = []
     for (const runId of unique(details.map((detail) => detail.runId))) {
       const entries = details.filter((detail) => detail.runId === runId).map(({ runId: _runId, ...entry }) => entry)
       const runRef = ledger.refFor('run', runId)
       ignoringFailure(() =>
-        recordDeveloperDetails({ rootPath, runRef, runId, entries, retainCount: readRetainCount() }),
+        recordDeveloperDetails({ rootPath, workflowId, runRef, runId, entries, retainCount: readRetainCount() }),
       )
     }
   }
@@ -155,9 +162,9 @@ export function createAssistantDiagnosticsStore(needs: TimelineStoreNeeds) {
     const timeline = takeUp(kept, ledger)
     writeDetails(kept, ledger)
     if (!timeline || !kept.isChanged) return
-    const { folder, path } = place(kept, ledger)
+    const path = pathOf(kept, ledger)
     const text = fittingText(timeline, MAX_BYTES)
-    ensureScopedDirectory(kept.rootPath, folder)
+    ensureScopedDirectory(kept.rootPath, dirname(path))
     writeScopedTextDurable(kept.rootPath, path, text)
     kept.isChanged = false
   }
@@ -214,6 +221,9 @@ export function createAssistantDiagnosticsStore(needs: TimelineStoreNeeds) {
       inputs: readonly TimelineInput[],
       { expectedRoot, detail }: { readonly expectedRoot?: string; readonly detail?: ObservedDetail } = {},
     ): boolean {
+      // A deleted canvas that is shown again has come back from the recycle bin.
+      if (inputs.some(({ stage }) => stage === 'canvas-mount'))
+        ended.delete(keyOf(identityOf(location.rootPath) ?? '', location))
       const kept = find(location, expectedRoot)
       if (!kept) return false
       kept.isResting = false
@@ -233,6 +243,12 @@ export function createAssistantDiagnosticsStore(needs: TimelineStoreNeeds) {
         return kept ? takeUp(kept, openLedger(kept.rootPath, kept.rootIdentity)) : null
       })
       return timeline ? structuredClone(timeline) : emptyTimeline('unavailable')
+    },
+    /** Of a canvas that is deleted. */
+    end(location: TimelineLocation): void {
+      const key = keyOf(identityOf(location.rootPath) ?? '', location)
+      canvases.delete(key)
+      ended.add(key)
     },
     /** For the end of the process. */
     flush(): void {

@@ -5,6 +5,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { tryAcquireCanonicalObjects } from '#main/platform/files/file-gate.ts'
 import { createLedgerAccess } from '../ledger/safe-ledger.ts'
 import { createGenerationDiagnosticTurns } from '../writes/write-turns.ts'
+import { recordsOfCanvas } from './canvas-records.ts'
 import { createStoreProjection } from './projection.ts'
 import { emptyTimeline, validateTimeline } from './schema.ts'
 import { createAssistantDiagnosticsStore, MAX_BYTES } from './store.ts'
@@ -54,6 +55,22 @@ test('nothing is written while somebody holds the folder, and it is made up for 
   expect(readdirSync(rootPath)).toEqual([])
   lease.release()
   await vi.waitFor(() => expect(fileText()).toContain('canvas-change'), { timeout: 5_000 })
+})
+
+test('what is still told of a deleted canvas does not bring its timeline back, unless it is shown again', () => {
+  const store = openStore()
+  store.record(location(), [CHANGE])
+  store.flush()
+  const [path] = recordsOfCanvas(location())
+  rmSync(path!)
+  store.record(location(), [CHANGE])
+  store.end(location())
+  expect(store.record(location(), [{ stage: 'canvas-unmount', status: 'completed', source: 'main' }])).toBe(false)
+  store.flush()
+  expect(readdirSync(timelines())).toEqual([])
+  expect(store.record(location(), [{ stage: 'canvas-mount', status: 'completed', source: 'main' }])).toBe(true)
+  store.flush()
+  expect(fileText()).not.toContain('canvas-change')
 })
 
 test('no folder is made again, or written into when another took its place', () => {

@@ -21,7 +21,7 @@ const SYSTEM_USER_FOLDERS = ['home', 'desktop', 'documents', 'downloads', 'pictu
 export interface ProjectNeeds
   extends
     Pick<PageReadNeeds, 'reconcilePendingResults' | 'beforeProjectLoad'>,
-    Pick<DeletionNeeds, 'isAssistantAtWork'>,
+    Pick<DeletionNeeds, 'isAssistantAtWork' | 'canvasRecords'>,
     Pick<NarrowMutationNeeds, 'withoutHiddenPage'> {
   readonly registrar: Registrar
   readonly host: {

@@ -43,13 +43,21 @@ export type TrashItem = (path: string) => Promise<void>
 /** A task leaves its mark in the canvas file only now and then, so its owner is asked. */
 export type IsAssistantAtWork = (rootPath: string, workflowFileName: string) => boolean
 
+/** What others keep about a canvas in files of the project's metadata folder. */
+export interface CanvasRecords {
+  readonly find: (canvas: { readonly rootPath: string; readonly workflowId: string }) => readonly string[]
+  /** The canvas is gone: nothing more is to be written about it. */
+  readonly end: (canvas: { readonly rootPath: string; readonly workflowId: string }) => void
+}
+
 export interface DeletionNeeds {
   readonly trashItem: TrashItem
+  readonly canvasRecords?: CanvasRecords
   readonly isAssistantAtWork?: IsAssistantAtWork
 }
 
 interface Target {
-  readonly kind: 'diagnostic' | 'memory' | 'backup' | 'workflow'
+  readonly kind: 'diagnostic' | 'record' | 'memory' | 'backup' | 'workflow'
   readonly path: string
 }
 
@@ -89,13 +97,14 @@ function assertOwnMemoryId(root: string, fileName: string, workflowId: string): 
   }
 }
 
-function collectTargets(root: string, fileName: string, payload: UnknownRecord): DeletionPlan {
+function collectTargets(root: string, fileName: string, payload: UnknownRecord, records?: CanvasRecords): DeletionPlan {
   const workflowId = workflowIdFromPayload(payload, fileName)
   assertOwnMemoryId(root, fileName, workflowId)
   const layout = ensureProjectMemory(root)
   assertLifecycleManagedLayout(root)
   const targets: Target[] = [
     ...ownedDiagnostics(root, workflowId).map((path) => ({ kind: 'diagnostic' as const, path })),
+    ...(records?.find({ rootPath: root, workflowId }) ?? []).map((path) => ({ kind: 'record' as const, path })),
     { kind: 'memory', path: getWorkflowMemoryFilePath(layout, payload.workflow, fileName) },
     { kind: 'backup', path: workflowBackupFilePath(layout, fileName) },
     { kind: 'workflow', path: getWorkflowFilePath(root, fileName) },
@@ -105,7 +114,11 @@ function collectTargets(root: string, fileName: string, payload: UnknownRecord):
 }
 
 /** Null when there is no such canvas. */
-function planDeletion(root: string, requestedName: unknown, isAtWork?: IsAssistantAtWork): DeletionPlan | null {
+function planDeletion(
+  root: string,
+  requestedName: unknown,
+  { isAssistantAtWork: isAtWork, canvasRecords }: Partial<DeletionNeeds>,
+): DeletionPlan | null {
   const fileName = assertWorkflowFileName(requestedName)
   assertLifecycleManagedLayout(root)
   const filePath = assertManagedProjectPath(root, getWorkflowFilePath(root, fileName), '目标画布')
@@ -115,7 +128,7 @@ function planDeletion(root: string, requestedName: unknown, isAtWork?: IsAssista
     throw new Error('这张画布仍有未完成的生成或助手任务，请等待任务完成后再删除。')
   }
   if (isAtWork?.(root, fileName)) throw new Error('助手正在这张画布上执行任务，请等待任务结束或停止任务后再删除。')
-  return collectTargets(root, fileName, payload)
+  return collectTargets(root, fileName, payload, canvasRecords)
 }
 
 function finishDeletion(root: string): CanvasDeletion {
@@ -162,16 +175,20 @@ async function trashTargets(root: string, { workflowId, targets }: DeletionPlan,
 export async function deleteProjectWorkflow(
   root: string,
   fileName: unknown,
-  { trashItem, isAssistantAtWork }: Partial<DeletionNeeds>,
+  needs: Partial<DeletionNeeds>,
 ): Promise<CanvasDeletion> {
+  const { trashItem, canvasRecords } = needs
   if (!trashItem) return failed('Windows 回收站当前不可用，画布未删除。')
   let plan: DeletionPlan | null
   try {
-    plan = planDeletion(root, fileName, isAssistantAtWork)
+    plan = planDeletion(root, fileName, needs)
   } catch (error) {
     return failed(sentenceOf(error, '无法安全确认画布归属，未执行删除。'))
   }
-  return plan ? trashTargets(root, plan, trashItem) : notFound()
+  if (!plan) return notFound()
+  const outcome = await trashTargets(root, plan, trashItem)
+  if (outcome.ok) canvasRecords?.end({ rootPath: root, workflowId: plan.workflowId })
+  return outcome
 }
 
 export function deleteProjectCanvas(

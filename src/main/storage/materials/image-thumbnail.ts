@@ -2,12 +2,13 @@ import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync } from 'node:fs'
 import { isAbsolute, join } from 'node:path'
 import type { HostImages } from '#desktop/images.ts'
-import { HEX64_PATTERN } from '#shared/kit/records.ts'
+import { HEX64_PATTERN, orNull } from '#shared/kit/records.ts'
 import { trimmedText } from '#shared/kit/values.ts'
 import { createQueue } from '#shared/kit/waiting.ts'
 import { replaceFileDurableAsync } from '#main/platform/files/atomic-publish.ts'
 import type { StableFileHandle } from '#main/platform/files/owned-files.ts'
 import { assertOrdinaryAbsolutePath } from '#main/platform/files/owned-paths.ts'
+import { createReadMemory } from '../grants/identity/read-memory.ts'
 import type { MaterialRequest } from './canvas-root.ts'
 import { readHeldFile } from './held-file.ts'
 
@@ -16,6 +17,7 @@ export const THUMBNAIL_FAILED = '图片缩略图生成失败。'
 
 const MAX_IMAGE_SOURCE_BYTES = 134_217_728
 const FIRST_SIDEWAYS_ORIENTATION = 5
+const MOST_KNOWN_IMAGES = 4096
 
 export interface ThumbnailNeeds {
   readonly images: Pick<HostImages, 'inspect' | 'convert'>
@@ -39,7 +41,12 @@ export function verifyCanvasImageThumbnailContentIdentity(expectation: unknown, 
   }
 }
 
-async function readImage(source: StableFileHandle) {
+interface ImageDigests {
+  readonly contentSha256: string
+  readonly cacheIdentity: string
+}
+
+async function readImage(source: StableFileHandle): Promise<ImageDigests & { readonly bytes: Uint8Array }> {
   const content = createHash('sha256')
   const pathAndContent = createHash('sha256').update(source.canonicalPath)
   const bytes = await readHeldFile(source, (piece) => {
@@ -75,23 +82,36 @@ async function publishEntry(entry: string, png: Buffer): Promise<void> {
 /** The root's gate is held for the read only: a canvas that opens with a hundred pictures can still be saved. */
 export function createImageThumbnails({ images, userDataPath, thumbnailCacheRoot }: ThumbnailNeeds) {
   const inTurn = createQueue()
+  /** A canvas that is opened again asks for all of its copies at once: unchanged originals are not read again. */
+  const knownImages = createReadMemory<ImageDigests>(MOST_KNOWN_IMAGES)
 
-  async function ensureCanvasImageThumbnailFromOwnedBytes(entry: string, bytes: Uint8Array): Promise<string> {
-    if (!existsSync(entry)) await publishEntry(entry, await encodeThumbnail(images, bytes))
+  const entryOf = ({ cacheIdentity }: ImageDigests) =>
+    join(resolveCanvasImageThumbnailCacheRoot(userDataPath, thumbnailCacheRoot?.()), `${cacheIdentity}.png`)
+
+  async function readUnlessKnown(source: StableFileHandle): Promise<ImageDigests & { readonly bytes?: Uint8Array }> {
+    const known = knownImages.recall(source.canonicalPath)
+    if (known && orNull(() => existsSync(entryOf(known)))) {
+      source.close()
+      return known
+    }
+    const { bytes, ...digests } = await readImage(source)
+    knownImages.remember(source.canonicalPath, source.identity, digests)
+    return { bytes, ...digests }
+  }
+
+  async function ensureCanvasImageThumbnailFromOwnedBytes(entry: string, bytes?: Uint8Array): Promise<string> {
+    if (bytes && !existsSync(entry)) await publishEntry(entry, await encodeThumbnail(images, bytes))
     return assertOrdinaryAbsolutePath(entry, { expectFile: true }).canonicalPath
   }
 
   /** One at a time, so that only one picture's bytes are in memory. */
   async function ensureThumbnail(request: MaterialRequest) {
-    const { bytes, contentSha256, cacheIdentity } = await request.withOwnedCanvasRoot('read', (canvas) =>
-      readImage(request.openOwnedSource(canvas, { maxBytes: MAX_IMAGE_SOURCE_BYTES })),
+    const { bytes, ...digests } = await request.withOwnedCanvasRoot('read', (canvas) =>
+      readUnlessKnown(request.openOwnedSource(canvas, { maxBytes: MAX_IMAGE_SOURCE_BYTES })),
     )
+    const { contentSha256 } = digests
     verifyCanvasImageThumbnailContentIdentity(request.fields.expectedContentSha256, contentSha256)
-    const entry = join(
-      resolveCanvasImageThumbnailCacheRoot(userDataPath, thumbnailCacheRoot?.()),
-      `${cacheIdentity}.png`,
-    )
-    return { contentSha256, thumbnailPath: await ensureCanvasImageThumbnailFromOwnedBytes(entry, bytes) }
+    return { contentSha256, thumbnailPath: await ensureCanvasImageThumbnailFromOwnedBytes(entryOf(digests), bytes) }
   }
 
   return (request: MaterialRequest) => inTurn(() => ensureThumbnail(request))

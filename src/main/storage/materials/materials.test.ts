@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import sharp from 'sharp'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
@@ -104,6 +104,21 @@ describe('a thumbnail', () => {
     expect(await thumbnail(first.contentSha256.toUpperCase())).toEqual(first)
     expect(convert).toHaveBeenCalledOnce()
     expect(await thumbnail('0'.repeat(64))).toMatchObject({ error: '图片素材内容身份冲突，请刷新画布后重试。' })
+  })
+
+  it('is made anew once the picture has changed, or the cache was emptied', async () => {
+    const { root, ask } = await opened()
+    const request = { sourceFilePath: 'a.jpg' }
+    const thumbnail = async () => succeeded(await ask(CHANNELS.ensureCanvasImageThumbnail, request))
+    writeFileSync(join(root, 'a.jpg'), await picture(80, 60))
+    const first = await thumbnail()
+    writeFileSync(join(root, 'a.jpg'), await picture(60, 80))
+    const second = await thumbnail()
+    expect(second.contentSha256).not.toBe(first.contentSha256)
+    expect(await images.inspect(second.thumbnailPath)).toMatchObject({ width: 60, height: 80 })
+    rmSync(second.thumbnailPath)
+    expect(await thumbnail()).toEqual(second)
+    expect(existsSync(second.thumbnailPath)).toBe(true)
   })
 })
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { wire } from './browser/document-link.ts'
+import { JsonList, withListsRead } from './json-list.ts'
 
 function travel(message: unknown): { pieces: string[]; arrived: unknown } {
   const pieces = [...wire.asTexts(wire.encode(message))]
@@ -42,6 +43,15 @@ test('a long list is read in groups, each of a size that holds nobody', () => {
   expect(arrived).toEqual({ nodes, count: 5000 })
   expect(pieces.filter((piece) => piece.startsWith('j')).length).toBeGreaterThan(5)
   expect(pieces.at(-1)).toMatch(/^M/)
+})
+
+test('a list that was written elsewhere arrives as its items, between others', () => {
+  const groups = [[{ id: 'a', text: '画🎬' }, null], [{ id: 'b' }]]
+  const nodes = new JsonList(groups.map((group) => JSON.stringify(group)))
+  const message = { edges: Array.from({ length: 600 }, (_, index) => index), draft: { nodes, bytes: Uint8Array.of(1) } }
+  const arrived = { ...message, draft: { ...message.draft, nodes: groups.flat() } }
+  expect(travel(message).arrived).toEqual(arrived)
+  expect(withListsRead(message)).toEqual(arrived)
 })
 
 test('a forged path cannot write into a prototype', () => {

@@ -17,8 +17,8 @@ import { testDraft, testNode } from '#shared/canvas/testing.ts'
 import { GENERATION_CHANNELS } from '#shared/bridge/generation.ts'
 import { registerGenerationDelivery } from '#main/generation/delivery/register.ts'
 import { ATTEMPT, stagedAsset, TASK } from '#main/generation/delivery/testing.ts'
+import { createCanvasWorker } from '#main/storage/projects/canvases/canvas-worker.ts'
 import { commitNarrowMutation } from '#main/storage/projects/lifecycle/narrow-mutations.ts'
-import { applyWorkflowMetadataMutation } from '#main/storage/projects/lifecycle/payload-mutations.ts'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
 import { putFile } from '#main/storage/projects/testing.ts'
 import { defer, pause } from '#shared/kit/waiting.ts'
@@ -273,9 +273,9 @@ it('takes a picture that was started by hand, and a new name, while a hidden pag
   await saving.promise
   arrived.resolve()
   const renamed = commitNarrowMutation(
-    { guard, storage, withoutHiddenPage, isPerformanceMode: false },
+    { guard, storage, worker: createCanvasWorker(), withoutHiddenPage, isPerformanceMode: false },
     tab.event(),
-    applyWorkflowMetadataMutation,
+    'metadata',
     { folderPath: root, workflowFileName: 'a.kelpflow.json', workflowId: 'a', title: 'Ocean' },
   )
   expect(await generated).toMatchObject({ ok: true })

@@ -2,15 +2,20 @@ import { codedError, errorCode, errorMessage } from '#shared/kit/errors.ts'
 import { isOneOf } from '#shared/kit/values.ts'
 import { createQueue, defer, type Deferred } from '#shared/kit/waiting.ts'
 import type { HostFrame } from '../host.ts'
+import { JsonList } from '../json-list.ts'
 import type { HostMessage, PageMessage } from '../page-side/contract.ts'
 import { createWire, type Piece } from '../page-side/wire.ts'
 import type { Session } from './connection.ts'
 import { handOverFolder, withHandOverFile } from './hand-over.ts'
 
-export const wire = createWire({
-  encode: (bytes) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString('base64'),
-  decode: (text) => Buffer.from(text, 'base64'),
-})
+export const wire = createWire(
+  {
+    encode: (bytes) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString('base64'),
+    decode: (text) => Buffer.from(text, 'base64'),
+  },
+  undefined,
+  (value) => (value instanceof JsonList ? value.groups : undefined),
+)
 
 /** The answers of one page's synchronous calls. The page may ask for an answer before its call has arrived. */
 export interface SyncAnswers {

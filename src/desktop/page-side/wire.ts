@@ -21,8 +21,13 @@ export interface Wire {
  * (their last piece), `j` or `J` (some items of a long list, or its last ones) or `M` (the last piece of the JSON). Before the first of several pieces of bytes, `l` tells their
  * length, so that each is put in its place as it comes and none has to wait for a join. `textPiece` is the length of
  * the pieces of texts: the main process waits for each that it sends, a page stands still while it posts one.
+ * `groupsIn` gives the groups of a long list that comes as texts already.
  */
-export function createWire(base64: Base64, textPiece = 160_000): Wire {
+export function createWire(
+  base64: Base64,
+  textPiece = 160_000,
+  groupsIn: (value: unknown) => readonly string[] | undefined = () => undefined,
+): Wire {
   const LONG_TEXT = 32_768
   const TEXT_PIECE = textPiece
   // The browser takes longer texts several times slower, and in one go.
@@ -66,7 +71,7 @@ export function createWire(base64: Base64, textPiece = 160_000): Wire {
 
   /** The value with a null wherever something was taken out; what is untouched is not copied. */
   function hollow(value: unknown, path: string[], patches: Patch[], parts: Part[]): unknown {
-    const part = partOf(value)
+    const part = groupsIn(value) ?? partOf(value)
     if (part !== undefined || value === undefined || (typeof value === 'number' && !Number.isFinite(value))) {
       if (part !== undefined) parts.push(part)
       patches.push([[...path], part === undefined ? (`${value as number}` as Patch[1]) : 'part'])

@@ -12,6 +12,7 @@ import type {
   WindowEvents,
   WindowOptions,
 } from '../host.ts'
+import { withListsRead } from '../json-list.ts'
 import type { MessageRegistry } from '../message-registry.ts'
 
 /** What a frame can say to the main process. */
@@ -75,7 +76,7 @@ function createFakePage(id: number, url: string, registry: MessageRegistry): { p
     const event = () => ({ sender: page, frame: frame() })
     return {
       event,
-      request: (name, ...args) => registry.request(event(), name, args),
+      request: async (name, ...args) => withListsRead(await registry.request(event(), name, args)),
       callSync: (name, ...args) => registry.callSync(event(), name, args),
       post: (name, ...args) => registry.send(event(), name, args),
     }

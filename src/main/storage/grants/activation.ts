@@ -1,6 +1,7 @@
 import type { WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
 import { sameIdentity } from '#main/platform/files/owned-paths.ts'
 import { strictReadWorkflowFile } from '../projects/canvases/canvas-file.ts'
+import type { FoundCanvas } from '../projects/storage-needs.ts'
 import type { CanvasStorageAuthority } from './grants/authority.ts'
 import { snapshotsMatch } from './identity/snapshot.ts'
 import type { StorageIdentityResolver } from './identity/storage-identity.ts'
@@ -15,8 +16,13 @@ export interface PreparedActivation {
 
 /** Loads a canvas for a page, and offers the page a grant for exactly the file that was loaded. */
 export function createActivationPreparation(authority: CanvasStorageAuthority, identity: StorageIdentityResolver) {
-  function prepare({ sender }: SenderEvent, locator: CanvasStorageLocator, expectedDigest: string): PreparedActivation {
-    const { record, primary } = identity.read(locator)
+  function prepare(
+    { sender }: SenderEvent,
+    locator: CanvasStorageLocator,
+    expectedDigest: string,
+    found?: FoundCanvas,
+  ): PreparedActivation {
+    const { record, primary = found } = identity.read(locator, found)
     const before = identity.snapshot(record)
     const digest = expectedDigest || before.primaryDigest
     const loaded = primary?.digest === digest ? primary : strictReadWorkflowFile(before.primaryPath, digest)
@@ -35,6 +41,8 @@ export function createActivationPreparation(authority: CanvasStorageAuthority, i
       primaryDigest = '',
       echoes: Pick<CanvasStorageLocator, 'canvasId' | 'projectId'> = {},
     ) => prepare(event, { ...echoes, storageKind: 'project', rootPath, workflowFileName }, primaryDigest),
+    prepareFoundActivation: (event: SenderEvent, rootPath: string, workflowFileName: string, found: FoundCanvas) =>
+      prepare(event, { storageKind: 'project', rootPath, workflowFileName }, '', found),
     preparePersonalActivation: (event: SenderEvent, canvasId: string, primaryDigest = '') =>
       prepare(event, { storageKind: 'personal', canvasId }, primaryDigest),
   })

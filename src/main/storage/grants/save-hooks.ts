@@ -25,6 +25,8 @@ function assertPersonalCanvas(context: StorageGrantContext, canvasId: string): S
   throw new Error('个人画布保存身份不属于当前激活上下文。')
 }
 
+type Published = Pick<SavedCanvas, 'rootPath' | 'primaryDigest'>
+
 /** What a save asks of the page's grant before it writes, and tells it afterwards. */
 export function createSaveHooks(authority: CanvasStorageAuthority, ports: Ports) {
   const observations = createSaveObservations()
@@ -40,7 +42,7 @@ export function createSaveHooks(authority: CanvasStorageAuthority, ports: Ports)
     return moved
   }
 
-  function refreshTo(sender: Sender, saved: Pick<SavedCanvas, 'rootPath' | 'primaryDigest'>): boolean {
+  function refreshTo(sender: Owner, saved: Published): boolean {
     const publication = publicationForSavedCanvas(saved)
     return refresh(sender, { rootPath: saved.rootPath, expectedPrimaryDigest: saved.primaryDigest, publication })
   }
@@ -106,7 +108,8 @@ export function createSaveHooks(authority: CanvasStorageAuthority, ports: Ports)
     onProjectCanvasSaved,
     onManagedCanvasSaved,
     onManagedCanvasSaveFailed,
-    refreshAfterSave: ({ sender }: { readonly sender: Owner }, rootPath: string) => refresh(sender, { rootPath }),
+    refreshAfterSave: ({ sender }: { readonly sender: Owner }, rootPath: string, saved?: Published) =>
+      saved ? refreshTo(sender, saved) : refresh(sender, { rootPath }),
     registerSaveObservationListener: observations.listen,
     flushSaveObservations: observations.flush,
   })

@@ -30,6 +30,11 @@ function startApplication(base = temporaryFolder()) {
       storageActivationId: 'activation',
       isOwnVersion: false,
     }),
+    prepareFoundActivation: (_event, _folder, _name, { payload }) => ({
+      payload,
+      storageActivationId: 'activation',
+      isOwnVersion: false,
+    }),
     noteSentVersion: vi.fn(),
     assertProjectSaveContext: vi.fn(() => context),
     currentContextForSender: () => context,

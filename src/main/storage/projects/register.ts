@@ -9,7 +9,6 @@ import { restoreArchivedCanvases } from './lifecycle/archive-migration.ts'
 import { createProjectCanvas } from './lifecycle/canvas-creation.ts'
 import { deleteProjectCanvas, type DeletionNeeds } from './lifecycle/canvas-deletion.ts'
 import { commitNarrowMutation, type NarrowMutationNeeds } from './lifecycle/narrow-mutations.ts'
-import { applyDetachedAgentTurnMutation, applyWorkflowMetadataMutation } from './lifecycle/payload-mutations.ts'
 import { createProjectEntryLifecycle } from './roots/project-entry.ts'
 import { realForm } from './roots/root-registries.ts'
 import type { SafePathGuard } from './roots/safe-path-guard.ts'
@@ -66,10 +65,10 @@ export function registerProjects(needs: ProjectNeeds): void {
     saveProjectCanvas(needs, sender, request),
   )
   registrar.handle(PROJECT_CHANNELS.renameProjectCanvas, (event, request) =>
-    commitNarrowMutation(needs, event, applyWorkflowMetadataMutation, request),
+    commitNarrowMutation(needs, event, 'metadata', request),
   )
   registrar.handle(PROJECT_CHANNELS.commitDetachedAgentTurn, (event, request) =>
-    commitNarrowMutation(needs, event, applyDetachedAgentTurnMutation, request),
+    commitNarrowMutation(needs, event, 'agentTurn', request),
   )
   registrar.handle(PROJECT_CHANNELS.deleteProjectCanvas, (_event, folderPath, fileName) =>
     changing(folderPath, () => deleteProjectCanvas({ ...needs, trashItem: host.system.recycle }, folderPath, fileName)),

@@ -1,5 +1,5 @@
 import type { HostPage } from '#desktop/host.ts'
-import type { WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
+import type { WorkflowHeader, WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
 import type { FileIdentity } from '#main/platform/files/owned-paths.ts'
 import type { PageEvent } from '#main/platform/requests/trusted-ipc.ts'
 
@@ -44,6 +44,14 @@ export interface PageCanvasContext {
   readonly canvasId: string
 }
 
+/** What another thread found in a strict read of a canvas file. */
+export interface FoundCanvas {
+  readonly digest: string
+  readonly identity: FileIdentity
+  readonly header: WorkflowHeader
+  readonly payload: WorkflowPayload
+}
+
 export interface PreparedActivation {
   readonly payload: WorkflowPayload
   readonly storageActivationId: string
@@ -78,6 +86,13 @@ export interface CanvasStorageNeeds extends SnapshotLender {
   /** The folder that holds the personal canvases; empty while there is none. */
   readonly personalParentPath: () => string
   readonly prepareProjectActivation: (event: PageEvent, root: string, fileName: string) => PreparedActivation
+  /** The same without another read, as long as the file has not changed since it was found. */
+  readonly prepareFoundActivation: (
+    event: PageEvent,
+    root: string,
+    fileName: string,
+    found: FoundCanvas,
+  ) => PreparedActivation
   /**
    * The page's context, when it is this project canvas under this grant; throws otherwise. Inside `observeSave` the
    * files are compared with the grant only when `holdsGate` is set.
@@ -99,5 +114,6 @@ export interface CanvasStorageNeeds extends SnapshotLender {
     sender: HostPage,
     options: { readonly touch: false },
   ) => PageCanvasContext | null | undefined
-  readonly refreshAfterSave: (event: PageEvent, root: string) => unknown
+  /** With a `saved` canvas that is being published, its file is not read again. */
+  readonly refreshAfterSave: (event: PageEvent, root: string, saved?: SavedCanvas) => unknown
 }

@@ -5,6 +5,7 @@ import { asText } from '#shared/kit/values.ts'
 import { isSingleName, samePath } from '#main/platform/files/paths.ts'
 import { strictReadWorkflowFile, type StrictWorkflowFile } from '../../projects/canvases/canvas-file.ts'
 import { getProjectMemoryLayout } from '../../projects/layout.ts'
+import type { FoundCanvas } from '../../projects/storage-needs.ts'
 import type { Ports } from '../ports.ts'
 import type { CanvasStorageLocator, CanvasStorageSnapshot, VerifiedStorageRecord } from '../types.ts'
 import { readManagedCanvasMarkerMetadata, readManagedPrimary, UUID_V4_SHAPE } from './personal-marker.ts'
@@ -26,7 +27,8 @@ export interface StorageReading {
 }
 
 export interface StorageIdentityResolver {
-  readonly read: (locator: CanvasStorageLocator) => StorageReading
+  /** `found` is a strict read of the file that another thread has just made. */
+  readonly read: (locator: CanvasStorageLocator, found?: FoundCanvas) => StorageReading
   readonly resolveStorageIdentity: (locator: CanvasStorageLocator) => VerifiedStorageRecord
   readonly snapshot: (record: VerifiedStorageRecord) => CanvasStorageSnapshot
   /** A fresh snapshot of what the locator resolves to. */
@@ -84,31 +86,35 @@ export function createStorageIdentityResolver(needs: StorageIdentityNeeds): Stor
     return reading
   }
 
-  function readProject(locator: CanvasStorageLocator): StorageReading {
+  function readProject(locator: CanvasStorageLocator, found?: FoundCanvas): StorageReading {
     const rootPath = needs.assertVerifiedProjectRoot(locator.rootPath || locator.projectFolderPath)
     const { workflowFileName = '' } = locator
     if (!isSingleName(workflowFileName)) throw new Error('项目画布文件身份无效。')
     const primaryPath = join(rootPath, workflowFileName)
+    function remember({ digest, identity, header }: Omit<FoundCanvas, 'payload'>): VerifiedStorageRecord {
+      const record = Object.freeze<VerifiedStorageRecord>({
+        storageKind: 'project',
+        canvasId: asText(header.id),
+        locatorKey: locatorKey({ storageKind: 'project', rootPath, workflowFileName }),
+        rootPath,
+        markerPath: getProjectMemoryLayout(rootPath).projectFilePath,
+        primaryPath,
+        primaryDigest: digest,
+        workflowFileName,
+      })
+      memory.remember(primaryPath, identity, record)
+      return record
+    }
+    if (found) remember(found)
     const known = ports.observation.verified({ ...locator, rootPath }) ?? memory.recall(primaryPath)
     if (known?.storageKind === 'project') return { record: known }
     const primary = strictReadWorkflowFile(primaryPath)
-    const record = Object.freeze<VerifiedStorageRecord>({
-      storageKind: 'project',
-      canvasId: asText(primary.payload.workflow.id),
-      locatorKey: locatorKey({ storageKind: 'project', rootPath, workflowFileName }),
-      rootPath,
-      markerPath: getProjectMemoryLayout(rootPath).projectFilePath,
-      primaryPath,
-      primaryDigest: primary.digest,
-      workflowFileName,
-    })
-    memory.remember(record.primaryPath, primary.identity, record)
-    return { record, primary }
+    return { record: remember({ ...primary, header: primary.payload.workflow }), primary }
   }
 
-  function read(locator: CanvasStorageLocator): StorageReading {
+  function read(locator: CanvasStorageLocator, found?: FoundCanvas): StorageReading {
     if (locator.storageKind === 'personal') return readPersonal(locator)
-    if (locator.storageKind === 'project') return readProject(locator)
+    if (locator.storageKind === 'project') return readProject(locator, found)
     throw new Error('画布存储归属无效。')
   }
 

@@ -1,7 +1,7 @@
 import { mkdirSync, statSync } from 'node:fs'
 import { basename, dirname } from 'node:path'
 import { sha256 } from '#primitives'
-import { asRecord, asText, finiteOr } from '#shared/kit/values.ts'
+import { asRecord, asText, finiteOr, type UnknownRecord } from '#shared/kit/values.ts'
 import {
   UNTITLED_CANVAS,
   WORKFLOW_FILE_SUFFIX,
@@ -16,7 +16,10 @@ import { replaceTextDurable } from '#main/platform/files/text-files.ts'
 import { getProjectMemoryLayout } from '../layout.ts'
 import { ensureWorkflowMemory } from '../memory-files.ts'
 import { ensureProjectMemory, refreshProjectRecord } from '../metadata-folder.ts'
+import { projectRelocatedPayload } from '../roots/relocated-payload.ts'
 import { assertWorkflowShape, readWorkflowPayload, strictReadWorkflowFile } from './canvas-file.ts'
+import { packCanvas, type PackedCanvas } from './packed-canvas.ts'
+import { PAYLOAD_MUTATIONS, type PayloadMutationName } from './payload-mutations.ts'
 
 // The work whose cost grows with a canvas, or that waits for the disk. It runs the same in either thread, and no
 // job answers a parsed draft: copying one between threads would cost as much as parsing it.
@@ -35,6 +38,11 @@ export interface CanvasEvidence {
   readonly digest: string
   readonly identity: FileIdentity
   readonly payload: Pick<WorkflowPayload, 'workflow'>
+}
+
+export interface CanvasReading extends Pick<CanvasText, 'digest' | 'header'> {
+  readonly identity: FileIdentity
+  readonly packed: PackedCanvas
 }
 
 /** A payload that the strict reader would refuse never reaches the disk. */
@@ -62,6 +70,12 @@ function encodeCanvas(json: FileContent, replacing: Replacing = {}) {
   return { content: asBytes(content), digest, header }
 }
 
+/** The canvas file as it is on disk with one change, still to be saved. */
+function changeCanvas(filePath: string, change: PayloadMutationName, request: UnknownRecord) {
+  const text = serializeCanvas(PAYLOAD_MUTATIONS[change](strictReadWorkflowFile(filePath).payload, request))
+  return { ...text, content: asBytes(text.content) }
+}
+
 function verifyCanvas(filePath: string, expectedDigest?: string): CanvasEvidence {
   const { digest, identity, payload } = strictReadWorkflowFile(filePath, expectedDigest)
   return { digest, identity, payload: { workflow: payload.workflow } }
@@ -70,6 +84,13 @@ function verifyCanvas(filePath: string, expectedDigest?: string): CanvasEvidence
 function readCanvas(filePath: string, expectedDigest?: string): CanvasText & { readonly identity: FileIdentity } {
   const { raw, digest, identity, payload } = strictReadWorkflowFile(filePath, expectedDigest)
   return { content: asBytes(raw), digest, identity, header: payload.workflow }
+}
+
+/** For a page that is about to show the canvas. */
+function readForPage(filePath: string, root: string, earlierRoots: readonly string[]): CanvasReading {
+  const { digest, identity, payload } = strictReadWorkflowFile(filePath)
+  const packed = packCanvas(projectRelocatedPayload(payload, root, earlierRoots))
+  return { digest, identity, header: payload.workflow, packed }
 }
 
 /**
@@ -113,8 +134,10 @@ function registerCanvas(root: string, header: WorkflowHeader, fileName: string):
 
 export const CANVAS_JOBS = Object.freeze({
   encodeCanvas,
+  changeCanvas,
   verifyCanvas,
   readCanvas,
+  readForPage,
   summarizeCanvas,
   replaceFile,
   prepareRoot,

@@ -2,12 +2,14 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from 'vite'
 import { expect, it, onTestFinished } from 'vitest'
+import { withListsRead } from '#desktop/json-list.ts'
 import { workflowJsonPieces } from '#shared/bridge/workflow-payload.ts'
 import { prettyJson } from '#main/platform/files/scoped-files.ts'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
 import { testCanvas, textOf } from '../testing.ts'
 import { projectWorkflowSaveSteps } from './canvas-save.ts'
 import { createCanvasWorker } from './canvas-worker.ts'
+import { packCanvas, unpackCanvas } from './packed-canvas.ts'
 import { runResponsively } from './steps.ts'
 import { canvasPaths } from './verified-write.ts'
 
@@ -35,6 +37,15 @@ it('saves a large canvas in the thread byte for byte, passes failures on, and st
   const { filePath, backupPath } = canvasPaths(root, FILE)
   expect([textOf(backupPath) === prettyJson(first), textOf(filePath) === prettyJson(second)]).toEqual([true, true])
   await expect(runJob('verifyCanvas', join(root, 'missing'))).rejects.toMatchObject({ code: 'ENOENT' })
+})
+
+it('hands a canvas to a page with nothing but its long lists taken out', () => {
+  const nodes = Array.from({ length: 1200 }, (_, index) => ({ id: `n${index}`, text: '字'.repeat(200) }))
+  const canvas = testCanvas('a', { v2Canvas: { nodes, edges: [{ id: 'e' }], groups: [] }, note: { nodes: [1] } })
+  const packed = packCanvas(canvas)
+  expect(JSON.stringify(packed.frame).length).toBeLessThan(1000)
+  expect(packed.lists[0]!.groups.length).toBeGreaterThan(2)
+  expect(withListsRead(unpackCanvas(packed))).toEqual(canvas)
 })
 
 it('fails its jobs when the thread cannot start', async () => {

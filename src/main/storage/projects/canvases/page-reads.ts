@@ -6,7 +6,7 @@ import type { PageEvent } from '#main/platform/requests/trusted-ipc.ts'
 import { runLockedProjectFileOperation } from '#main/platform/files/file-gate.ts'
 import { hasArchivedCanvases } from '../lifecycle/archive-migration.ts'
 import { getProjectMemoryLayout } from '../layout.ts'
-import { assertLifecycleManagedLayout, pathEntryExists } from '../managed-paths.ts'
+import { assertLifecycleManagedLayout, entryStatus, pathEntryExists } from '../managed-paths.ts'
 import { updateProjectFile } from '../metadata-folder.ts'
 import { projectRelocatedPayload } from '../roots/relocated-payload.ts'
 import type { SafePathGuard } from '../roots/safe-path-guard.ts'
@@ -17,6 +17,7 @@ import { CANVAS_NOT_LISTABLE, listProjectWorkflowSummaries } from './canvas-list
 import { saveProjectWorkflowPayload } from './canvas-save.ts'
 import type { CanvasWorker } from './canvas-worker.ts'
 import { withOwnName } from './foreign-copies.ts'
+import { unpackCanvas } from './packed-canvas.ts'
 
 /** Background work on a canvas that a page is about to show. */
 export interface NavigationHandle {
@@ -26,7 +27,7 @@ export interface NavigationHandle {
 
 export interface PageReadNeeds {
   readonly guard: Pick<SafePathGuard, 'assertSafeFolder' | 'assertVerifiedProjectRoot' | 'projectRootAliases'>
-  readonly storage: Pick<CanvasStorageNeeds, 'prepareProjectActivation' | 'duringOwnWrite'>
+  readonly storage: Pick<CanvasStorageNeeds, 'prepareProjectActivation' | 'prepareFoundActivation' | 'duringOwnWrite'>
   readonly worker: Pick<CanvasWorker, 'jobsFor'>
   readonly reconcilePendingResults?: (root: string) => Promise<unknown>
   readonly beforeProjectLoad?: (
@@ -80,13 +81,30 @@ function ensureProjectRecord({ guard }: PageReadNeeds, root: string): void {
 }
 
 /** A page can save a canvas only under the name and the id that the canvas itself holds. */
-async function prepareOwnCanvas({ storage, worker }: PageReadNeeds, event: PageEvent, root: string, fileName: string) {
+async function prepareOwnName({ storage, worker }: PageReadNeeds, event: PageEvent, root: string, fileName: string) {
   const found = storage.prepareProjectActivation(event, root, fileName)
   if (found.payload.workflow.fileName === fileName) return found
   const listed = await listProjectWorkflowSummaries(root, worker).catch(() => null)
   const own = withOwnName(found.payload, fileName, listed)
   await storage.duringOwnWrite(root, () => saveProjectWorkflowPayload(root, fileName, own))
   return storage.prepareProjectActivation(event, root, fileName)
+}
+
+async function prepareCanvas(needs: PageReadNeeds, event: PageEvent, root: string, fileName: string) {
+  const { guard, storage, worker } = needs
+  guard.assertVerifiedProjectRoot(root)
+  const filePath = getWorkflowFilePath(root, fileName)
+  const earlierRoots = guard.projectRootAliases(root)
+  const jobs = worker.jobsFor(Number(entryStatus(filePath)?.size ?? 0))
+  const { packed, ...read } = await jobs('readForPage', filePath, root, earlierRoots)
+  const found = { ...read, payload: unpackCanvas(packed) }
+  const prepared =
+    found.header.fileName === fileName
+      ? storage.prepareFoundActivation(event, root, fileName, found)
+      : await prepareOwnName(needs, event, root, fileName)
+  const { payload } = prepared
+  if (payload === found.payload) return prepared
+  return { ...prepared, payload: projectRelocatedPayload(payload, root, earlierRoots) }
 }
 
 export async function loadProjectCanvas(
@@ -107,9 +125,9 @@ export async function loadProjectCanvas(
   try {
     loaded = await readInsideGate(root, filePath, async () => {
       ensureProjectRecord(needs, root)
-      const { payload, ...prepared } = await prepareOwnCanvas(needs, event, root, fileName)
+      const { payload, ...prepared } = await prepareCanvas(needs, event, root, fileName)
       navigation?.prepared(prepared.storageActivationId)
-      return { ...projectRelocatedPayload(payload, root, needs.guard.projectRootAliases(root)), ...prepared }
+      return { ...payload, ...prepared }
     })
     return loaded
   } finally {

@@ -3,20 +3,24 @@ import { orNull } from '#shared/kit/records.ts'
 import { asRecord, asText, trimmedText } from '#shared/kit/values.ts'
 import { isSingleName, samePath } from '#main/platform/files/paths.ts'
 import type { PageEvent } from '#main/platform/requests/trusted-ipc.ts'
-import { getWorkflowFilePath, strictReadWorkflowFile } from '../canvases/canvas-file.ts'
-import { saveProjectWorkflowPayload } from '../canvases/canvas-save.ts'
+import { getWorkflowFilePath } from '../canvases/canvas-file.ts'
+import { projectWorkflowSaveSteps, type SavePublication } from '../canvases/canvas-save.ts'
+import type { CanvasWorker } from '../canvases/canvas-worker.ts'
+import type { PayloadMutationName } from '../canvases/payload-mutations.ts'
+import { runWaiting } from '../canvases/steps.ts'
 import { runLockedProjectFileOperation } from '#main/platform/files/file-gate.ts'
-import { assertLifecycleManagedLayout, pathEntryExists } from '../managed-paths.ts'
+import { assertLifecycleManagedLayout, entryStatus } from '../managed-paths.ts'
 import type { SafePathGuard } from '../roots/safe-path-guard.ts'
-import { type CanvasStorageNeeds, type WithoutHiddenPage, writeAtOnce } from '../storage-needs.ts'
-import type { PayloadMutation } from './payload-mutations.ts'
+import { type CanvasStorageNeeds, type SnapshotLender, type WithoutHiddenPage, writeAtOnce } from '../storage-needs.ts'
 
 export interface NarrowMutationNeeds {
   readonly guard: Pick<SafePathGuard, 'assertVerifiedProjectRoot'>
   readonly storage: Pick<
     CanvasStorageNeeds,
     'storageKindForRoot' | 'currentContextForSender' | 'refreshAfterSave' | 'duringOwnWrite'
-  >
+  > &
+    SnapshotLender
+  readonly worker: Pick<CanvasWorker, 'jobsFor'>
   readonly withoutHiddenPage?: WithoutHiddenPage
   readonly isPerformanceMode: boolean
 }
@@ -24,10 +28,23 @@ export interface NarrowMutationNeeds {
 const refused = (status: CanvasMutation['status']): CanvasMutation => ({ ok: false, status })
 
 /** Without this, the next save of the page that shows the canvas would be refused as stale. */
-function refreshShownCanvas({ storage }: NarrowMutationNeeds, event: PageEvent, root: string, fileName: string): void {
+function publicationToShownCanvas(
+  { storage, guard }: NarrowMutationNeeds,
+  event: PageEvent,
+  root: string,
+  fileName: string,
+): SavePublication | undefined {
   const context = storage.currentContextForSender(event.sender, { touch: false })
-  if (context?.storageKind === 'project' && samePath(context.rootPath, root) && context.workflowFileName === fileName) {
-    storage.refreshAfterSave(event, root)
+  const isShown =
+    context?.storageKind === 'project' && samePath(context.rootPath, root) && context.workflowFileName === fileName
+  if (!isShown) return undefined
+  return {
+    verifyRoot: guard.assertVerifiedProjectRoot,
+    snapshots: storage,
+    publishSaved(saved) {
+      storage.refreshAfterSave(event, root, saved)
+      return true
+    },
   }
 }
 
@@ -35,7 +52,7 @@ function refreshShownCanvas({ storage }: NarrowMutationNeeds, event: PageEvent, 
 export async function commitNarrowMutation(
   needs: NarrowMutationNeeds,
   event: PageEvent,
-  mutate: PayloadMutation,
+  change: PayloadMutationName,
   sent: unknown,
 ): Promise<CanvasMutation> {
   const { isPerformanceMode, withoutHiddenPage = writeAtOnce } = needs
@@ -48,14 +65,17 @@ export async function commitNarrowMutation(
   })
   if (!root || !isSingleName(fileName)) return refused('identity-conflict')
 
-  const commit = (): CanvasMutation => {
+  const commit = async (): Promise<CanvasMutation> => {
     assertLifecycleManagedLayout(root)
     const filePath = getWorkflowFilePath(root, fileName)
-    if (!pathEntryExists(filePath)) return refused('target-missing')
-    saveProjectWorkflowPayload(root, fileName, mutate(strictReadWorkflowFile(filePath).payload, request))
-    const { id, updatedAt } = strictReadWorkflowFile(filePath).payload.workflow
+    const status = entryStatus(filePath)
+    if (!status) return refused('target-missing')
+    const runJob = needs.worker.jobsFor(Number(status.size))
+    const text = await runJob('changeCanvas', filePath, change, request)
+    const { id, updatedAt } = text.header
     if (trimmedText(id) !== trimmedText(request.workflowId)) return refused('identity-conflict')
-    refreshShownCanvas(needs, event, root, fileName)
+    const publication = publicationToShownCanvas(needs, event, root, fileName)
+    await runWaiting(projectWorkflowSaveSteps(root, fileName, text, { runJob, publication }))
     return { ok: true, status: 'committed', updatedAt: Number(updatedAt) || Date.now() }
   }
   const whenBusy = () => refused('busy')

@@ -12,7 +12,7 @@ import type { WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
 
 // The two changes that the main process makes to a canvas file by itself. Both are pure.
 
-export type PayloadMutation = (payload: WorkflowPayload, request: UnknownRecord, now?: number) => WorkflowPayload
+type PayloadMutation = (payload: WorkflowPayload, request: UnknownRecord, now?: number) => WorkflowPayload
 
 const MAX_MESSAGE_JSON_LENGTH = 2_097_152
 const GENERAL_ROLE = 'general'
@@ -106,3 +106,10 @@ export const applyDetachedAgentTurnMutation: PayloadMutation = (payload, request
     draft: { ...draft, agentChatMessages, agentProjectSessions },
   }
 }
+
+export const PAYLOAD_MUTATIONS = Object.freeze({
+  metadata: applyWorkflowMetadataMutation,
+  agentTurn: applyDetachedAgentTurnMutation,
+})
+
+export type PayloadMutationName = keyof typeof PAYLOAD_MUTATIONS

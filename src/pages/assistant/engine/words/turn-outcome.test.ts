@@ -8,6 +8,7 @@ import { claimsCanvasChange, composeOutcomeBody, finalizeTurnResult, judgeComple
 
 const CLAIM = '已经帮你创建了三个节点。'
 const UNPROVEN = '这次没有得到可确认的画布结果，因此不能算完成。请重新发起这一步。'
+const UNREAD = '画布场景已经提交，为避免重复修改，本次不会自动重试。'
 const receipt = (status: ExecutionReceipt['status']) => ({ status }) as ExecutionReceipt
 
 test.each([
@@ -26,6 +27,11 @@ describe('a turn ends as what can be proven', () => {
     ['a claim without proof', { visibleBody: CLAIM }, { outcome: 'blocked', visibleBody: UNPROVEN, error: UNPROVEN }],
     ['"verified" without proof', { outcome: 'verified', visibleBody: CLAIM }, { outcome: 'blocked' }],
     ['a change without proof', { mutationCount: 2, visibleBody: '好' }, { outcome: 'blocked', visibleBody: '好' }],
+    [
+      'a change that could not be read back',
+      { mutationCount: 1, outcome: 'blocked', feedback: UNREAD, visibleBody: UNREAD },
+      { outcome: 'blocked', visibleBody: UNREAD, error: UNREAD },
+    ],
     [
       'a step that was done before',
       { outcome: 'verified', receipt: receipt('verified'), visibleBody: CLAIM },

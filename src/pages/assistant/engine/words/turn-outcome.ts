@@ -76,10 +76,14 @@ function provenOutcome(outcome: TurnOutcome, body: string, mutationCount: number
   return !isProven && claimsCanvasChange(body) ? 'blocked' : 'answered'
 }
 
-/** The reason that came with the result, as long as it claims nothing itself. */
-function errorTextOf({ error, feedback, visibleBody }: AssistantTurnResult, kind: FailureKind): string {
+/** The reason that came with the result. Where nothing has changed, it may not claim a change either. */
+function errorTextOf(
+  { error, feedback, mutationCount = 0, visibleBody }: AssistantTurnResult,
+  kind: FailureKind,
+): string {
   const reasons = [trimmedText(error), trimmedText(feedback), failureExplanationFromReply(visibleBody)]
-  return reasons.find((reason) => reason !== '' && !claimsCanvasChange(reason)) ?? failureTextForKind(kind)
+  const isHonest = (reason: string) => reason !== '' && (mutationCount > 0 || !claimsCanvasChange(reason))
+  return reasons.find(isHonest) ?? failureTextForKind(kind)
 }
 
 const STILL_WAITING = '这一步仍在等待确认或执行结果。'

@@ -13,7 +13,7 @@ const table: AssistantCanvasAction = { type: 'v2_create_table_node', templateId:
 test.each<[string, AssistantCanvasAction[], Partial<ActionGateOptions>, string]>([
   ['把图片1向右移动40px', [move], { requiredActionTypes: ['v2_move_node', 'v2_run_node'] }, '这次返回的动作不完整'],
   ['先别生成，把图片1往右移动', [move, run], { assistantModeId: 'plan' }, '你刚才说先别生成'],
-  ['请不要重新生成图片1', [run], {}, '这次没有明确要求生成'],
+  ['请不要重新生成图片1', [run], {}, '你这次是在分析或询问'],
   ['把图片1的提示词改成雨夜', [prompt], { confirmedProposalRisk: 'low' }, '包含比原计划更高风险'],
   ['把图片1的提示词改成雨夜', [prompt], { confirmedProposalRisk: 'low', exactPayloadConfirmed: true }, ''],
   ['把图片1向右移动40px', [move], { assistantModeId: 'plan' }, '只做计划下不会执行移动节点'],

@@ -13,6 +13,20 @@ const shared = {
   setupFiles: ['tests/support/setup.ts'],
 } as const
 
+const journeys = {
+  pool: 'forks',
+  // Each journey runs a browser with a software GPU: after the unit tests, and a few at a time.
+  sequence: { groupOrder: 1 },
+  maxWorkers: 5,
+  runner: './tests/support/journey-runner.ts',
+  // Only an endless loop gets on for so long.
+  testTimeout: 1_200_000,
+  hookTimeout: 120_000,
+  expect: { poll: { timeout: 20_000, interval: 100 } },
+} as const
+
+const OF_PACKAGES = 'tests/journeys/packaged*.test.ts'
+
 export default defineConfig({
   test: {
     reporters: process.env['CI']
@@ -38,18 +52,14 @@ export default defineConfig({
         },
       },
       {
+        test: { ...journeys, name: 'app', include: ['tests/journeys/**/*.test.ts'], exclude: [OF_PACKAGES] },
+      },
+      {
         test: {
-          name: 'app',
-          pool: 'forks',
-          include: ['tests/journeys/**/*.test.ts'],
-          // Each journey runs a browser with a software GPU: after the unit tests, and a few at a time.
-          sequence: { groupOrder: 1 },
-          maxWorkers: 5,
-          runner: './tests/support/journey-runner.ts',
-          // Only an endless loop gets on for so long.
-          testTimeout: 1_200_000,
-          hookTimeout: 120_000,
-          expect: { poll: { timeout: 20_000, interval: 100 } },
+          ...journeys,
+          name: 'packages',
+          include: [OF_PACKAGES],
+          globalSetup: ['tests/support/packages.ts'],
         },
       },
     ],

@@ -6,5 +6,5 @@ import { withTestDesktop } from './setup/test-desktop.js'
 await ensurePackages()
 await ensureBuild()
 process.exitCode = await withTestDesktop((env) =>
-  runTool('vitest', ['run', '--project', 'app', ...process.argv.slice(2)], env),
+  runTool('vitest', ['run', '--project', 'app', '--project', 'packages', ...process.argv.slice(2)], env),
 )

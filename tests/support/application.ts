@@ -15,6 +15,7 @@ import path from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { onTestFinished, type TestContext } from 'vitest'
 import { LAUNCHER_PIPE } from '#desktop/end-requests.ts'
+import { APPLICATION_FOLDER, USER_DATA_SWITCH } from '#desktop/folders.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
 import { startServiceProcess } from '../../tools/setup/local-service.js'
 import { OUT } from '../../tools/setup/project.js'
@@ -27,6 +28,10 @@ export type ServiceProcess = Awaited<ReturnType<typeof startServiceProcess>>
 export type Application = Awaited<ReturnType<typeof startApplication>>
 
 export interface ApplicationOptions {
+  /** A packaged program in place of the build. */
+  readonly program?: string
+  /** The program is not told where to keep its data: then it updates itself as it does for a user. */
+  readonly usualFolders?: boolean
   readonly env?: NodeJS.ProcessEnv
   /** For the command line of the local service. */
   readonly serviceOptions?: readonly string[]
@@ -41,6 +46,8 @@ interface Running {
   readonly process: ChildProcess
   readonly ended: Promise<unknown>
   browser?: Browser
+  /** Of that browser. */
+  endpoint?: string
   page?: Page
 }
 
@@ -62,7 +69,8 @@ export async function startApplication(options: ApplicationOptions = {}, keep: K
     mkdirSync(path.join(root, ...names), { recursive: true })
     return path.join(root, ...names)
   }
-  const [home, userData, automation] = [folder('home'), folder('user-data'), folder('automation')]
+  const [home, automation] = [folder('home'), folder('automation')]
+  const userData = options.usualFolders ? folder('home', '.config', APPLICATION_FOLDER) : folder('user-data')
   const endpointFile = path.join(automation, 'endpoint')
   if (!options.assistant) {
     writeFileSync(path.join(userData, 'settings.json'), JSON.stringify({ agentChatLayout: { displayMode: 'tray' } }))
@@ -92,46 +100,52 @@ export async function startApplication(options: ApplicationOptions = {}, keep: K
 
   function spawnProgram(switches: readonly string[] = [], env: NodeJS.ProcessEnv = {}): Running {
     refuseWhenOver()
-    const program = path.join(OUT, 'main', 'start.js')
-    const child = spawn(
-      process.execPath,
-      ['--enable-source-maps', program, `--user-data-dir=${userData}`, LAUNCHER_PIPE.switch, ...switches],
-      {
-        env: {
-          ...process.env,
-          ...screen?.env,
-          ...service.env,
-          HOME: home,
-          TMPDIR: folder('tmp'),
-          // The same on Windows.
-          USERPROFILE: home,
-          APPDATA: path.join(home, 'AppData', 'Roaming'),
-          LOCALAPPDATA: path.join(home, 'AppData', 'Local'),
-          TEMP: folder('tmp'),
-          TMP: folder('tmp'),
-          TESSARY_AUTOMATION_DIR: automation,
-          TESSARY_CLOUD_TASK_POLL_INTERVAL_MS: '250',
-          ...options.env,
-          ...env,
-        },
-        // The last one is the launcher's pipe: with this process, even by a kill, the application ends too.
-        stdio: ['ignore', 'inherit', 'inherit', 'pipe'],
+    const { program = process.execPath } = options
+    const script = options.program ? [] : ['--enable-source-maps', path.join(OUT, 'main', 'start.js')]
+    const place = options.usualFolders ? [] : [`${USER_DATA_SWITCH}${userData}`]
+    const child = spawn(program, [...script, ...place, LAUNCHER_PIPE.switch, ...switches], {
+      env: {
+        ...process.env,
+        ...screen?.env,
+        ...service.env,
+        HOME: home,
+        XDG_CONFIG_HOME: path.join(home, '.config'),
+        TMPDIR: folder('tmp'),
+        // The same on Windows.
+        USERPROFILE: home,
+        APPDATA: path.join(home, 'AppData', 'Roaming'),
+        LOCALAPPDATA: path.join(home, 'AppData', 'Local'),
+        TEMP: folder('tmp'),
+        TMP: folder('tmp'),
+        TESSARY_AUTOMATION_DIR: automation,
+        TESSARY_CLOUD_TASK_POLL_INTERVAL_MS: '250',
+        ...options.env,
+        ...env,
       },
-    )
+      // The last one is the launcher's pipe: with this process, even by a kill, the application ends too.
+      stdio: ['ignore', 'inherit', 'inherit', 'pipe'],
+    })
     child.stdio[LAUNCHER_PIPE.descriptor]!.on('error', () => {})
     return { process: child, ended: once(child, 'exit') }
+  }
+
+  /** A page of the browser that was started last, whoever has started it. */
+  async function findPage(document: string): Promise<Page | undefined> {
+    const current = running!
+    const endpoint = readFileSync(endpointFile, 'utf8').trim()
+    if (current.endpoint !== endpoint || !current.browser?.isConnected()) {
+      await current.browser?.close()
+      current.browser = await chromium.connectOverCDP(endpoint)
+      current.endpoint = endpoint
+    }
+    const pages = current.browser.contexts().flatMap((context) => context.pages())
+    return pages.find((each) => each.url().includes(document))
   }
 
   /** Finds the main page: after a start, a relaunch, or when the window was opened anew. */
   async function attach(): Promise<Page> {
     const current = running!
-    if (!current.browser?.isConnected()) {
-      current.browser = await until('the browser', () =>
-        chromium.connectOverCDP(readFileSync(endpointFile, 'utf8').trim()),
-      )
-    }
-    const pages = () => current.browser!.contexts().flatMap((context) => context.pages())
-    const page = await until('the main page', () => pages().find((each) => each.url().includes('/dist/index.html')))
+    const page = await until('the main page', () => findPage('/dist/index.html'))
     if (page !== current.page) {
       page.setDefaultTimeout(30_000)
       page.on('pageerror', (error) => pageErrors.push(error.stack ?? error.message))
@@ -150,7 +164,10 @@ export async function startApplication(options: ApplicationOptions = {}, keep: K
   }
 
   /** Process ids of everything that runs on this application's user data. */
-  const processes = (): number[] => processesUsing(userData).map(({ pid }) => pid)
+  const processes = (): number[] => {
+    const folders = [userData, ...(options.program ? [path.dirname(options.program)] : [])]
+    return [...new Set(folders.flatMap(processesUsing).map(({ pid }) => pid))]
+  }
 
   async function ended(): Promise<void> {
     await running?.ended
@@ -214,6 +231,7 @@ export async function startApplication(options: ApplicationOptions = {}, keep: K
     folder: (...names: string[]) => folder('home', ...names),
     launch,
     attach,
+    findPage,
     kill,
     /** Quits from the tray, as a user does: the shown canvas is saved first. */
     quit(): Promise<void> {

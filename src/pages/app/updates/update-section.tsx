@@ -5,16 +5,24 @@ import { useStore } from '#pages/ui/use-store.ts'
 import { useApp } from '../app-context.ts'
 import { describeUpdate } from './description.ts'
 import { UpdateActions } from './update-actions.tsx'
+import type { UpdatesState } from './updates.ts'
 import './updates.css'
 
-/** In the settings: the whole of an update, with all that the new version brings. */
+/** In the settings: how the check went, and the whole of an update with all that the new version brings. */
 export function UpdateSection() {
-  const { updates } = useApp()
-  const state = useStore(updates)
-  const { stage, version, tone, title, detail, fraction, isAtWork } = describeUpdate(state)
-  if (state.check === 'failed' && !isAtWork) return <Notice tone="failure">{state.checkError}</Notice>
-  if (stage === 'none') return state.check === 'up-to-date' ? <Notice tone="success">已经是最新版本。</Notice> : null
+  const state = useStore(useApp().updates)
+  const isNone = describeUpdate(state).stage === 'none'
+  return (
+    <>
+      {state.check === 'failed' && <Notice tone="failure">{state.checkError}</Notice>}
+      {state.check === 'up-to-date' && isNone && <Notice tone="success">已经是最新版本。</Notice>}
+      {!isNone && <FoundUpdate state={state} />}
+    </>
+  )
+}
 
+function FoundUpdate({ state }: { readonly state: UpdatesState }) {
+  const { stage, version, tone, title, detail, fraction, isAtWork } = describeUpdate(state)
   const { offer } = state
   const brings = offer?.version === version && stage !== 'committed' ? offer : null
   const size = stage === 'offered' && brings?.sizeBytes ? `${formatFileSize(brings.sizeBytes)}。` : ''

@@ -124,7 +124,7 @@ export function createUpdates({ bridge, toasts, isEditingPicture }: UpdatesNeeds
   async function install(version: string): Promise<void> {
     if (getSnapshot().isRunning) return
     forgetEnded()
-    patch({ isRunning: true, quietVersion: '' })
+    patch({ isRunning: true, check: 'none', quietVersion: '' })
     const answer = await bridge.installUpdate({ latestVersion: version }).catch(() => null)
     // The process is about to end, and until then the page stays held.
     if (answer?.ok) return

@@ -53,8 +53,7 @@ export async function measureProgram(root: string): Promise<ProgramSize> {
 
 /**
  * Makes the program in `to` the same as the one in `from`, and returns when that is on the disk. Equal files are left
- * alone, so that it costs little to repeat after an interruption. A file that is in use is moved aside, as Windows
- * allows, and stays in a folder that the next installation clears.
+ * alone, so that it costs little to repeat after an interruption.
  */
 export async function mirrorProgram(from: string, to: string): Promise<void> {
   const incoming = join(to, INSTALLER_FOLDERS.incoming)
@@ -63,17 +62,18 @@ export async function mirrorProgram(from: string, to: string): Promise<void> {
   await rm(incoming, { recursive: true, force: true })
   for (const folder of [incoming, outgoing]) await mkdir(folder, { recursive: true })
 
+  /** Windows removes no file that is in use, but lets it be moved. */
   const moveAside = (path: string) => rename(path, join(outgoing, randomUUID()))
 
-  for (const [path, kind] of [...present].toReversed()) {
-    if (wanted.get(path) === kind) continue
-    const target = join(to, path)
-    // An empty folder that some program stands in may stay.
-    if (kind === 'folder') await rmdir(target).catch(() => {})
-    else await unlessLocked(unlink(target), () => moveAside(target))
+  async function removeSurplus(): Promise<void> {
+    for (const [path, kind] of [...present].toReversed()) {
+      if (wanted.get(path) === kind) continue
+      const target = join(to, path)
+      // An empty folder that some program stands in may stay.
+      if (kind === 'folder') await rmdir(target).catch(() => {})
+      else await unlessLocked(unlink(target), () => moveAside(target))
+    }
   }
-  for (const path of pathsOf(wanted, 'folder')) await mkdir(join(to, path), { recursive: true })
-  for (const path of pathsOf(wanted, 'link')) await copyLink(join(from, path), join(to, path))
 
   async function copyUnlessSame(path: string): Promise<void> {
     const [source, target, copy] = [join(from, path), join(to, path), join(incoming, randomUUID())]
@@ -84,16 +84,34 @@ export async function mirrorProgram(from: string, to: string): Promise<void> {
       await rename(copy, target)
     })
   }
+
+  await removeSurplus()
+  for (const path of pathsOf(wanted, 'folder')) await mkdir(join(to, path), { recursive: true })
+  for (const path of pathsOf(wanted, 'link')) await copyLink(join(from, path), join(to, path))
   // One file that fails does not keep the others, and nothing goes on in the background after it.
-  const outcomes = await mapBounded(pathsOf(wanted, 'file'), FILES_AT_ONCE, (path) =>
-    copyUnlessSame(path).then(
-      () => null,
-      (error: unknown) => ({ error }),
-    ),
+  const failures: unknown[] = []
+  await mapBounded(pathsOf(wanted, 'file'), FILES_AT_ONCE, (path) =>
+    copyUnlessSame(path).catch((error: unknown) => failures.push(error)),
   )
-  for (const failure of outcomes) if (failure) throw failure.error
+  if (failures.length > 0) throw failures[0]
   await flushFolders(to, wanted)
-  for (const folder of [incoming, outgoing]) await rm(folder, { recursive: true, force: true }).catch(() => {})
+  await rm(incoming, { recursive: true, force: true }).catch(() => {})
+  await clearOutgoing(outgoing)
+}
+
+/**
+ * The next installation takes what it finds there under an entry's name for the old version's, and brings it back. So an
+ * entry that cannot be removed stays whole.
+ */
+async function clearOutgoing(outgoing: string): Promise<void> {
+  for (const name of await readdir(outgoing)) {
+    const aside = join(outgoing, randomUUID())
+    const remove = () => rm(aside, { recursive: true, force: true })
+    await rename(join(outgoing, name), aside)
+      .then(remove)
+      .catch(() => {})
+  }
+  await rmdir(outgoing).catch(() => {})
 }
 
 async function unlessLocked(work: Promise<unknown>, otherwise: () => Promise<unknown>): Promise<void> {

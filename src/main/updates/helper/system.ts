@@ -43,7 +43,6 @@ function start(program: string, args: readonly string[], options: SpawnOptions =
     ended.resolve(status ?? 1)
   })
   child.stdin?.on('error', () => {})
-  child.unref()
 
   return Object.freeze<StartedProgram>({
     pid,

@@ -1,4 +1,4 @@
-import type { AssistantCanvasAction, CanvasActionType } from '#shared/canvas/assistant/types.ts'
+import type { AssistantCanvasAction, CanvasActionType, ReceiptActionType } from '#shared/canvas/assistant/types.ts'
 import type { CanvasDraft } from '#shared/canvas/types.ts'
 import { blockedActionResult } from '../targets/action-results.ts'
 import type { ActionApplyResult, ActionContext } from '../types.ts'
@@ -9,7 +9,7 @@ type Actions = readonly AssistantCanvasAction[]
 export type ApplyActions = (actions: Actions, context: ActionContext) => ActionApplyResult
 
 /** What these do cannot be tried: it reaches a paid run or the project's files. */
-const OUTSIDE_TYPES: readonly CanvasActionType[] = [
+export const OUTSIDE_TYPES: readonly ReceiptActionType[] = [
   'v2_run_node',
   'v2_set_resource_favorite',
   'v2_update_resource_metadata',

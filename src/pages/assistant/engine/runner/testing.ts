@@ -17,7 +17,8 @@ const done = (state: ActionDraftState, change: Partial<ActionApplyResult>): Acti
 const appliers: Partial<ActionAppliers> = {
   v2_move_node(action, state, { draft }) {
     const target = resolveNodeTarget(draft.nodes, action.node)
-    if (target.status !== 'resolved') return blockedActionResult(state, '没有找到节点。', action)
+    const isMove = action.deltaX !== 0 || action.deltaY !== 0
+    if (target.status !== 'resolved' || !isMove) return blockedActionResult(state, '没有移动节点。', action)
     const { id } = target.node
     const nodes = state.nodes.map((node) =>
       node.id === id
@@ -28,6 +29,20 @@ const appliers: Partial<ActionAppliers> = {
       nodes,
       verifications: [buildActionVerification(action, 'verified', '已移动节点。', nodes, [id])],
     })
+  },
+  v2_run_node(action, state, { draft, effects }) {
+    const target = resolveNodeTarget(draft.nodes, action.node)
+    const isStarted = target.status === 'resolved' && effects.startGeneration?.(target.node.id)
+    if (!isStarted) return blockedActionResult(state, '没有启动生成。', action)
+    const verifications = [buildActionVerification(action, 'verified', '已启动生成。', draft.nodes, [target.node.id])]
+    return done(state, { updated: false, verifications })
+  },
+  v2_select_node(action, state, { draft, effects }) {
+    const target = resolveNodeTarget(draft.nodes, action.node)
+    const isSelected = target.status === 'resolved' && effects.selectNode?.(target.node.id, action.focus)
+    if (!isSelected) return blockedActionResult(state, '没有选中节点。', action)
+    const verifications = [buildActionVerification(action, 'verified', '已选中节点。', draft.nodes, [target.node.id])]
+    return done(state, { updated: false, verifications })
   },
   v2_create_node(action, state, { createId }) {
     const node = testNode('text', createId('text'), { data: { text: action.text ?? '' } })

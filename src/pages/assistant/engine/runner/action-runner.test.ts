@@ -153,7 +153,10 @@ describe('a step that needs the word of the user', () => {
   it('leads to the next step of its plan, or blocks the plan', () => {
     const page = openCanvas()
     const steps = ['移动', '再移动'].map((title, index) => ({
-      ...{ id: `step-${index}`, title, actionTypes: ['v2_move_node'], requiredActionTypes: ['v2_move_node'] },
+      id: `step-${index}`,
+      title,
+      actionTypes: ['v2_move_node'],
+      requiredActionTypes: ['v2_move_node'],
       requiresConfirmation: true,
       risk: 'low',
       status: 'pending',

@@ -75,6 +75,7 @@ it.each([
     const archive = await archiveAfter(app, folder, () => settings.getByRole('button', { name }).click())
     const [before, correlations = ''] = archive.split('generation-correlations.json')
     expect(before).not.toContain(taskId)
+    expect(before).toContain('"presentationEvidence": "image-render-frame"')
     // The first path's runs have none that could be looked up.
     expect(correlations.includes(taskId)).toBe(runPath === V2_PATH)
   }

@@ -1,7 +1,6 @@
 import type { PresentationObservation } from '#shared/bridge/diagnostics.ts'
 import type { MediaKind } from '#shared/canvas/types.ts'
 import { exactRecord } from '#shared/kit/records.ts'
-import { acquireCanonicalObjects, LONG_GATE_WAIT_MS } from '#main/platform/files/file-gate.ts'
 import type { PageEvent } from '#main/platform/requests/trusted-ipc.ts'
 import type { PresentationFacts } from '#main/generation/delivery/recovery/presentation-facts.ts'
 import type { GenerationFileJobs } from '#main/generation/delivery/worker/file-jobs.ts'
@@ -48,6 +47,8 @@ function eventOf(
 }
 
 const MAX_STRANGERS = 512
+/** Showing pictures is no sign of a user, so it does not renew the page's grant. */
+const UNTOUCHED = { touch: false } as const
 
 /** Believes a page only as far as the saved canvas and the result's file bear it out. One claim of a page at a time. */
 export function createPresentationObserver({ storage, jobs, store, watch }: PresentationNeeds) {
@@ -56,8 +57,7 @@ export function createPresentationObserver({ storage, jobs, store, watch }: Pres
   const strangers = new Set<string>()
 
   async function observe(event: PageEvent, { rootGrantId, request }: Claim): Promise<boolean> {
-    const resolve = (holdsGate = false) =>
-      storage.authority.resolve(event.sender, rootGrantId, { touch: false, holdsGate })
+    const resolve = () => storage.authority.resolve(event.sender, rootGrantId, UNTOUCHED)
     const before = { ...resolve() }
     const accountDigest = watch.account()
     const name = [accountDigest, before.primaryDigest, request.nodeId, request.contentSha256].join(':')
@@ -66,7 +66,8 @@ export function createPresentationObserver({ storage, jobs, store, watch }: Pres
     const isSameGrant = ({ epoch, locatorKey }: typeof before) =>
       epoch === before.epoch && locatorKey === before.locatorKey
     const callbacks = {
-      guard: () => isSameGrant(resolve(true)) || fail(),
+      // By the grant alone: a save may be under way, and what the worker has seen is older than it.
+      guard: () => isSameGrant(storage.authority.resolveEvidenceLease(event.sender, rootGrantId, UNTOUCHED)) || fail(),
       canObserve(...attempt: [generationAttemptId: string, taskId: string, kind: MediaKind]): boolean {
         const isKnown = store.canObservePresentation(accountDigest, ...attempt)
         if (!isKnown) strangers.add(name)
@@ -76,19 +77,14 @@ export function createPresentationObserver({ storage, jobs, store, watch }: Pres
       },
     }
 
-    const lease = await acquireCanonicalObjects([before.rootPath], LONG_GATE_WAIT_MS, 'presentation-observation')
-    if (!lease) return false
-    try {
-      const facts = await jobs.run('presentation-facts', { observationContext: locator(before), request }, callbacks)
-      if (!facts) return false
-      const after = resolve(true)
-      const isCurrent = isSameGrant(after) && after.primaryDigest === facts.primaryDigest
-      if (!isCurrent || watch.account() !== accountDigest) return false
-      const { generationAttemptId, taskId, kind } = facts
-      return store.recordPresentation(accountDigest, generationAttemptId, taskId, kind, eventOf(request.stage, facts))
-    } finally {
-      lease.release()
-    }
+    // Nobody waits for this look at the files. When one of them changes meanwhile, the page asks again.
+    const facts = await jobs.run('presentation-facts', { observationContext: locator(before), request }, callbacks)
+    if (!facts) return false
+    const after = resolve()
+    const isCurrent = isSameGrant(after) && after.primaryDigest === facts.primaryDigest
+    if (!isCurrent || watch.account() !== accountDigest) return false
+    const { generationAttemptId, taskId, kind } = facts
+    return store.recordPresentation(accountDigest, generationAttemptId, taskId, kind, eventOf(request.stage, facts))
   }
 
   return async (event: PageEvent, request: unknown): Promise<boolean> => {

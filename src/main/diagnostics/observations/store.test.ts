@@ -122,6 +122,14 @@ describe('the observations of generations', () => {
     expect(attempts()[0]).toMatchObject({ facts: { presentationObserved: true } })
     expect(attempts()[0]!.events.filter(({ operation }) => operation === 'presentation')).toHaveLength(1)
 
+    // A run of the other way has a task, but no id to look it up by.
+    record(SEALED, 'plain', { taskId: 'task' })
+    expect(['other', 'task'].map((task) => store.recordPresentation(ACCOUNT, 'plain', task, 'image', drawn))).toEqual([
+      false,
+      true,
+    ])
+    expect(store.snapshot(ACCOUNT).correlations).toHaveLength(1)
+
     record(SEALED, 'video', { ...AT_SERVICE, mediaKind: 'video' })
     const ready = shown({ phase: 'pending', presentationEvidence: 'media-source-ready' })
     const failed = shown({ phase: 'interrupted', category: 'preview' })

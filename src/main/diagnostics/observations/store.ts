@@ -135,6 +135,8 @@ const sizeOf = (document: ObservationDocument): number =>
 /** What was observed of the generations of this computer's accounts, in one bounded file. All of it is synchronous. */
 export function createStore({ rootPath, now = Date.now, build }: StoreOptions) {
   const filePath = join(rootPath, 'diagnostics', FILE_NAME)
+  /** By identity hash: the tasks of runs for which the service has no id that could be looked up. */
+  const taskIds = new Map<string, string>()
   let document = EMPTY
   let hasReadFailed = false
   let hasWriteFailed = false
@@ -202,6 +204,12 @@ export function createStore({ rootPath, now = Date.now, build }: StoreOptions) {
     return document.rows.find((row) => row.identityHash === hash && row.accountDigest === binding.accountDigest)
   }
 
+  function rememberTask({ identityHash: hash }: GenerationObservationRow, taskId: string): void {
+    taskIds.set(hash, taskId)
+    const [oldest = ''] = taskIds.keys()
+    if (taskIds.size > MAX_ATTEMPTS) taskIds.delete(oldest)
+  }
+
   /** A refused event leaves nothing behind, not even its attempt. */
   function record(binding: GenerationObservationBinding, given: NewObservation): void {
     exact(binding, BINDING_KEYS)
@@ -214,6 +222,7 @@ export function createStore({ rootPath, now = Date.now, build }: StoreOptions) {
     const ids = correlated(row, binding)
     const { observation, dropped } = withEvent(row.observation, observed)
     const next = { ...row, observation, ...(ids && { correlation: ids }) }
+    if (binding.taskId && !ids) rememberTask(next, binding.taskId)
     const { rows, droppedEventCount } = document
     change({
       rows: known ? rows.map((each) => (each === known ? next : each)) : [...rows, next],
@@ -260,8 +269,9 @@ export function createStore({ rootPath, now = Date.now, build }: StoreOptions) {
   /** The sealed attempt that a later observation of its files belongs to. */
   function sealedRow(accountDigest: string, generationAttemptId: string, taskId: string, kind: MediaKind) {
     const row = rowOf({ accountDigest, generationAttemptId })
-    const isItsTask = row?.correlation?.taskId === taskId && row.observation.mediaKind === kind
-    return isItsTask && row.observation.facts.sealObserved ? row : undefined
+    if (!row || row.observation.mediaKind !== kind || !row.observation.facts.sealObserved) return undefined
+    const knownTask = row.correlation ? row.correlation.taskId : taskIds.get(row.identityHash)
+    return knownTask === taskId ? row : undefined
   }
 
   /** False when the attempt is not known; true without a new record when the last one says the same. */
@@ -277,7 +287,7 @@ export function createStore({ rootPath, now = Date.now, build }: StoreOptions) {
     if (!isPossible(last, row.observation)) return false
     if (last && sameKeys.every((key) => last[key] === given[key])) return true
     const [accountDigest, generationAttemptId, taskId, mediaKind] = target
-    const { protocol, appId, clientRunId } = row.correlation!
+    const { protocol, appId, clientRunId } = row.correlation ?? {}
     record({ accountDigest, generationAttemptId, mediaKind, protocol, appId, clientRunId, taskId }, given)
     return true
   }

@@ -96,8 +96,8 @@ export function createGenerationWatch({ readSettings, store }: WatchNeeds) {
     if (accountDigest) store.record({ ...binding, accountDigest }, event)
   }
 
-  const recordOfLease = ({ generationAttemptId, nodeType: mediaKind }: EventLease, event: NewObservation) =>
-    record({ generationAttemptId, mediaKind }, event)
+  const recordOfLease = ({ generationAttemptId, nodeType, taskId }: EventLease, event: NewObservation) =>
+    record({ generationAttemptId, mediaKind: nodeType, ...(taskId && { taskId }) }, event)
 
   function bind(attempt: UnknownRecord) {
     const binding = attempt as unknown as GenerationObservationBinding

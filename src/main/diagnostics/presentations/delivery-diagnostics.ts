@@ -10,7 +10,7 @@ import type { WriteTurns } from '../writes/write-turns.ts'
 import { createGenerationPresentationDiagnostics, type PresentationIssue } from './capabilities.ts'
 
 export interface DeliveryDiagnosticsNeeds {
-  readonly storage: Pick<CanvasStorageRuntime, 'inspectGenerationLeaseAuthority'>
+  readonly storage: Pick<CanvasStorageRuntime, 'currentContextForSender'>
   readonly openLedger: OpenSafeLedger
   readonly turns: WriteTurns
   readonly notes: Pick<ReturnType<typeof createGenerationDiagnostics>, 'record'>
@@ -42,7 +42,11 @@ function diagnosticBinding(lease: EventLease, primaryAssetDigest: string): Prese
 export function createDeliveryDiagnostics(needs: DeliveryDiagnosticsNeeds) {
   const { storage, openLedger, turns, notes } = needs
   const capabilities = createGenerationPresentationDiagnostics({
-    isAuthorityCurrent: (binding) => storage.inspectGenerationLeaseAuthority(binding).state === 'active',
+    /** Reads no file: whoever works under the grant proves them, and ends it when they have changed. */
+    isAuthorityCurrent({ ownerId, authorityEpochAtIssue, locatorKey }) {
+      const context = storage.currentContextForSender({ id: Number(ownerId) })
+      return context?.epoch === authorityEpochAtIssue && context.locatorKey === locatorKey
+    },
     recordGenerationEvent(binding, event) {
       // The attempt knows its request and lease, and a restored result is delivered under new ones.
       const place = { ...binding, commitLeaseId: '', executionRequestId: '' }
@@ -72,7 +76,6 @@ export function createDeliveryDiagnostics(needs: DeliveryDiagnosticsNeeds) {
       bindingFor: capabilities.bindingFor,
       report: capabilities.report,
       revokeSender: (sender) => void capabilities.revokeSender(sender),
-      suspendTurns: turns.suspend,
     },
   } satisfies DeliveryDiagnostics)
 }

@@ -1,5 +1,4 @@
 import type { PresentationReceipt } from '#shared/bridge/generation.ts'
-import type { Release } from '#shared/kit/disposal.ts'
 import { type UnknownRecord, withoutAbsent } from '#shared/kit/values.ts'
 import { within } from '#shared/kit/waiting.ts'
 import { ignoringFailure } from '#main/platform/files/failures.ts'
@@ -59,14 +58,9 @@ export interface PresentationDiagnostics {
   /** The token under which a page reports how it showed a picture. A picture is delivered without one too. */
   readonly issuePresentation: (sender: Sender, lease: EventLease, contentSha256: string) => string | undefined
   /** Where the picture of a token lies; nothing for a token that would be refused. */
-  readonly bindingFor: (
-    sender: Sender,
-    token: unknown,
-  ) => Pick<EventLease, 'kind' | 'rootPath' | 'workflowIdentity'> | undefined
+  readonly bindingFor: (sender: Sender, token: unknown) => Pick<EventLease, 'rootPath'> | undefined
   readonly report: (sender: Sender, token: unknown, report: unknown) => PresentationReceipt
   readonly revokeSender: (sender: Sender) => void
-  /** Holds back the diagnostics' own writes. */
-  readonly suspendTurns: () => Release
 }
 
 export interface DeliveryDiagnostics {

@@ -82,17 +82,12 @@ export function createMainGenerationResultRuntime(needs: MainRuntimeNeeds) {
     yieldToInput: () => nextTurn(),
   })
 
-  /** The gate comes first: a preparation may hold it while it waits for a turn of the diagnostics. */
+  /** Waits until nobody works in the folder, and makes nobody wait: what it has to do is done at once. */
   async function reportPresentation(sender: Sender, token: unknown, report: unknown) {
-    const answer = () => runtime.reportPresentation(sender, token, report)
-    const { presentation } = diagnostics
-    const binding = presentation?.bindingFor(sender, token)
-    if (!presentation || !binding) return answer()
-    const observed = () => {
-      const resume = presentation.suspendTurns()
-      return jobs.observe(binding, answer).finally(resume)
-    }
-    return underRootGate(binding.rootPath, 'GENERATION_FILE_ROOT_BUSY', observed).catch(() => PRESENTATION_UNAVAILABLE)
+    const answer = async () => runtime.reportPresentation(sender, token, report)
+    const binding = diagnostics.presentation?.bindingFor(sender, token)
+    if (!binding) return answer()
+    return underRootGate(binding.rootPath, 'GENERATION_FILE_ROOT_BUSY', answer).catch(() => PRESENTATION_UNAVAILABLE)
   }
 
   async function reconcileGenerationPending() {

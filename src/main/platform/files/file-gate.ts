@@ -16,8 +16,8 @@ export const LONG_GATE_WAIT_MS = 30_000
 const MAX_WAITERS = 1_024
 const UNLABELED = 'unlabeled'
 const LABEL_PATTERN = /^[A-Za-z0-9._:-]{1,80}$/
-/** The assistant's store calls, and a look at a shown result: they hold a canvas for a moment only, but often. */
-const BRIEF_LABEL = /^(assistant[.-]|owned-runtime-bind$|presentation-observation$)/
+/** The assistant's store calls hold a canvas for a moment only, but often. */
+const BRIEF_LABEL = /^(assistant[.-]|owned-runtime-bind$)/
 
 export interface ObjectIdentity {
   readonly canonicalPath: string

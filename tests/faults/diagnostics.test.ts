@@ -62,7 +62,7 @@ it('a damaged key keeps diagnostics away and nothing else', async () => {
   writeFileSync(join(safeFolder, key.name), 'damaged')
   expect(await exportCanvasDiagnostics(app.page, { feedback })).toEqual({
     ok: false,
-    errorCode: 'SAFE_DIAGNOSTICS_AUTHORITY_STALE',
+    errorCode: 'SAFE_DIAGNOSTICS_SECRET_INVALID',
   })
   addPicture(canvas)
   expect(await canvas.saveAll()).toBe(true)

@@ -1,6 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { DIAGNOSTICS_CHANNELS } from '#shared/bridge/diagnostics.ts'
 import { diagnosticsFailure, safeFailure } from '#shared/diagnostics/failures.ts'
+import { orNull } from '#shared/kit/records.ts'
 import { asRecord, type UnknownRecord } from '#shared/kit/values.ts'
 import { runExclusiveProjectFileOperation } from '#main/platform/files/file-gate.ts'
 import { assertSameDirectories, directoryEvidence } from '#main/platform/files/scoped-directories.ts'
@@ -31,6 +32,11 @@ export interface CaptureNeeds extends FeedbackOptions {
   readonly readGenerationMaterial?: (exportedAt: string) => GenerationMaterial
 }
 
+/** The disk fails with codes of its own. Without one of ours, it would look as if others held the canvas. */
+function refuseExport(failure: unknown): never {
+  throw diagnosticsFailure(safeFailure(failure).errorCode)
+}
+
 type ArchiveReceipt = FeedbackReceipt | SafeArchiveReceipt
 type CaptureAnswer = Revealed<ArchiveReceipt>
 
@@ -42,9 +48,12 @@ export function createSafeDiagnosticsMainRuntime(needs: CaptureNeeds) {
   const resolveCanvas = (page: Owner, request: UnknownRecord): CanvasAuthority =>
     resolveCanvasAuthority(storage, page, request.rootGrantId)
 
+  /** A damaged ledger has none. To fail here would look as if the canvas had changed; the export can tell the truth. */
+  const highWatermarkOf = (rootPath: string): number => orNull(() => openLedger(rootPath).getHighWatermark()) ?? 0
+
   function resolveAuthority(page: Owner, request: UnknownRecord): SafeDiagnosticsAuthority {
     const canvas = resolveCanvas(page, request)
-    return Object.freeze({ ...canvas, ledgerHighWatermark: openLedger(canvas.rootPath).getHighWatermark() })
+    return Object.freeze({ ...canvas, ledgerHighWatermark: highWatermarkOf(canvas.rootPath) })
   }
 
   const runWithAuthorityLock = <Value>(
@@ -87,12 +96,12 @@ export function createSafeDiagnosticsMainRuntime(needs: CaptureNeeds) {
   const broker = createSafeDiagnosticsCaptureBroker<Owner>({
     getSenderId: ({ id }) => String(id),
     resolveAuthority: (page, request) => ({ ...resolveAuthority(page, request) }),
-    getLedgerHighWatermark: ({ rootPath }) => openLedger(rootPath as string).getHighWatermark(),
+    getLedgerHighWatermark: ({ rootPath }) => highWatermarkOf(rootPath as string),
     async runWithAuthorityLock(authority, work) {
       await nextTurn()
       return runWithAuthorityLock(authority, work)
     },
-    completeExport,
+    completeExport: (capture) => completeExport(capture).catch(refuseExport),
     now,
   })
   return Object.freeze({ broker, resolveCanvas, resolveAuthority, runWithAuthorityLock })

@@ -1,12 +1,12 @@
 import type { SafeFailure } from '#shared/diagnostics/failures.ts'
 
-const DAMAGED = '诊断记录已损坏，无法读取。'
+const DAMAGED = '诊断记录已损坏，无法读取。反馈仍可不附诊断导出。'
 const AGAIN = '导出没有完成，请重试。'
 
 /** By the end of the code; every other failure is one that another try may mend. */
 const SENTENCES: Readonly<Record<string, string>> = {
   AUTHORITY_BUSY: '画布正在保存或生成，请稍后再导出诊断。',
-  AUTHORITY_STALE: '画布在导出时有变化，或诊断记录暂时无法读取，请稍后重试。',
+  AUTHORITY_STALE: '画布在导出时有变化，请稍后重试。',
   BUILD_METADATA_UNAVAILABLE: '无法确认程序版本，不能导出。请重新安装程序。',
   BUSY: '上一次导出还没有完成，请稍候。',
   CAPTURE_EXPIRED: '导出等待太久，请重试。',

@@ -12,6 +12,11 @@ import {
   type GestureKind,
 } from './bench-scene.ts'
 
+/** Its end is a change of the canvas, and has a frame too. */
+export interface EndingGesture extends Gesture {
+  readonly commit: () => Promise<number>
+}
+
 /** The work of a frame begins before any callback of ours, with the steps of running generations. */
 export function watchFrameStarts(): () => number {
   const requestFrame = window.requestAnimationFrame
@@ -47,7 +52,7 @@ export async function mountEngineCanvas(
   const { dispatchIntent } = runtime.interactionController
   await runtime.ready
 
-  function beginGesture(kind: GestureKind): Gesture {
+  function beginGesture(kind: GestureKind): EndingGesture {
     const scene = session.sceneStore.getSnapshot()
     const { zoom } = scene.viewport
     const gestureId = kind
@@ -62,14 +67,16 @@ export async function mountEngineCanvas(
     }
     if (kind === 'drag') dispatchIntent({ ...drag, phase: 'begin', nodeIds: [draggedNodeOf(scene)] })
     else dispatchIntent({ ...(kind === 'pan' ? pan : zooming), phase: 'begin' })
+    const timeFrame = (change: () => unknown) =>
+      new Promise<number>((resolve) => {
+        runtime.scheduleBeforeFrame(() => {
+          change()
+          onFrameEnd = () => resolve(performance.now() - getFrameStart())
+        })
+      })
     return {
-      step: (step) =>
-        new Promise((resolve) => {
-          runtime.scheduleBeforeFrame(() => {
-            updates[kind](step)
-            onFrameEnd = () => resolve(performance.now() - getFrameStart())
-          })
-        }),
+      step: (step) => timeFrame(() => updates[kind](step)),
+      commit: () => timeFrame(() => dispatchIntent({ ...{ pan, zoom: zooming, drag }[kind], phase: 'commit' })),
       cancel: () => dispatchIntent({ ...{ pan, zoom: zooming, drag }[kind], phase: 'cancel' }),
     }
   }

@@ -41,19 +41,21 @@ function refuse(text: string, reason: string, mutationCount: 0 | 1 = 0): Prepare
   return { outcome: 'blocked', visibleBody: text, feedback: text, mutationCount, reason, receipt: null }
 }
 
-/** What the undo of a move needs to know, read from the canvas after the move. */
+/** What the undo of a move needs to know. After a reload, the place before the move follows from the one after it. */
 function recoveryOfMove(
-  { nodes }: CanvasDraft,
   { actionId, action }: PreparedCanvasAction,
   { canvasTransaction, id: receiptId }: ExecutionReceipt,
+  after: CanvasDraft,
+  before?: CanvasDraft,
 ): MoveRecovery | undefined {
   if (action.type !== 'v2_move_node' || !canvasTransaction) return undefined
-  const node = nodes.find(({ id }) => id === action.node)
+  const nodeIn = (draft: CanvasDraft | undefined) => draft?.nodes.find(({ id }) => id === action.node)
+  const node = nodeIn(after)
   if (!node) return undefined
   const { deltaX, deltaY } = action
   const { x: afterX, y: afterY } = node.position
-  const [beforeX, beforeY] = [afterX - deltaX, afterY - deltaY]
-  // Rounding may not bring a node back to where it was; then there is no proof to give.
+  const { x: beforeX, y: beforeY } = nodeIn(before)?.position ?? { x: afterX - deltaX, y: afterY - deltaY }
+  // Rounding can leave no number that leads back exactly. Then there is no proof to give.
   if (beforeX + deltaX !== afterX || beforeY + deltaY !== afterY) return undefined
   const { baseRevision, nextRevision } = canvasTransaction
   const moved = { targetNodeId: node.id, targetNodeType: node.type, beforeX, beforeY, deltaX, deltaY, afterX, afterY }
@@ -61,14 +63,12 @@ function recoveryOfMove(
 }
 
 function succeed(
-  request: PreparedCanvasAction,
-  draft: CanvasDraft,
   receipt: ExecutionReceipt,
   visibleBody: string,
   mutationCount: 0 | 1,
+  undoRecovery: MoveRecovery | undefined,
 ): PreparedActionResult {
   const { canvasTransaction, verification = null } = receipt
-  const undoRecovery = recoveryOfMove(draft, request, receipt)
   return {
     outcome: 'verified',
     visibleBody,
@@ -89,7 +89,7 @@ function answerRepeated(
   if (receipt.proposalId !== request.actionId) return refuse(INVALID, 'execution-key-mismatch')
   const check = verifyReceiptCurrent(draft, receipt)
   return check.current
-    ? succeed(request, draft, receipt, ALREADY_DONE, 0)
+    ? succeed(receipt, ALREADY_DONE, 0, recoveryOfMove(request, receipt, draft))
     : { ...refuse(check.summary, `receipt-${check.reason}`), receipt }
 }
 
@@ -132,7 +132,9 @@ export function runPreparedCanvasAction(needs: ActionNeeds, request: PreparedCan
   })
   if (committed.status === 'committed') {
     const receipt = findExecutionReceipt(committed.draft.assistantTaskLedger, executionKey)
-    if (receipt?.canvasTransaction) return succeed(request, committed.draft, receipt, summary, 1)
+    if (receipt?.canvasTransaction) {
+      return succeed(receipt, summary, 1, recoveryOfMove(request, receipt, committed.draft, before))
+    }
     return refuse(commitFailureMessage('committed-sync-failed'), 'receipt-missing', 1)
   }
   const reason = 'reason' in committed ? committed.reason : committed.status

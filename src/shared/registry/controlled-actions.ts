@@ -47,6 +47,8 @@ const ACCEPTS: Readonly<Record<ActionFieldType, (value: unknown) => boolean>> = 
   'table-rows': (value) => Array.isArray(value) && value.length > 0 && value.every(isTableRow),
 }
 
+export const acceptsActionField = (type: ActionFieldType, value: unknown): boolean => ACCEPTS[type](value)
+
 function refuseCatalog(): never {
   throw new TypeError('PORTABLE_CONTROLLED_ACTION_CATALOG_INVALID')
 }

@@ -43,6 +43,10 @@ const GENERAL_ROLE = 'general'
 const SPEAKS_OF_CANVAS_WORK =
   /画布|节点|编组|连线|连接|创建|新建|生成|写入|修改|更新|删除|移动|整理|导入|canvas|node|create|delete/i
 
+/** Work on the canvas needs action types: words alone could not be held to anything. */
+export const speaksOfCanvasWork = ({ summary = '', title }: Pick<WorkflowPlanStep, 'title' | 'summary'>): boolean =>
+  SPEAKS_OF_CANVAS_WORK.test(`${title}\n${summary}`)
+
 const firstText = (...texts: (string | undefined)[]): string => texts.find(Boolean) ?? ''
 const isPast = (expiresAt: number | undefined, now: number) => expiresAt !== undefined && expiresAt < now
 const isProven = (receipt: ExecutionReceipt | undefined) =>
@@ -126,7 +130,7 @@ export function projectWorkflowPlanProposal(
   const step = plan && currentStepOf(plan)
   if (!step) return undefined
   const actionTypes = step.actionTypes ?? []
-  if (actionTypes.length === 0 && SPEAKS_OF_CANVAS_WORK.test(`${step.title}\n${step.summary ?? ''}`)) return undefined
+  if (actionTypes.length === 0 && speaksOfCanvasWork(step)) return undefined
 
   const canonicalGoal = firstText(
     plan.canonicalGoal,

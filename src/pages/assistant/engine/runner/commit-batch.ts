@@ -15,8 +15,9 @@ import type { AssistantCanvasHost, TransitionResult } from '../../gateway/types.
 import { recordExecutedTurn } from '../ledger/executed-turn.ts'
 import type { ActionVerification, AssistantTurnResult, LedgerWrites } from '../types.ts'
 import { composeResultSummary } from '../words/result-summary.ts'
+import { buildUnfinishedActivity } from '../words/turn-outcome.ts'
 import { commitFailureMessage } from './failure-texts.ts'
-import { buildDoneActivity, buildUnfinishedActivity } from './observations.ts'
+import { buildDoneActivity } from './observations.ts'
 import {
   deriveTransitionIdentity,
   type IdentifiedBatch,

@@ -152,11 +152,3 @@ export function buildDoneActivity(
     ...(targets && { targets }),
   }
 }
-
-/** A turn that ended without the change that it was to make. */
-export const buildUnfinishedActivity = (text: string): TurnActivity => ({
-  status: 'blocked',
-  title: '未完成',
-  summary: text,
-  steps: [],
-})

@@ -10,10 +10,14 @@ export type ReplyTag = 'tessary-actions' | 'tessary-plan' | 'tool_call' | 'think
 
 const tagPattern = (tags: readonly ReplyTag[]) => new RegExp(`<(/?)(?:${tags.join('|')})\\s*>`, 'gi')
 
-/** From each opening tag to the first closing one behind it. Given several tags, any of them closes. */
-export function findTagBlocks(text: string, ...tags: readonly ReplyTag[]): ReplyBlock[] {
+interface TagPlace {
+  readonly start: number
+  readonly end: number
+}
+
+function scanTags(text: string, tags: readonly ReplyTag[]) {
   const blocks: ReplyBlock[] = []
-  let opening: { readonly start: number; readonly end: number } | undefined
+  let opening: TagPlace | undefined
   for (const { 0: tag, 1: slash, index } of text.matchAll(tagPattern(tags))) {
     const end = index + tag.length
     if (!slash) opening ??= { start: index, end }
@@ -22,7 +26,18 @@ export function findTagBlocks(text: string, ...tags: readonly ReplyTag[]): Reply
       opening = undefined
     }
   }
-  return blocks
+  return { blocks, opening }
+}
+
+/** From each opening tag to the first closing one behind it. Given several tags, any of them closes. */
+export const findTagBlocks = (text: string, ...tags: readonly ReplyTag[]): ReplyBlock[] => scanTags(text, tags).blocks
+
+const BEGINS_JSON = /^\s*(?:`{3,}(?:json)?\s*)?[[{]/i
+
+/** Without a block that was broken off: from its tag to the end, when data follows the tag. */
+export function withoutBrokenBlock(text: string, ...tags: readonly ReplyTag[]): string {
+  const { opening } = scanTags(text, tags)
+  return opening && BEGINS_JSON.test(text.slice(opening.end)) ? text.slice(0, opening.start) : text
 }
 
 export const holdsTag = (text: string, ...tags: readonly ReplyTag[]): boolean => tagPattern(tags).test(text)
@@ -50,7 +65,7 @@ const FENCE = /`{3,}/g
 
 export function findFences(text: string): FencedText {
   const fences: ReplyBlock[] = []
-  let opening: { readonly start: number; readonly end: number } | undefined
+  let opening: TagPlace | undefined
   for (const { 0: mark, index } of text.matchAll(FENCE)) {
     const end = index + mark.length
     if (!opening) opening = { start: index, end }

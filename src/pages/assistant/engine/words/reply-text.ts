@@ -1,10 +1,13 @@
-import { findFences, withoutBlocks, withoutTagBlocks } from './reply-blocks.ts'
+import { findFences, withoutBlocks, withoutBrokenBlock, withoutTagBlocks } from './reply-blocks.ts'
 
 // What a user sees of a model's reply.
 
 const THINK_TAG = /<\/?think\s*>/gi
 const ACTION_MARK = /"(?:action|type)"\s*:\s*"v2_|"nodeType"\s*:/
 const INTERNAL_NODE_ID = /\bv2-(?:basic|material)-[a-z\d-]+/gi
+
+/** Actions as JSON, wherever they stand. */
+export const holdsActionMark = (text: string): boolean => ACTION_MARK.test(text)
 
 const withoutThoughts = (reply: string) => withoutTagBlocks(reply, 'think').replace(THINK_TAG, '')
 
@@ -35,7 +38,8 @@ function cleanFences(text: string): string {
 }
 
 export function cleanReplyText(reply: string): string {
-  const spoken = withoutTagBlocks(withoutTagBlocks(withoutThoughts(reply), 'tessary-actions'), 'tessary-plan')
+  const complete = withoutTagBlocks(withoutTagBlocks(withoutThoughts(reply), 'tessary-actions'), 'tessary-plan')
+  const spoken = withoutBrokenBlock(complete, 'tessary-actions', 'tessary-plan')
   return trimLineEnds(cleanFences(spoken.trim()).replace(INTERNAL_NODE_ID, '目标节点')).trim()
 }
 

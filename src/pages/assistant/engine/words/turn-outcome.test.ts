@@ -85,6 +85,8 @@ test.each([
   ['提示词：\n```\n**雨夜**\n```\n请看。', '提示词：\n```\n**雨夜**\n```\n请看。'],
   ['前```json\n[{"type": "v2_run_node"}]\n```中```json\n\n```后', '前中后'],
   ['前\n```json\n{"a": 1', '前'],
+  ['前<tessary-actions>\n[{"type":', '前'],
+  ['写在 <tessary-plan> 里。', '写在 <tessary-plan> 里。'],
 ])('%j is shown as %j', (reply, shown) => expect(cleanReplyText(reply)).toBe(shown))
 
 test('a model explains a failure in its own words only', () => {

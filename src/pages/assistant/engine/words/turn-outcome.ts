@@ -1,6 +1,6 @@
 import type { ReceiptStatus } from '#shared/canvas/assistant/types.ts'
 import { firstText, trimmedText, unique } from '#shared/kit/values.ts'
-import type { ActionVerification, AssistantTurnResult, TurnOutcome } from '../types.ts'
+import type { ActionVerification, AssistantTurnResult, TurnActivity, TurnOutcome } from '../types.ts'
 import { failureExplanationFromReply } from './reply-text.ts'
 
 // What a turn may claim. Only a verified receipt lets it say that the canvas has changed.
@@ -107,6 +107,14 @@ export function finalizeTurnResult(result: AssistantTurnResult): AssistantTurnRe
     visibleBody: claimsTooMuch ? (error ?? STILL_WAITING) : visibleBody,
   }
 }
+
+/** A turn that ended without the change that it was to make. */
+export const buildUnfinishedActivity = (text: string): TurnActivity => ({
+  status: 'blocked',
+  title: '未完成',
+  summary: text,
+  steps: [],
+})
 
 // Judging the actions of a turn
 

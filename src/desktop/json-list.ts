@@ -1,16 +1,25 @@
 /**
- * A long list on its way to a page, as the JSON texts of its groups, each an array. Another thread has written them, so
- * that this one neither reads the items nor writes them again.
+ * A long list on its way to a page: its groups, each an array as JSON in UTF-8. Another thread has written them, so that
+ * this one neither reads the items nor writes them again.
  */
 export class JsonList {
-  readonly groups: readonly string[]
+  private readonly groups: readonly Uint8Array[]
 
-  constructor(groups: readonly string[]) {
+  constructor(groups: readonly Uint8Array[]) {
     this.groups = groups
   }
 
+  get length(): number {
+    return this.groups.length
+  }
+
+  at(index: number): string | undefined {
+    const group = this.groups[index]
+    return group && Buffer.from(group.buffer, group.byteOffset, group.length).toString()
+  }
+
   toJSON(): unknown[] {
-    return this.groups.flatMap((group) => JSON.parse(group) as unknown[])
+    return this.groups.flatMap((_group, index) => JSON.parse(this.at(index)!) as unknown[])
   }
 }
 

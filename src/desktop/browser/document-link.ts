@@ -14,7 +14,7 @@ export const wire = createWire(
     decode: (text) => Buffer.from(text, 'base64'),
   },
   undefined,
-  (value) => (value instanceof JsonList ? value.groups : undefined),
+  (value) => (value instanceof JsonList ? value : undefined),
 )
 
 /** The answers of one page's synchronous calls. The page may ask for an answer before its call has arrived. */

@@ -6,6 +6,12 @@ export interface Base64 {
 /** A text, or a whole byte array that is too large to travel well as texts. */
 export type Piece = string | Uint8Array
 
+/** The texts of a long list's groups, each an array. */
+export interface Groups {
+  readonly length: number
+  readonly at: (index: number) => string | undefined
+}
+
 export interface Wire {
   /** The pieces of a message, each text under 1 MB once escaped. The value is read at once, the texts are made lazily. */
   readonly encode: (message: unknown) => Iterable<Piece>
@@ -26,7 +32,7 @@ export interface Wire {
 export function createWire(
   base64: Base64,
   textPiece = 160_000,
-  groupsIn: (value: unknown) => readonly string[] | undefined = () => undefined,
+  groupsIn: (value: unknown) => Groups | undefined = () => undefined,
 ): Wire {
   const LONG_TEXT = 32_768
   const TEXT_PIECE = textPiece
@@ -38,7 +44,7 @@ export function createWire(
   const LONG_LIST = 500
   const { stringify, parse } = JSON
   /** A long list is made of the texts of its groups, and of its items once it is read. */
-  type Part = string | Uint8Array | readonly unknown[]
+  type Part = string | Uint8Array | Groups | readonly unknown[]
   type Patch = [path: string[], value: 'part' | 'undefined' | 'NaN' | 'Infinity' | '-Infinity']
   type Holder = Record<string, unknown>
 
@@ -111,15 +117,15 @@ export function createWire(
     yield `B${base64.encode(bytes.subarray(start))}`
   }
 
-  function* listPieces(groups: readonly string[]): Generator<string> {
+  function* listPieces(groups: Groups): Generator<string> {
     for (let index = 0; index < groups.length; index += 1)
-      yield* textPieces(groups[index]!, index < groups.length - 1 ? 'j' : 'J')
+      yield* textPieces(groups.at(index)!, index < groups.length - 1 ? 'j' : 'J')
   }
 
   function* pieces(parts: Part[], json: string): Generator<Piece> {
     for (const part of parts) {
       if (typeof part === 'string') yield* textPieces(part, 'T')
-      else if (!(part instanceof Uint8Array)) yield* listPieces(part as string[])
+      else if (!(part instanceof Uint8Array)) yield* listPieces(part as Groups)
       else yield* part.length >= LARGE_BYTES ? [part] : bytePieces(part)
     }
     yield* textPieces(json, 'M')

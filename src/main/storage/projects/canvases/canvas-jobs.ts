@@ -17,7 +17,14 @@ import { getProjectMemoryLayout } from '../layout.ts'
 import { ensureWorkflowMemory } from '../memory-files.ts'
 import { ensureProjectMemory, refreshProjectRecord } from '../metadata-folder.ts'
 import { projectRelocatedPayload } from '../roots/relocated-payload.ts'
-import { assertWorkflowShape, readWorkflowPayload, strictReadWorkflowFile } from './canvas-file.ts'
+import { workflowPayloadHasPersistedActivity } from './canvas-activity.ts'
+import {
+  assertWorkflowShape,
+  readJsonObjectOrThrow,
+  readWorkflowPayload,
+  strictReadWorkflowFile,
+  workflowIdFromPayload,
+} from './canvas-file.ts'
 import { packCanvas, type PackedCanvas } from './packed-canvas.ts'
 import { PAYLOAD_MUTATIONS, type PayloadMutationName } from './payload-mutations.ts'
 
@@ -40,9 +47,8 @@ export interface CanvasEvidence {
   readonly payload: Pick<WorkflowPayload, 'workflow'>
 }
 
-export interface CanvasReading extends Pick<CanvasText, 'digest' | 'header'> {
+export interface CanvasReading extends Pick<CanvasText, 'digest' | 'header'>, PackedCanvas {
   readonly identity: FileIdentity
-  readonly packed: PackedCanvas
 }
 
 /** A payload that the strict reader would refuse never reaches the disk. */
@@ -90,7 +96,7 @@ function readCanvas(filePath: string, expectedDigest?: string): CanvasText & { r
 function readForPage(filePath: string, root: string, earlierRoots: readonly string[]): CanvasReading {
   const { digest, identity, payload } = strictReadWorkflowFile(filePath)
   const packed = packCanvas(projectRelocatedPayload(payload, root, earlierRoots))
-  return { digest, identity, header: payload.workflow, packed }
+  return { digest, identity, header: payload.workflow, ...packed }
 }
 
 /**
@@ -118,6 +124,14 @@ function summarizeCanvas(root: string, fileName: string, fileTime: number): Work
   }
 }
 
+/** Any JSON object will do: a canvas that cannot be opened can still be deleted. */
+function identifyCanvas(filePath: string, label: string) {
+  const payload = readJsonObjectOrThrow(filePath, label)
+  const { id } = asRecord(payload.workflow)
+  const workflowId = workflowIdFromPayload(payload, basename(filePath))
+  return { id, workflowId, hasActivity: workflowPayloadHasPersistedActivity(payload) }
+}
+
 function prepareRoot(root: string, storageKind: StorageKind): void {
   assertFolderStands(root)
   if (storageKind === 'project') return void ensureProjectMemory(root)
@@ -139,6 +153,7 @@ export const CANVAS_JOBS = Object.freeze({
   readCanvas,
   readForPage,
   summarizeCanvas,
+  identifyCanvas,
   replaceFile,
   prepareRoot,
   registerCanvas,

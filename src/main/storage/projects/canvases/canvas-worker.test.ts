@@ -44,7 +44,7 @@ it('hands a canvas to a page with nothing but its long lists taken out', () => {
   const canvas = testCanvas('a', { v2Canvas: { nodes, edges: [{ id: 'e' }], groups: [] }, note: { nodes: [1] } })
   const packed = packCanvas(canvas)
   expect(JSON.stringify(packed.frame).length).toBeLessThan(1000)
-  expect(packed.lists[0]!.groups.length).toBeGreaterThan(2)
+  expect(packed.lists[0]!.ends.length).toBeGreaterThan(2)
   expect(withListsRead(unpackCanvas(packed))).toEqual(canvas)
 })
 

@@ -96,8 +96,8 @@ async function prepareCanvas(needs: PageReadNeeds, event: PageEvent, root: strin
   const filePath = getWorkflowFilePath(root, fileName)
   const earlierRoots = guard.projectRootAliases(root)
   const jobs = worker.jobsFor(Number(entryStatus(filePath)?.size ?? 0))
-  const { packed, ...read } = await jobs('readForPage', filePath, root, earlierRoots)
-  const found = { ...read, payload: unpackCanvas(packed) }
+  const read = await jobs('readForPage', filePath, root, earlierRoots)
+  const found = { ...read, payload: unpackCanvas(read) }
   const prepared =
     found.header.fileName === fileName
       ? storage.prepareFoundActivation(event, root, fileName, found)

@@ -2,15 +2,11 @@ import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { CanvasDeletion } from '#shared/bridge/projects.ts'
 import { errorMessage } from '#shared/kit/errors.ts'
-import { asRecord, compareTexts, type UnknownRecord } from '#shared/kit/values.ts'
+import { asRecord, compareTexts } from '#shared/kit/values.ts'
 import { readJsonOrNull } from '#main/platform/files/text-files.ts'
-import {
-  assertWorkflowFileName,
-  getWorkflowFilePath,
-  readJsonObjectOrThrow,
-  workflowBackupFilePath,
-  workflowIdFromPayload,
-} from '../canvases/canvas-file.ts'
+import { assertWorkflowFileName, getWorkflowFilePath, workflowBackupFilePath } from '../canvases/canvas-file.ts'
+import type { CanvasJobs } from '../canvases/canvas-jobs.ts'
+import type { CanvasWorker } from '../canvases/canvas-worker.ts'
 import { METADATA_FOLDER } from '../layout.ts'
 import {
   assertLifecycleManagedLayout,
@@ -21,7 +17,6 @@ import {
 import { getWorkflowMemoryFilePath } from '../memory-files.ts'
 import { ensureProjectMemory, updateProjectFile, workflowFileNames } from '../metadata-folder.ts'
 import { PROJECT_BUSY, sentenceOf } from '../sentences.ts'
-import { workflowPayloadHasPersistedActivity } from './canvas-activity.ts'
 import { type ProjectScopeNeeds, runInProjectScope } from './project-scope.ts'
 
 // Nothing is deleted outright, and the canvas file goes last: a failure part-way leaves the canvas itself in place.
@@ -51,6 +46,7 @@ export interface CanvasRecords {
 }
 
 export interface DeletionNeeds {
+  readonly worker: Pick<CanvasWorker, 'jobsFor'>
   readonly trashItem: TrashItem
   readonly canvasRecords?: CanvasRecords
   readonly isAssistantAtWork?: IsAssistantAtWork
@@ -87,25 +83,38 @@ function ownedDiagnostics(root: string, workflowId: string): string[] {
   return records.sort(compareTexts)
 }
 
+type IdentifiedCanvas = ReturnType<CanvasJobs['identifyCanvas']>
+
+const identify = ({ jobsFor }: DeletionNeeds['worker'], filePath: string, label: string): Promise<IdentifiedCanvas> =>
+  jobsFor(Number(entryStatus(filePath)?.size ?? 0))('identifyCanvas', filePath, label)
+
 /** Side data is found by the memory id, so it must be this canvas's alone. */
-function assertOwnMemoryId(root: string, fileName: string, workflowId: string): void {
+async function assertOwnMemoryId(
+  worker: DeletionNeeds['worker'],
+  root: string,
+  fileName: string,
+  workflowId: string,
+): Promise<void> {
   for (const other of workflowFileNames(root).filter((name) => name !== fileName)) {
-    const otherId = workflowIdFromPayload(readJsonObjectOrThrow(join(root, other), '另一张画布'), other)
+    const { workflowId: otherId } = await identify(worker, join(root, other), '另一张画布')
     if (otherId.toLowerCase() === workflowId.toLowerCase()) {
       throw new Error('检测到画布标识冲突，为避免误删关联数据，未执行删除。')
     }
   }
 }
 
-function collectTargets(root: string, fileName: string, payload: UnknownRecord, records?: CanvasRecords): DeletionPlan {
-  const workflowId = workflowIdFromPayload(payload, fileName)
-  assertOwnMemoryId(root, fileName, workflowId)
+function collectTargets(
+  root: string,
+  fileName: string,
+  { id, workflowId }: IdentifiedCanvas,
+  records?: CanvasRecords,
+): DeletionPlan {
   const layout = ensureProjectMemory(root)
   assertLifecycleManagedLayout(root)
   const targets: Target[] = [
     ...ownedDiagnostics(root, workflowId).map((path) => ({ kind: 'diagnostic' as const, path })),
     ...(records?.find({ rootPath: root, workflowId }) ?? []).map((path) => ({ kind: 'record' as const, path })),
-    { kind: 'memory', path: getWorkflowMemoryFilePath(layout, payload.workflow, fileName) },
+    { kind: 'memory', path: getWorkflowMemoryFilePath(layout, { id }, fileName) },
     { kind: 'backup', path: workflowBackupFilePath(layout, fileName) },
     { kind: 'workflow', path: getWorkflowFilePath(root, fileName) },
   ]
@@ -114,21 +123,25 @@ function collectTargets(root: string, fileName: string, payload: UnknownRecord, 
 }
 
 /** Null when there is no such canvas. */
-function planDeletion(
+async function planDeletion(
   root: string,
   requestedName: unknown,
-  { isAssistantAtWork: isAtWork, canvasRecords }: Partial<DeletionNeeds>,
-): DeletionPlan | null {
+  { worker, isAssistantAtWork, canvasRecords }: Omit<DeletionNeeds, 'trashItem'>,
+): Promise<DeletionPlan | null> {
   const fileName = assertWorkflowFileName(requestedName)
   assertLifecycleManagedLayout(root)
   const filePath = assertManagedProjectPath(root, getWorkflowFilePath(root, fileName), '目标画布')
   if (!pathEntryExists(filePath)) return null
-  const payload = readJsonObjectOrThrow(filePath, '画布')
-  if (workflowPayloadHasPersistedActivity(payload)) {
-    throw new Error('这张画布仍有未完成的生成或助手任务，请等待任务完成后再删除。')
+  function assertNoTask(): void {
+    if (!isAssistantAtWork?.(root, fileName)) return
+    throw new Error('助手正在这张画布上执行任务，请等待任务结束或停止任务后再删除。')
   }
-  if (isAtWork?.(root, fileName)) throw new Error('助手正在这张画布上执行任务，请等待任务结束或停止任务后再删除。')
-  return collectTargets(root, fileName, payload, canvasRecords)
+  const canvas = await identify(worker, filePath, '画布')
+  if (canvas.hasActivity) throw new Error('这张画布仍有未完成的生成或助手任务，请等待任务完成后再删除。')
+  assertNoTask()
+  await assertOwnMemoryId(worker, root, fileName, canvas.workflowId)
+  assertNoTask()
+  return collectTargets(root, fileName, canvas, canvasRecords)
 }
 
 function finishDeletion(root: string): CanvasDeletion {
@@ -175,13 +188,13 @@ async function trashTargets(root: string, { workflowId, targets }: DeletionPlan,
 export async function deleteProjectWorkflow(
   root: string,
   fileName: unknown,
-  needs: Partial<DeletionNeeds>,
+  needs: Omit<DeletionNeeds, 'trashItem'> & Partial<Pick<DeletionNeeds, 'trashItem'>>,
 ): Promise<CanvasDeletion> {
   const { trashItem, canvasRecords } = needs
   if (!trashItem) return failed('Windows 回收站当前不可用，画布未删除。')
   let plan: DeletionPlan | null
   try {
-    plan = planDeletion(root, fileName, needs)
+    plan = await planDeletion(root, fileName, needs)
   } catch (error) {
     return failed(sentenceOf(error, '无法安全确认画布归属，未执行删除。'))
   }

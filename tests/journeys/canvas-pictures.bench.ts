@@ -17,6 +17,8 @@ const SIZE = { width: 2560, height: 1440 }
 const COLUMNS = 18
 const ROUNDS = 3
 const QUIET_MS = 2500
+/** On a busy machine the first opening, which decodes all originals, takes minutes. */
+const LONGEST_OPENING_MS = 600_000
 /** As many as the canvas decodes at once, to the size that it shows. */
 const DECODERS = 6
 const SHOWN_WIDTH = 128
@@ -55,7 +57,7 @@ async function timeOpening(app: Application, title: string): Promise<number> {
   const note = () => void (lastReadAt = performance.now())
   app.page.on('requestfinished', note)
   await openCanvas(app, title)
-  await until('the last picture', () => performance.now() - lastReadAt > QUIET_MS)
+  await until('the last picture', () => performance.now() - lastReadAt > QUIET_MS, LONGEST_OPENING_MS)
   app.page.off('requestfinished', note)
   return lastReadAt - startedAt
 }

@@ -10,8 +10,8 @@ const STORAGE_KEY = 'tessary.canvas-v3.small-pictures.v1'
 const MOST_REMEMBERED = 4096
 /** After a large picture was decoded: the copies are made when the canvas has come to rest. */
 const REST_MS = 3000
-/** Whoever waits longer is served sooner by the originals: the main process answers one question at a time. */
-const LONGEST_WAIT_MS = 300
+/** Long work on the canvas's files holds the answer up; the original can be read meanwhile. */
+const LONGEST_WAIT_MS = 2000
 
 /**
  * Decoding hundreds of large originals for small cards takes many seconds, so the main process keeps smaller copies. One
@@ -27,7 +27,6 @@ export function createSmallPictures(
   const wanted = new Set<string>()
   const leaving = new AbortController()
   let lastWantedAt = 0
-  let isSlow = false
   let making: Promise<void> | null = null
 
   async function ask(address: string): Promise<string> {
@@ -57,10 +56,8 @@ export function createSmallPictures(
 
   return Object.freeze({
     async find(address) {
-      if (isSlow || !made.has(encodeIdPart(address))) return ''
-      const copy = await within(LONGEST_WAIT_MS, orEmpty(address))
-      isSlow ||= copy === undefined
-      return copy ?? ''
+      if (!made.has(encodeIdPart(address))) return ''
+      return (await within(LONGEST_WAIT_MS, orEmpty(address))) ?? ''
     },
     noteLarge(address) {
       lastWantedAt = performance.now()

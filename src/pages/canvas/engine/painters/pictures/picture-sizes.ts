@@ -33,8 +33,24 @@ async function textureOf(picture: ImageBitmapSource, natural: Size, side: number
   return new Texture({ source })
 }
 
-/** An image element that is never drawn reads only the file's header. */
-function naturalSizeOf(file: Blob): Promise<Size> {
+const PNG_MARK = 0x89504e47
+const PNG_WIDTH_AT = 16
+const HEADER_BYTES = 65_536
+
+/** Null for other files, and for a picture that may be shown turned. */
+async function sizeInPngHeader(file: Blob): Promise<Size | null> {
+  const header = new DataView(await file.slice(0, HEADER_BYTES).arrayBuffer())
+  if (header.byteLength <= PNG_WIDTH_AT + 8 || header.getUint32(0) !== PNG_MARK) return null
+  for (let at = 8; at + 8 <= header.byteLength; at += header.getUint32(at) + 12) {
+    const kind = String.fromCharCode(...new Uint8Array(header.buffer, at + 4, 4))
+    if (kind === 'eXIf') return null
+    if (kind === 'IDAT') return { width: header.getUint32(PNG_WIDTH_AT), height: header.getUint32(PNG_WIDTH_AT + 4) }
+  }
+  return null
+}
+
+/** An image element is never drawn here, but it takes in the whole file on the page's thread. */
+function sizeOfElement(file: Blob): Promise<Size> {
   const image = new Image()
   return new Promise<Size>((resolve, reject) => {
     image.onload = () => resolve({ width: image.naturalWidth, height: image.naturalHeight })
@@ -66,7 +82,7 @@ export function createSizedTextureLoader({
   /** From its bytes a picture is decoded and scaled off the page's thread. */
   async function decodeAtSide({ sourceUrl, signal }: TextureLoad, side: number): Promise<Texture> {
     const file = await readSourceFile(sourceUrl, signal)
-    const natural = await naturalSizeOf(file)
+    const natural = (await sizeInPngHeader(file)) ?? (await sizeOfElement(file))
     const texture = await textureOf(file, natural, side)
     if (side <= THUMBNAIL_SIDE && Math.max(natural.width, natural.height) >= LARGE_SIDE)
       smallPictures?.noteLarge(sourceUrl)

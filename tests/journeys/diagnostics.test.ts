@@ -2,6 +2,7 @@ import { spawnSync } from 'node:child_process'
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
+import { WORKFLOW_FILE_SUFFIX } from '#shared/bridge/workflow-payload.ts'
 import type { GenerationNodeData } from '#shared/canvas/types.ts'
 import { type Application, BRISK, startApplication } from '../support/application.ts'
 import { readSavedCanvas, untilCanvas } from '../support/canvas.ts'
@@ -25,7 +26,11 @@ async function archiveAfter(app: Application, folder: string, act: () => Promise
   const archive = readFileSync(path, 'utf8')
   const [node] = readSavedCanvas(folder).nodes
   const { generatedAsset, runExecutionKey } = node!.data as GenerationNodeData
-  const secrets = [PROMPT, TEXT, folder, node!.id, generatedAsset!.id, runExecutionKey ?? PROMPT]
+  const fileName = readdirSync(folder).find((name) => name.endsWith(WORKFLOW_FILE_SUFFIX))!
+  const canvasId = fileName.slice(0, -WORKFLOW_FILE_SUFFIX.length)
+  const key = readFileSync(join(folder, '.tessary/diagnostics/safe/reference-key'), 'utf8').trim()
+  const ids = [canvasId, node!.id, generatedAsset!.id, runExecutionKey ?? PROMPT]
+  const secrets = [PROMPT, TEXT, '画布 1', folder, key, ...ids]
   expect(secrets.filter((secret) => archive.includes(secret))).toEqual([])
   return archive
 }

@@ -50,7 +50,6 @@ const BLOCKER_OF_CODE: Readonly<Record<string, NewObservation['blockedBy']>> = {
   MANUAL_GENERATION_NODE_BUSY: 'active-owner',
 }
 
-const UNEXPLAINED = { executionOutcome: 'failed', failureReason: 'FAILURE_REASON_UNAVAILABLE' } as const
 const MAX_REMEMBERED = 64
 
 function ofLifecycle({ stage, status, reasonCode, ...facts }: LifecycleEvent): NewObservation | undefined {
@@ -67,6 +66,13 @@ function ofLifecycle({ stage, status, reasonCode, ...facts }: LifecycleEvent): N
     category: isUnproven ? 'missing-evidence' : category,
     ...({ assetCount, byteCount, mimeFamily, casConflict } as Partial<NewObservation>),
   })
+}
+
+/** How a run of the first path has ended. The second run protocol tells more by itself. */
+function outcomeOf({ stage, reasonCode }: LifecycleEvent): Partial<NewObservation> {
+  if (stage === 'materialized') return { executionOutcome: 'succeeded' }
+  const isFailure = reasonCode === 'CLOUD_FAILED'
+  return isFailure ? { executionOutcome: 'failed', failureReason: 'FAILURE_REASON_UNAVAILABLE' } : {}
 }
 
 /** Every poll has a beginning and a plain success; only what it says of the task is worth keeping. */
@@ -134,9 +140,7 @@ export function createGenerationWatch({ readSettings, store }: WatchNeeds) {
   function lifecycle(lease: EventLease, event: LifecycleEvent): void {
     const observed = ofLifecycle(event)
     if (!observed) return
-    // The second run protocol tells by itself why a run has failed.
-    const isUnexplained = event.reasonCode === 'CLOUD_FAILED' && !accounts.has(lease.generationAttemptId)
-    recordOfLease(lease, { ...observed, ...(isUnexplained && UNEXPLAINED) })
+    recordOfLease(lease, { ...observed, ...(!accounts.has(lease.generationAttemptId) && outcomeOf(event)) })
   }
 
   return Object.freeze({

@@ -138,7 +138,7 @@ export function FeedbackDialog({ draft, onChange, onExported, onClose }: Feedbac
       </ListRow>
       {attaches && shown && <ServiceIdsConsent value={includesIds} disabled={busy} onChange={setIncludesIds} />}
       {error && (
-        <div ref={reveal}>
+        <div ref={reveal} className="feedback-failure">
           <Notice
             tone="failure"
             actions={

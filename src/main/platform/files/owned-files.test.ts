@@ -14,9 +14,10 @@ function withFile() {
   return { root, file }
 }
 
+/** Windows lets nothing take the place of an open file, but lets it be moved aside. */
 function replace(file: string): void {
-  writeFileSync(`${file}.new`, 'abc')
-  renameSync(`${file}.new`, file)
+  renameSync(file, `${file}.old`)
+  writeFileSync(file, 'abc')
 }
 
 it.each([

@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { pathToFileURL } from 'node:url'
+import { fileURLToPath } from 'node:url'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { createFakeHost } from '#desktop/testing/fake-host.ts'
 import { updateWindowStatus } from '#shared/updates/window-status.ts'
@@ -84,7 +84,8 @@ it('reads each new status, and none from a file that is missing or half written'
 })
 
 it('writes a page that shows its version as text and finds its logo, and one without a logo', async () => {
-  const updateDir = join(newFolder(), 'a & "b"')
+  // No name on Windows has a quotation mark.
+  const updateDir = join(newFolder(), process.platform === 'win32' ? 'a & b' : 'a & "b"')
   const brandPicturePath = join(newFolder(), 'brand.png')
   const request = { updateDir, latestVersion: '1.0.0<img>&amp;', brandPicturePath }
   expect(await writeUpdateWindowFiles(request)).toMatchObject({ logoPath: '' })
@@ -94,7 +95,7 @@ it('writes a page that shows its version as text and finds its logo, and one wit
   const page = readFileSync(windowPath, 'utf8')
   expect(page).toContain('1.0.0&lt;img&gt;&amp;amp;')
   const address = /<img src="(.+?)"/.exec(page)![1]!
-  expect(new URL(address).pathname).toBe(pathToFileURL(logoPath).pathname.replaceAll('&', '%26'))
+  expect(fileURLToPath(address)).toBe(logoPath)
   expect(readFileSync(logoPath, 'utf8')).toBe('picture')
   expect(JSON.parse(readFileSync(statusPath, 'utf8'))).toEqual({
     detail: '请保持窗口打开，完成后会自动重启。',

@@ -1,5 +1,5 @@
 import { appendFileSync, mkdirSync, readdirSync, renameSync, symlinkSync } from 'node:fs'
-import { join, relative } from 'node:path'
+import { join, relative, sep } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { openStableOrdinaryFile } from '#main/platform/files/owned-files.ts'
 import { diskStepsOf, temporaryFolder } from '#main/platform/files/testing.ts'
@@ -35,7 +35,7 @@ it('numbers and names artifacts by kind, day and origin', () => {
     writeImportedArtifactThumbnailBuffer(request, bytes, '', 'Clip A.MOV'),
     writeImportedArtifactBuffer(request, bytes, 'music', 'tar.gz'),
   ]
-  expect(written.map((path) => relative(join(images, '..'), path))).toEqual([
+  expect(written.map((path) => relative(join(images, '..'), path).replaceAll(sep, '/'))).toEqual([
     'videos/1-20300102-Clip-A.mov',
     'images/8-20300102-model-one-2.png',
     'images/9-20300102-Clip-A-poster.jpg',
@@ -77,8 +77,8 @@ it('removes the copy of a source that changed', () => {
 it('leaves a file that is not its own, and says that recovery is needed', () => {
   const { root } = project()
   const target = createExactTarget(root, 'a.png')
-  putFile(join(root, 'other'), 'foreign')
-  renameSync(join(root, 'other'), target.filePath)
+  renameSync(target.filePath, join(root, 'own'))
+  putFile(target.filePath, 'foreign')
   expect(() => target.finish(0)).toThrow('画布产物写入后身份或长度不匹配。')
   expect(target.abandon(new Error('失败。'))).toMatchObject({ code: 'ARTIFACT_RECOVERY_REQUIRED' })
   expect(textOf(target.filePath)).toBe('foreign')

@@ -24,6 +24,12 @@ it('installs the new version, starts it for its proof, and commits when it answe
   expect(update.started().toSorted()).toEqual([`1.2.3 --user-data-dir=${data} ${switches}`, 'window of 1.2.2'])
 })
 
+it('commits when the user has started the new version, which then answers in place of the one started here', async () => {
+  const update = rehearse({ newVersion: 'tells one that runs' })
+  await update.update()
+  expect([await update.outcome(), update.installed()]).toEqual(['committed UPDATE_COMMITTED', 'new'])
+})
+
 describe.concurrent('leaves the old version, and starts it, when', () => {
   it.each<[string, RehearsalOptions, string]>([
     ['the installer fails', { installer: 'fails' }, 'rolled_back UPDATE_INSTALLER_FAILED'],

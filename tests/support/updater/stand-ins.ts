@@ -5,7 +5,7 @@ import { PROGRAM_FILE } from '#shared/updates/install-entries.ts'
 // Two versions of the program and the installer between them, as shell scripts.
 
 /** What the new version does when it is started for its proof. */
-export type NewVersion = 'answers' | 'fails' | 'says nothing'
+export type NewVersion = 'answers' | 'tells one that runs' | 'fails' | 'says nothing'
 export type Installer = 'works' | 'fails' | 'hangs' | 'leaves half a program'
 
 /** Contents by their paths. */
@@ -69,8 +69,10 @@ export const oldProgram = (places: StandInPlaces): Tree => ({
 
 export function newProgram(places: StandInPlaces, behaviour: NewVersion): Tree {
   const { answer, acknowledgement } = places
+  const acknowledge = `cp '${answer}' '${answer}.new'; mv '${answer}.new' '${acknowledgement}'`
   const proof = {
-    answers: `cp '${answer}' '${answer}.new'; mv '${answer}.new' '${acknowledgement}'`,
+    answers: acknowledge,
+    'tells one that runs': `{ sleep 0.5; ${acknowledge}; } & exit 0`,
     fails: 'exit 3',
     'says nothing': `reach 'new version started'`,
   }[behaviour]

@@ -68,13 +68,14 @@ export async function installUpdate(attempt: UpdateAttempt): Promise<void> {
 async function waitForHandoff(attempt: UpdateAttempt): Promise<void> {
   const { handoff, parent } = attempt.manifest
   let isHandedOver = false
+  let hasEnded = false
   await waitUntil(handoff.timeoutMs, async () => {
     // Looked at first: an application that is killed may have handed over just before.
-    const hasEnded = !isRunning(parent.pid)
+    hasEnded = !isRunning(parent.pid)
     isHandedOver = await attempt.isHandedOver()
     return isHandedOver || hasEnded
   })
-  if (!isHandedOver) throw codedError(isRunning(parent.pid) ? 'UPDATE_HANDOFF_TIMEOUT' : 'UPDATE_APPLICATION_ENDED')
+  if (!isHandedOver) throw codedError(hasEnded ? 'UPDATE_APPLICATION_ENDED' : 'UPDATE_HANDOFF_TIMEOUT')
 }
 
 /** The application ends itself only after this, so whatever happens from here on has somebody who finishes it. */

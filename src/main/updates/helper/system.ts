@@ -84,22 +84,23 @@ async function endTree(pid: number, signal: 'SIGTERM' | 'SIGKILL'): Promise<void
 }
 
 export function isRunning(pid: number): boolean {
+  if (!IS_WINDOWS) {
+    // A process that has ended is still there until somebody has asked how it ended.
+    const state = orNull(() => readFileSync(`/proc/${pid}/stat`, 'utf8'))
+    return state !== null && !state.includes(') Z ')
+  }
   try {
-    process.kill(pid, 0)
+    return process.kill(pid, 0)
   } catch (error) {
     return errorCode(error) === 'EPERM'
   }
-  // Nobody may have asked yet how it ended.
-  const state = orNull(() => readFileSync(`/proc/${pid}/stat`, 'utf8'))
-  return !state?.includes(') Z ')
 }
 
-const WINDOWS_END_MARKED = `
-  $marks = $env:TESSARY_MARKS -split '\\|'
-  Get-CimInstance Win32_Process | Where-Object {
-    $line = $_.CommandLine
-    $line -and ($marks | Where-Object { $line.Contains($_) })
-  } | ForEach-Object { Stop-Process -Id $_.ProcessId -Force }`
+const WINDOWS_END_MARKED = [
+  String.raw`$marks = $env:TESSARY_MARKS -split '\|';`,
+  '$isMarked = { $line = $_.CommandLine; $line -and ($marks | Where-Object { $line.Contains($_) }) };',
+  'Get-CimInstance Win32_Process | Where-Object $isMarked | ForEach-Object { Stop-Process -Id $_.ProcessId -Force }',
+].join(' ')
 
 /**
  * Ends every program with an argument that begins with one of `marks`: what a helper started that has been killed. Its

@@ -12,6 +12,7 @@ import type {
   ProtocolFailure,
   QuickAction,
 } from '#shared/canvas/assistant/types.ts'
+import type { CanvasResourceItem } from '#shared/canvas/resources/resource-item.ts'
 import type { CanvasDraft, CanvasDraftNode, DraftViewport, Point } from '#shared/canvas/types.ts'
 
 // A turn in which a reply itself carries the canvas actions. Nothing here throws on what a model or a user wrote: it
@@ -220,7 +221,7 @@ export interface ActionContext {
   readonly isDryRun: boolean
   readonly userMessage: string
   readonly currentTarget?: { readonly nodeId: string }
-  readonly resources: readonly ActionResource[]
+  readonly resources: readonly CanvasResourceItem[]
   /** Read once for dry run and real run. */
   readonly insertionPoint?: Point
   readonly models: {

@@ -1,6 +1,7 @@
 import { draftAsCommitted } from '#shared/assistant/plans/object-changes.ts'
 import type { AssistantCanvasAction } from '#shared/canvas/assistant/types.ts'
 import { normalizeDraftNode } from '#shared/canvas/draft/draft-nodes.ts'
+import type { CanvasResourceItem } from '#shared/canvas/resources/resource-item.ts'
 import type { CanvasDraft, CanvasDraftNode } from '#shared/canvas/types.ts'
 import type { AssistantCanvasHost } from '../../gateway/types.ts'
 import { syncDraftSelection } from '../targets/action-context.ts'
@@ -12,7 +13,6 @@ import type {
   ActionContext,
   ActionDraftState,
   ActionEffects,
-  ActionResource,
   ActionVerification,
 } from '../types.ts'
 import { runActionBatchWithDryRun } from './batch-runner.ts'
@@ -21,7 +21,7 @@ export interface ActionNeeds {
   readonly host: AssistantCanvasHost
   readonly appliers: ActionAppliers
   readonly effects?: ActionEffects
-  readonly getResources?: () => readonly ActionResource[]
+  readonly getResources?: () => readonly CanvasResourceItem[]
 }
 
 /** A batch that was applied to a copy of the draft. Nothing outside that copy has changed yet. */

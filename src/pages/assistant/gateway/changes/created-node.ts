@@ -32,6 +32,9 @@ export interface NewNodeRequest {
   readonly configuration?: ResolvedNodeConfiguration
 }
 
+/** The models that the nodes are offered. */
+type NodeModels = Pick<AssistantCanvasHost, `${MediaKind}ModelOptions`>
+
 const ORIGIN: Point = Object.freeze({ x: 0, y: 0 })
 
 /** "图片3": the next name of its kind that no node bears. */
@@ -72,11 +75,11 @@ function tableNode({ nodeIdentity, title }: NewNodeRequest, { rows, titles }: Ta
 function mediaNode(
   kind: MediaKind,
   { configuration, content, nodeIdentity, title }: NewNodeRequest,
-  host: AssistantCanvasHost,
+  models: NodeModels,
   nodes: readonly CanvasDraftNode[],
 ): CanvasDraftNode {
   const create = { image: createDefaultImageNode, video: createDefaultVideoNode, audio: createDefaultAudioNode }[kind]
-  const node = create(nodeIdentity, ORIGIN, host[`${kind}ModelOptions`])
+  const node = create(nodeIdentity, ORIGIN, models[`${kind}ModelOptions`])
   if (configuration && configuration.kind !== kind) {
     throw codedError('assistant-create-node-configuration-kind-mismatch')
   }
@@ -102,12 +105,12 @@ function finished(node: CanvasDraftNode): CanvasDraftNode {
 
 export function buildCreatedNode(
   request: NewNodeRequest,
-  host: AssistantCanvasHost,
+  models: NodeModels,
   nodes: readonly CanvasDraftNode[],
 ): CanvasDraftNode {
   const { content = '', kind, nodeIdentity, table, title } = request
   if (table) return finished(tableNode(request, table))
-  if (kind !== 'text') return finished(mediaNode(kind, request, host, nodes))
+  if (kind !== 'text') return finished(mediaNode(kind, request, models, nodes))
   const node = createDefaultTextNode(nodeIdentity, ORIGIN)
   return finished({ ...node, data: { ...node.data, text: content, title: trimmedText(title), autoFocus: false } })
 }

@@ -109,13 +109,13 @@ async function backUp(attempt: UpdateAttempt): Promise<void> {
   attempt.notePhase('backing_up')
   const { byteLength, digest } = await digestFile(installer.path)
   if (byteLength !== installer.sizeBytes || digest !== installer.sha256) throw codedError('UPDATE_INSTALLER_INVALID')
-  const size = await measureProgram(installRoot)
-  if (availableBytesOf(attempt.folder) < size.bytes + backup.minimumFreeBytes) {
+  const { bytes } = await measureProgram(installRoot)
+  if (availableBytesOf(attempt.folder) < bytes + backup.minimumFreeBytes) {
     throw codedError('UPDATE_DISK_SPACE_INSUFFICIENT')
   }
   await mirrorProgram(installRoot, backup.path)
   await waitUntilUnused(installRoot, UNUSED_LIMIT_MS)
-  attempt.notePhase('installing', size)
+  attempt.notePhase('installing', await measureProgram(backup.path))
 }
 
 /** Null once the new version has proven itself, otherwise why it has not. By then nothing of it runs any more. */

@@ -12,14 +12,15 @@ import type { ExpectedCanvasAction, LedgerWrites } from '../types.ts'
 import { finalizeTurnResult } from '../words/turn-outcome.ts'
 import { createActionRunner } from './action-runner.ts'
 import { reobserveTaskLedger } from './receipts.ts'
-import { testAppliers } from './testing.ts'
 import type { ActionBatch } from './turn.ts'
 
 const move = (node: string, deltaX = 40): AssistantCanvasAction => ({ type: 'v2_move_node', node, deltaX, deltaY: 0 })
 const create = (text: string): AssistantCanvasAction => ({ type: 'v2_create_node', kind: 'text', text })
 
 function openCanvas(changed: Partial<AssistantCanvasHost> = {}) {
-  const page = testCanvasHost({ nodes: [testNode('text', 'a'), testNode('text', 'b', { x: 700 })] })
+  const page = testCanvasHost({
+    nodes: [testNode('text', 'a'), testNode('text', 'b', { x: 700 }), testNode('image', 'shot', { x: 1400 })],
+  })
   const { gateway, session } = page
   const commitLedger = (draft: CanvasDraft, ledger: AssistantTaskLedger) => {
     const { workflowScopeKey } = gateway
@@ -33,7 +34,6 @@ function openCanvas(changed: Partial<AssistantCanvasHost> = {}) {
   }
   const runActions = createActionRunner({
     host: { ...page.host, ...changed },
-    appliers: testAppliers,
     effects,
     ledger: { commitLedger, withWorkflowPlanOutcome, recordWorkflowPlanOutcome: () => {} },
   })
@@ -44,7 +44,11 @@ function openCanvas(changed: Partial<AssistantCanvasHost> = {}) {
     return result
   }
   const ledger = () => session.readDraft().assistantTaskLedger
-  const places = () => session.readDraft().nodes.map(({ position }) => position.x)
+  const places = () =>
+    session
+      .readDraft()
+      .nodes.slice(0, 2)
+      .map(({ position }) => position.x)
   const writeLedger = (written: AssistantTaskLedger) => commitLedger(session.readDraft(), written)
   return { ...page, effects, ledger, places, run, writeLedger }
 }
@@ -55,7 +59,7 @@ describe('a batch of actions', () => {
     const result = run('把文本1向右移动，再新建一个文本节点', [move('文本1'), create('雨夜'), move('文本2', 10)])
     expect(result).toMatchObject({ outcome: 'verified', mutationCount: 3, receipt: { status: 'verified' } })
     expect(result.receipt!.canvasTransaction).toEqual(result.canvasTransaction)
-    expect(places().slice(0, 2)).toEqual([40, 710])
+    expect(places()).toEqual([40, 710])
     undo()
     expect(places()).toEqual([0, 700])
   })
@@ -101,17 +105,17 @@ describe('a batch of actions', () => {
   it('reaches what lies outside the canvas once, and alone', () => {
     const { effects, ledger, run, undo } = openCanvas()
     const [start, select]: AssistantCanvasAction[] = [
-      { type: 'v2_run_node', node: '文本1' },
+      { type: 'v2_run_node', node: '图片1' },
       { type: 'v2_select_node', node: '文本2', focus: true },
     ]
-    expect(run('生成文本1，再把文本2向右移动', [start!, move('文本2')]).visibleBody).toContain('单独一步执行')
+    expect(run('生成图片1，再把文本2向右移动', [start!, move('文本2')]).visibleBody).toContain('单独一步执行')
     expect(effects.startGeneration).not.toHaveBeenCalled()
-    expect(run('生成文本1', [start!])).toMatchObject({ outcome: 'verified', mutationCount: 0 })
+    expect(run('生成图片1', [start!])).toMatchObject({ outcome: 'verified', mutationCount: 0 })
     expect(run('选中文本2', [select!])).toMatchObject({ outcome: 'verified', mutationCount: 0 })
-    expect([effects.startGeneration.mock.calls, effects.selectNode.mock.calls]).toEqual([[['a']], [['b', true]]])
+    expect([effects.startGeneration.mock.calls, effects.selectNode.mock.calls]).toEqual([[['shot']], [['b', true]]])
     expect(undo().status).not.toBe('committed')
     effects.startGeneration.mockReturnValue(false)
-    expect(run('生成文本1', [start!])).toMatchObject({ outcome: 'blocked', mutationCount: 0 })
+    expect(run('生成图片1', [start!])).toMatchObject({ outcome: 'blocked', mutationCount: 0 })
     expect(ledger()!.status).toBe('blocked')
   })
 

@@ -2,9 +2,9 @@ import { expect, it, vi } from 'vitest'
 import type { AssistantCanvasAction } from '#shared/canvas/assistant/types.ts'
 import { testDraft, testNode } from '#shared/canvas/testing.ts'
 import { testCanvasHost } from '../../gateway/testing.ts'
+import { actionAppliers } from '../appliers/action-appliers.ts'
 import type { ActionApplier, ActionContext } from '../types.ts'
 import { applyToCandidate } from './candidate.ts'
-import { testAppliers } from './testing.ts'
 
 const draft = testDraft({ nodes: [testNode('text', 'a')] })
 const create: AssistantCanvasAction = { type: 'v2_create_node', kind: 'text', text: '雨夜' }
@@ -15,9 +15,9 @@ function applyWatched(watch: (context: ActionContext) => void, actions = [create
   const applier: ActionApplier = (action, state, context) => {
     seen.push(context)
     watch(context)
-    return testAppliers.v2_create_node(action as never, state, context)
+    return actionAppliers.v2_create_node(action as never, state, context)
   }
-  const appliers = { ...testAppliers, v2_create_node: applier }
+  const appliers = { ...actionAppliers, v2_create_node: applier }
   const host = { ...testCanvasHost(draft).host, getInsertionPoint, getCurrentCanvasTargetIds: () => ['a'] }
   return { seen, candidate: applyToCandidate({ appliers, host }, draft, actions, '') }
 }

@@ -4,6 +4,7 @@ import { normalizeDraftNode } from '#shared/canvas/draft/draft-nodes.ts'
 import type { CanvasResourceItem } from '#shared/canvas/resources/resource-item.ts'
 import type { CanvasDraft, CanvasDraftNode } from '#shared/canvas/types.ts'
 import type { AssistantCanvasHost } from '../../gateway/types.ts'
+import { actionAppliers } from '../appliers/action-appliers.ts'
 import { syncDraftSelection } from '../targets/action-context.ts'
 import { appendActionLogEntry } from '../targets/action-results.ts'
 import type {
@@ -19,7 +20,7 @@ import { runActionBatchWithDryRun } from './batch-runner.ts'
 
 export interface ActionNeeds {
   readonly host: AssistantCanvasHost
-  readonly appliers: ActionAppliers
+  readonly appliers?: ActionAppliers
   readonly effects?: ActionEffects
   readonly getResources?: () => readonly CanvasResourceItem[]
 }
@@ -74,7 +75,7 @@ const withState = (draft: CanvasDraft, state: ActionDraftState): CanvasDraft => 
 
 /** Applies a batch, first as a dry run, to a copy of the draft. */
 export function applyToCandidate(
-  { appliers, effects = {}, getResources, host }: ActionNeeds,
+  { appliers = actionAppliers, effects = {}, getResources, host }: ActionNeeds,
   before: CanvasDraft,
   actions: readonly AssistantCanvasAction[],
   userMessage: string,

@@ -3,7 +3,6 @@ import { normalizeCanvasDraft } from '#shared/canvas/draft/canvas-draft.ts'
 import { testGroup, testNode } from '#shared/canvas/testing.ts'
 import { testCanvasHost } from '../../gateway/testing.ts'
 import { type PreparedCanvasAction, runPreparedCanvasAction } from './prepared-action.ts'
-import { testAppliers as appliers } from './testing.ts'
 
 const request: PreparedCanvasAction = {
   actionId: 'action-1',
@@ -20,7 +19,7 @@ function openCanvas(stored?: object) {
     ...page,
     place,
     file,
-    run: (change = {}) => runPreparedCanvasAction({ host: page.host, appliers }, { ...request, ...change }),
+    run: (change = {}) => runPreparedCanvasAction({ host: page.host }, { ...request, ...change }),
   }
 }
 

@@ -18,11 +18,9 @@ const withoutEmphasis = (text: string): string =>
     .replace(/(^|\s)\*(?!\s)([^*\n]+)\*(?=\s|$|[，。,.!?！？])/g, '$1$2')
     .replace(/^[^\S\n]*\*[^\S\n]+/gm, '')
 
-const trimLineEnds = (text: string): string =>
-  text
-    .split('\n')
-    .map((line) => line.trimEnd())
-    .join('\n')
+/** Looks at each run of blanks once. */
+const BLANKS_AT_LINE_END = /(?<![^\S\n])[^\S\n]+$/gm
+export const trimLineEnds = (text: string): string => text.replace(BLANKS_AT_LINE_END, '')
 
 /** Fences that hold no actions stay as they were written: prompts are often given in one. */
 function cleanFences(text: string): string {

@@ -58,6 +58,10 @@ test.each([
   ['请问现在生成到哪一步了？', ''],
   ['请告诉我怎么生成视频', ''],
   ['图片1没有生成', ''],
+  ['请告诉我生成要多久', ''],
+  ['请检查画布然后生成图片1', 'generate change'],
+  ['请按上面的分析生成效果图', 'generate change'],
+  ['请把图片1的生成模型换一下', 'change'],
   ['请把生成的图片放到画布', 'import change'],
   // Tables and confirmations.
   ['确认', 'table change'],

@@ -86,18 +86,33 @@ const OPENING = /^(?:生成|运行|开跑)/
 const CLOSING = /(?:生成|运行|开跑|出图|出视频|出音频)$/
 /** In front of a generation word, in the same clause: it is refused, ended, or asked about. */
 const WITHHOLDS =
-  /[别不勿]|无需|无须|停止|暂停|停下|中止|终止|取消|禁止|避免|怎么|怎样|如何|为什么|为何|什么时候|是否|有没有|(?:没有?|未)能?$/
+  /[别不勿]|无需|无须|停止|暂停|停下|中止|终止|取消|禁止|避免|怎么|怎样|如何|为什么|为何|什么时候|是否|有没有/
+const NOT_DONE = /(?:没有?|未)能?$/
 /** Behind it: it speaks of what was generated. */
 const IS_PAST =
   /^(?:的(?!时候)|了|过[的吗没]|中(?:[的吗呢了]|$)|到哪|失败|结果|记录|参数|(?:好|完|完成|成功)[了没的吗])/
 
+/** "图片1的生成设置" names a thing. */
+const IS_THING = /的$/
+const THING = /^(?:模型|设置|时间|效果|质量|方式|进度|费用|价格|顺序|提示词)/
+/** "请告诉我生成要多久" wants words, "请检查画布然后生成" both. */
+const WANTS_WORDS =
+  /^(?:请|麻烦|帮我|给我|你|先)*(?:分析|解释|说明|说说|讲讲|介绍|评价|总结|比较|对比|告诉我|看看|看一下|查看|检查|列出|统计)/
+const THEN = /然后|接着|之后|完|再|并|就/
+
 const ordersGeneration = (text: string): boolean =>
-  clausesOf(maskHarmless(text)).some((clause) =>
-    [...clause.matchAll(GENERATION)].some(
-      ({ 0: word, index }) =>
-        !WITHHOLDS.test(clause.slice(0, index)) && !IS_PAST.test(clause.slice(index + word.length)),
-    ),
-  )
+  clausesOf(maskHarmless(text)).some((clause) => {
+    const withheldFrom = clause.search(WITHHOLDS)
+    const ordersFrom = WANTS_WORDS.test(clause) ? clause.search(THEN) : 0
+    if (ordersFrom < 0) return false
+    return [...clause.matchAll(GENERATION)].some(({ 0: word, index }) => {
+      const [before, end] = [clause.slice(Math.max(0, index - 3), index), index + word.length]
+      const after = clause.slice(end, end + 4)
+      const isWithheld = (withheldFrom >= 0 && withheldFrom < index) || NOT_DONE.test(before)
+      const isThing = IS_PAST.test(after) || (IS_THING.test(before) && THING.test(after))
+      return index >= ordersFrom && !isWithheld && !isThing
+    })
+  })
 
 export const isExplicitGenerationRequest = detector((text) => {
   if (isDoNotGenerateRequest(text) || !ordersGeneration(text)) return false
@@ -181,7 +196,7 @@ export const isResourceMetadataRequest = orderDetector(
   pattern(anyOf('资源', '素材', '文件'), 24, DETAIL, 8, SETS),
   pattern(anyOf('资源', '素材', '文件'), 24, SETS, 12, DETAIL),
   pattern(SETS, 24, anyOf('资源', '素材', '文件'), 24, DETAIL),
-  pattern(anyOf('资源', '素材', '文件'), 24, '归[类到为]'),
+  pattern(anyOf('资源', '素材', '文件'), 24, '(?:归[类到为]|[分标][类记]为)'),
 )
 
 const GROUP = anyOf('编组', '分组', '组')
@@ -316,7 +331,7 @@ const OBJECT_ORDER = pattern(
   ),
 )
 const OTHER_ORDER =
-  /移动|移到|挪[到动一]|[往向][左右上下][边面侧方]?(?:移|挪|\d)|[左右上下]移|重命名|改名|改为|换成|换个|换一[个张段]|再[来加]一[个张段条]|加[个张段条]|对齐|断开|建(?:[两二三四五六七八九十几]|\d+)[个张段条]/
+  /移动|移到|挪[到动一]|[往向][左右上下][边面侧方]?(?:移|挪|\d)|[左右上下]移|重命名|改名|改为|换成|换个|换一[个张段下]|再[来加]一[个张段条]|加[个张段条]|对齐|断开|建(?:[两二三四五六七八九十几]|\d+)[个张段条]/
 
 export const isCanvasChangeRequest = detector((text) => {
   if (SPECIFIC_CHANGES.some((asksFor) => asksFor(text))) return true

@@ -5,6 +5,7 @@ import { buildDefaultPrompt } from './default-prompt.ts'
 import { normalizeMessage } from './phrases.ts'
 import { extractPromptSubject } from './prompt-subject.ts'
 import { withoutTagBlocks } from './reply-blocks.ts'
+import { trimLineEnds } from './reply-text.ts'
 
 // Finds the prompt that a reply worked out, so that the next action can carry it whole instead of a short form.
 
@@ -48,24 +49,41 @@ const LABELS = [
   '内容是',
 ].map((label) => new RegExp(`${label} *[:：]`))
 
-/** The words alone: without machine blocks, marks of fences and emphasis, and blanks at the ends of lines. */
+/** The words alone: without machine blocks, marks of fences, headings and emphasis. */
 const plainReply = (reply: string): string =>
-  withoutTagBlocks(withoutTagBlocks(reply, 'think'), 'tessary-actions', 'tessary-plan')
-    .replace(/`{3,}[a-z]*/gi, '')
-    .replaceAll('**', '')
-    .split('\n')
-    .map((line) => line.replace(/^\s*(?:#{1,6}|>)\s/, '').trim())
-    .join('\n')
-    .trim()
+  trimLineEnds(
+    withoutTagBlocks(withoutTagBlocks(reply, 'think'), 'tessary-actions', 'tessary-plan')
+      .replace(/`{3,}[a-z]*/gi, '')
+      .replaceAll('**', '')
+      .replace(/^[^\S\n]*(?:(?:#{1,6}|>)[^\S\n]+)?/gm, ''),
+  ).trim()
+
+const BREAK = '\n\n'
+
+function* paragraphsOf(text: string): Generator<string> {
+  for (let start = 0; start < text.length;) {
+    const found = text.indexOf(BREAK, start)
+    const end = found < 0 ? text.length : found
+    const paragraph = text.slice(start, end).trim()
+    if (paragraph) yield paragraph
+    start = end + BREAK.length
+  }
+}
 
 /** How a reply goes on after a prompt: it asks, offers or explains. */
 const AFTERWORD =
   /^(?:如果|需要我|需要的话|要不要|是否|你可以|您可以|接下来|确认后|以上|说明[:：]|我可以|我已|已)|[?？]$/
 
 function cleanCandidate(text: string): string {
-  const [first = '', ...others] = text.trim().split(/\n{2,}/)
-  const end = others.findIndex((paragraph) => AFTERWORD.test(paragraph))
-  const prompt = [first, ...(end < 0 ? others : others.slice(0, end))].join('\n\n').trim()
+  const kept: string[] = []
+  let length = 0
+  for (const paragraph of paragraphsOf(text)) {
+    if (kept.length > 0 && AFTERWORD.test(paragraph)) break
+    kept.push(paragraph)
+    length += paragraph.length
+    if (length > MAX_PROMPT_LENGTH) break
+  }
+  const prompt = kept.join(BREAK)
   const quoted = /^[“"「]([^“”"「」]*)[”"」]$/.exec(prompt)
   return cutText((quoted?.[1] ?? prompt).trim(), MAX_PROMPT_LENGTH).trimEnd()
 }

@@ -80,12 +80,13 @@ function succeed(
   }
 }
 
-/** The answer to a request that was carried out before, also before a reload. It is never carried out twice. */
-function answerRepeated(
-  request: PreparedCanvasAction,
+/** What the canvas proves of an action that was carried out before, also before a reload; undefined for a new one. */
+export function readPreparedResult(
   draft: CanvasDraft,
-  receipt: ExecutionReceipt,
-): PreparedActionResult {
+  request: PreparedCanvasAction,
+): PreparedActionResult | undefined {
+  const receipt = findExecutionReceipt(draft.assistantTaskLedger, request.executionKey)
+  if (!receipt) return undefined
   if (receipt.proposalId !== request.actionId) return refuse(INVALID, 'execution-key-mismatch')
   const check = verifyReceiptCurrent(draft, receipt)
   return check.current
@@ -107,8 +108,8 @@ export function runPreparedCanvasAction(needs: ActionNeeds, request: PreparedCan
   }
 
   const before = host.prepareDraft?.() ?? host.getDraft()
-  const earlier = findExecutionReceipt(before.assistantTaskLedger, executionKey)
-  if (earlier) return answerRepeated(request, before, earlier)
+  const earlier = readPreparedResult(before, request)
+  if (earlier) return earlier
   const shown = orNull(() => host.getAssistantContextSource?.()?.projection.sceneRevision)
   if (sceneRevision !== undefined && shown !== sceneRevision) {
     return refuse(STALE, 'canvas-revision-changed')

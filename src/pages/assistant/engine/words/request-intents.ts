@@ -332,11 +332,13 @@ const OBJECT_ORDER = pattern(
 )
 const OTHER_ORDER =
   /移动|移到|挪[到动一]|[往向][左右上下][边面侧方]?(?:移|挪|\d)|[左右上下]移|重命名|改名|改为|换成|换个|换一[个张段下]|再[来加]一[个张段条]|加[个张段条]|对齐|断开|建(?:[两二三四五六七八九十几]|\d+)[个张段条]/
+/** "不要声音" orders it off. */
+const SOUND_ORDER = /(?:不要|别|不用|去掉|关掉|关闭|打开|开启|带上?|加上?)有?(?:声音|有声|音频|配音|声)/
 
 export const isCanvasChangeRequest = detector((text) => {
   if (SPECIFIC_CHANGES.some((asksFor) => asksFor(text))) return true
   const asked = withoutRefusals(text)
-  const ordersObject = OBJECT_ORDER.test(asked)
+  const ordersObject = OBJECT_ORDER.test(asked) || SOUND_ORDER.test(text)
   if (readsAsQuestion(text) && !asksWith(asked, ORDER_WORDS) && !ordersObject) return false
   return ordersObject || OTHER_ORDER.test(asked) || holdsAny(asked, CHANGE_WORDS) || BUILDS.test(asked)
 })

@@ -45,7 +45,7 @@ it('moves a node once, and the move is undone after a reload', () => {
   })
   expect(undone.status).toBe('undone')
   expect(later.place()).toEqual({ x: 700.25, y: 3 })
-  expect(later.run()).toMatchObject({ outcome: 'blocked', mutationCount: 0, reason: 'receipt-post-state-mismatch' })
+  expect(later.run()).toMatchObject({ outcome: 'blocked', mutationCount: 1, reason: 'receipt-post-state-mismatch' })
 })
 
 it('is one step of the undo of the user', () => {

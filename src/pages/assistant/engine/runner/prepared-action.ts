@@ -24,8 +24,9 @@ export interface PreparedCanvasAction {
 
 export interface PreparedActionResult extends AssistantTurnResult {
   readonly outcome: 'verified' | 'blocked'
+  /** 1 with "blocked": the canvas was changed, now or earlier, and what came of it cannot be proven. */
   readonly mutationCount: 0 | 1
-  /** Why nothing was done, for code: "canvas-revision-changed", "active-gesture", or the gateway's reason. */
+  /** Why it is blocked, for code: "canvas-revision-changed", "active-gesture", or the gateway's reason. */
   readonly reason?: string
   /** The proof with which a move is undone, also after a reload. */
   readonly undoRecovery?: MoveRecovery
@@ -91,7 +92,7 @@ export function readPreparedResult(
   const check = verifyReceiptCurrent(draft, receipt)
   return check.current
     ? succeed(receipt, ALREADY_DONE, 0, recoveryOfMove(request, receipt, draft))
-    : { ...refuse(check.summary, `receipt-${check.reason}`), receipt }
+    : { ...refuse(check.summary, `receipt-${check.reason}`, receipt.canvasTransaction ? 1 : 0), receipt }
 }
 
 /**

@@ -166,6 +166,22 @@ describe('actions that wait', () => {
     expect(second.pending!.id).not.toBe(ledger.pending!.id)
     expect(second.pending!.sourceUserMessage).toBe('把图片往右移')
     expect(recordPendingAction({ ...request, current: ledger, actions: [] })).toBe(ledger)
+
+    // A plan that has ended lends a new request neither its goal nor its sources.
+    const binding = { deliveryProofId: 'r', sourceId: 'a', sourceReceiptId: 'r', sourceVersionMarker: 'v' }
+    const sourceBindings = [{ ...binding, readScope: 'preview-only' as const }]
+    const after = (status: WorkflowPlan['status']) => {
+      const current = storeWorkflowPlan({
+        current: null,
+        plan: { ...plan, sourceBindings, status },
+        goal: '短片',
+        now: NOW,
+      })
+      return recordPendingAction({ ...request, current, now: NOW }).pending
+    }
+    expect(after('running')).toMatchObject({ sourceUserMessage: '短片', sourceNodeIds: ['a'], hostRoleId: 'director' })
+    expect(after('completed')).toMatchObject({ sourceUserMessage: '把图片往右移' })
+    expect(after('completed')?.sourceBindings).toBeUndefined()
   })
 
   test('are dropped, blocked or forgotten', () => {

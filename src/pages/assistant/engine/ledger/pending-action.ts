@@ -12,6 +12,7 @@ import type {
   PendingActionOption,
   QuickAction,
   SourceBinding,
+  WorkflowPlan,
 } from '#shared/canvas/assistant/types.ts'
 import { currentStepOf } from '#shared/canvas/assistant/workflow-plan.ts'
 import { firstText, withoutAbsent } from '#shared/kit/values.ts'
@@ -24,6 +25,7 @@ import {
   resolveLedgerGoal,
   writtenLedger,
 } from './ledger-records.ts'
+import { isPlanOpen } from './plan-states.ts'
 import { bindSourceReadReceipts, sourceIdsOfWork } from './source-reads.ts'
 
 // Actions that wait for the user's word.
@@ -54,8 +56,19 @@ export interface ActionToConfirm {
   readonly now?: number
 }
 
+/** What an ended plan was about says nothing of a new request. */
+function openPlanOf(ledger: MaybeLedger): WorkflowPlan | undefined {
+  const plan = ledger?.workflowPlan
+  return plan && isPlanOpen(plan) ? plan : undefined
+}
+
+function goalOf({ canonicalGoal, current, userMessage }: ActionToConfirm): string | undefined {
+  const isUnderWay = current?.pending !== undefined || openPlanOf(current) !== undefined
+  return goalText(firstText(canonicalGoal, isUnderWay ? '' : userMessage, resolveLedgerGoal(current, userMessage)))
+}
+
 function sourcesOf({ current, sourceBindings, sourceNodeIds }: ActionToConfirm) {
-  const plan = current?.workflowPlan
+  const plan = openPlanOf(current)
   const planned = plan?.sourceNodeIds ?? plan?.sourceBindings?.map(({ sourceId }) => sourceId)
   const ids = uniqueStrings(sourceNodeIds ?? planned ?? sourceIdsOfWork(current)).slice(0, MAX_SOURCES)
   const given = [sourceBindings, plan?.sourceBindings].find((bindings) => bindings?.length)
@@ -64,7 +77,7 @@ function sourcesOf({ current, sourceBindings, sourceNodeIds }: ActionToConfirm) 
 
 function buildPending(request: ActionToConfirm, goal: string | undefined, now: number): PendingAction | undefined {
   const { actions, current, kind, options, quickActions, selector, summary } = request
-  const plan = current?.workflowPlan
+  const plan = openPlanOf(current)
   const sourceRoleId = firstText(request.sourceRoleId, plan?.sourceRoleId)
   const pending = normalizePendingAction({
     id: derivedPendingId(now, `${selector}:${current?.pending?.id ?? ''}`),
@@ -93,7 +106,7 @@ function buildPending(request: ActionToConfirm, goal: string | undefined, now: n
 /** Leaves the ledger as it is when nothing of the request could be confirmed later. */
 export function recordPendingAction(request: ActionToConfirm): AssistantTaskLedger {
   const { current, now = Date.now(), userMessage } = request
-  const goal = goalText(firstText(request.canonicalGoal, resolveLedgerGoal(current, userMessage)))
+  const goal = goalOf(request)
   const pending = buildPending(request, goal, now)
   if (!pending) return current ?? emptyLedger(now)
   const actions = request.actions ?? (request.options ?? []).flatMap((option) => option.actions)

@@ -223,20 +223,10 @@ const SPECIFIC_CHANGES: readonly Detector[] = [
   isGroupCategoryRequest,
   isTableWriteRequest,
 ]
-/** These make an order even of a sentence that is worded as a question. */
-const ORDER_WORDS = [
-  '帮我',
-  '请',
-  '给我',
-  '直接',
-  '马上',
-  '现在',
-  '立刻',
+const CHANGES = [
   '新建',
   '创建',
   '建立',
-  '建个',
-  '建一个',
   '复制',
   '连接',
   '连线',
@@ -255,17 +245,15 @@ const ORDER_WORDS = [
   '调成',
   '整理',
   '排布',
-  '表格',
   '资产表',
   '资产组',
 ]
-const BUILDS = /建(?:个|一个|一条|一段|图片|图像|视频|音频|声音|文字框|文本框|文字|文本|文案|节点|表格|表)/
+/** These make an order even of a sentence that is worded as a question. */
+const ORDER_WORDS = [...CHANGES, '帮我', '请', '给我', '直接', '马上', '现在', '立刻', '建个', '建一个', '表格']
 const CHANGE_WORDS = [
-  '新建',
-  '创建',
+  ...CHANGES,
   '新增',
   '添加',
-  '建立',
   '加一个',
   '做一个',
   '插入',
@@ -273,32 +261,13 @@ const CHANGE_WORDS = [
   '选择',
   '定位',
   '聚焦',
-  '复制',
-  '连接',
-  '连线',
-  '整理',
-  '排布',
-  '导入',
-  '拖入',
-  '收藏',
-  '标星',
-  '放到',
-  '放进',
-  '写入',
-  '填入',
-  '转文字',
-  '改成',
   '改一下',
   '改一改',
-  '修改',
   '替换',
-  '设置',
-  '调成',
   '开启音频',
   '关闭音频',
-  '资产表',
-  '资产组',
 ]
+const BUILDS = /建(?:个|一个|一条|一段|图片|图像|视频|音频|声音|文字框|文本框|文字|文本|文案|节点|表格|表)/
 /** "把图片1往右移", "将标题换成…": an object and what is to be done with it. */
 const OBJECT_ORDER = pattern(
   '[把将]',

@@ -172,7 +172,7 @@ export const updateNode = onNodes<'v2_update_node'>((action, state, { models, no
   const settings = normalizers.reduce<NodeUpdatePatch>((patch, normalize) => normalize(node!, patch, models), action)
   const refused = isGenerationNode(node!) ? refusedSettings(action, settings) : []
   if (refused.length > 0) return block(`${label}不支持${refused.join('、')}，本次没有修改。请换一个可用的选项。`)
-  const patch: NodeUpdatePatch = withoutAbsentTitle(settings, action)
+  const patch: NodeUpdatePatch = withTitle(settings, action)
   const changed = applyNodeUpdatePatch(node!, patch)
   if (changed === node) return block(`${label}没有可以这样修改的内容，本次没有修改。`)
   // A ratio that the user has chosen is not replaced by that of a later reference.
@@ -182,6 +182,6 @@ export const updateNode = onNodes<'v2_update_node'>((action, state, { models, no
 })
 
 /** A title concerns no model. */
-function withoutAbsentTitle(settings: NodeUpdatePatch, { title }: NodeUpdatePatch): NodeUpdatePatch {
+function withTitle(settings: NodeUpdatePatch, { title }: NodeUpdatePatch): NodeUpdatePatch {
   return title === undefined ? settings : { ...settings, title }
 }

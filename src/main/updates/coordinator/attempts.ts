@@ -71,6 +71,13 @@ export function createCurrentAttempt({ journal, executablePath }: CurrentAttempt
   /** A write of progress that has not begun: it takes the latest record with it. */
   let waitingProgress: { transaction: AppUpdateTransaction } | null = null
 
+  /** What is replaced. It may have been installed anew, or elsewhere, since a download was interrupted. */
+  const program = (fromVersion: string) => ({
+    fromVersion,
+    installRoot: dirname(executablePath),
+    targetExeName: basename(executablePath),
+  })
+
   const getSnapshot = () => sanitizeUpdateTransaction(current)
 
   function notify(): void {
@@ -153,10 +160,8 @@ export function createCurrentAttempt({ journal, executablePath }: CurrentAttempt
       appId: OFFICIAL_UPDATE_APP_ID,
       channel: OFFICIAL_UPDATE_CHANNEL,
       platform: candidate.platform,
-      fromVersion,
+      ...program(fromVersion),
       toVersion: candidate.latestVersion,
-      installRoot: dirname(executablePath),
-      targetExeName: basename(executablePath),
       candidate: withoutAbsent(pickMembers(candidate, CANDIDATE_FIELDS)),
       expected: { buildCommit: candidate.buildCommit, channel: OFFICIAL_UPDATE_CHANNEL },
       ack: {
@@ -180,7 +185,9 @@ export function createCurrentAttempt({ journal, executablePath }: CurrentAttempt
   const createOrResumeTransaction: CurrentAttempt['createOrResumeTransaction'] = async (candidate, context) => {
     const isActive = () => current !== null && !isTerminalUpdatePhase(current.phase)
     if (current && isActive() && !isHelperOwnedPhase(current.phase) && current.toVersion === candidate.latestVersion) {
-      if (isSameCandidate(current.candidate, candidate)) return transition('discovered', { error: null })
+      if (isSameCandidate(current.candidate, candidate)) {
+        return transition('discovered', { error: null, ...program(context.currentVersion) })
+      }
       await transition('failed', { error: CANDIDATE_CHANGED })
     }
     if (isActive()) throw new AppUpdateCoordinatorError('UPDATE_TRANSACTION_BUSY', '另一笔更新尚未完成。')

@@ -273,7 +273,10 @@ it('quitting waits until the download has put its part away, and the next start 
   await reached
   await app.coordinator.dispose()
   expect([existsSync(partial), (await app.recorded())?.phase]).toEqual([true, 'downloading'])
-  const next = startUpdates({}, app.rootPath)
+  const next = startUpdates({ executablePath: '/elsewhere/Tessary Hub.exe' }, app.rootPath)
   await next.coordinator.recover()
   expect(next.coordinator.getSnapshot()).toMatchObject({ phase: 'paused', cancellable: true, transferredBytes: 1 })
+  // The user has moved the program meanwhile.
+  expect(await next.install()).toMatchObject({ ok: true, attemptId: app.coordinator.getSnapshot().attemptId })
+  expect(await next.recorded()).toMatchObject({ installRoot: '/elsewhere' })
 })

@@ -1,12 +1,12 @@
 import { readFileSync } from 'node:fs'
 import type { TestProject } from 'vitest/node'
-import { type MadePackage, makePackages } from '../../tools/package/packages.ts'
+import { type MadePackage, makePackages, type PackageKind } from '../../tools/package/packages.ts'
 import { ensureInstallerTools } from '../../tools/setup/system.js'
 
 declare module 'vitest' {
   export interface ProvidedContext {
-    /** `older` and `newer` run here and update themselves as on Windows. */
-    readonly packages: Readonly<Record<'linux' | 'windows' | 'older' | 'newer', MadePackage & { version: string }>>
+    /** The rehearsal runs here and updates itself as on Windows. */
+    readonly packages: Readonly<Record<PackageKind, MadePackage & { version: string }>>
   }
 }
 
@@ -17,10 +17,9 @@ export default async function packageApplication(project: TestProject): Promise<
   const orders = [
     { kind: 'linux', version },
     { kind: 'windows', version },
-    { kind: 'rehearsal', version: '1.0.0' },
     { kind: 'rehearsal', version: '1.0.1' },
   ] as const
   const made = await makePackages(orders)
-  const [linux, windows, older, newer] = made.map((each, index) => ({ ...each, version: orders[index]!.version }))
-  project.provide('packages', { linux: linux!, windows: windows!, older: older!, newer: newer! })
+  const [linux, windows, rehearsal] = made.map((each, index) => ({ ...each, version: orders[index]!.version }))
+  project.provide('packages', { linux: linux!, windows: windows!, rehearsal: rehearsal! })
 }

@@ -73,7 +73,7 @@ export const onNodes =
       const target = resolveNodeTarget(nodes, selector, context.currentTarget, assistantActionLog)
       if (target.status !== 'resolved') {
         const text = targetClarificationText(nodes, target)
-        return askForTarget(action, state, text, target.selector, targetQuickActions(nodes, target))
+        return askForTarget(action, state, text, selector, targetQuickActions(nodes, target))
       }
       found.push(state.nodes.find(({ id }) => id === target.node.id)!)
     }

@@ -8,6 +8,7 @@ import type { CanvasDraft } from '#shared/canvas/types.ts'
 import { testCanvasHost } from '../../gateway/testing.ts'
 import type { AssistantCanvasHost } from '../../gateway/types.ts'
 import { applyWorkflowPlanOutcome, continueWorkflowPlan, storeWorkflowPlan } from '../ledger/plan-progression.ts'
+import { matchPendingConfirmationReply } from '../intents/pending-reply.ts'
 import type { ExpectedCanvasAction, LedgerWrites } from '../types.ts'
 import { finalizeTurnResult } from '../words/turn-outcome.ts'
 import { createActionRunner } from './action-runner.ts'
@@ -73,12 +74,22 @@ describe('a batch of actions', () => {
     expect(ledger()).toMatchObject({ status: 'blocked', protocolFailures: [{ category: 'execution-block' }, {}] })
   })
 
-  it('asks which node was meant, and keeps the actions for the answer', () => {
-    const { ledger, places, run } = openCanvas()
-    const result = run('把文本向右移动', [move('文本')])
+  it.each(['文本', 'selected'])('asks which node %s is, and keeps the actions for the answer', (node) => {
+    const { ledger, places, run } = openCanvas({ getCurrentCanvasTargetIds: () => ['a', 'b'] })
+    const result = run('把它向右移动', [move(node)])
     expect(result).toMatchObject({ outcome: 'waiting', quickActions: [{ label: '文本1' }, { label: '文本2' }] })
-    expect(ledger()!.pending).toMatchObject({ kind: 'target', selector: '文本', actions: [move('文本')] })
     expect(places()).toEqual([0, 700])
+    const { actions, createdAt, quickActions, selector } = ledger()!.pending!
+    const current = {
+      kind: 'target',
+      actions: actions!,
+      createdAt,
+      quickActions,
+      selector,
+      sourceUserMessage: '',
+    } as const
+    const answer = matchPendingConfirmationReply('第二个', { current })!
+    expect(answer.actions).toEqual([move('文本2')])
   })
 
   it('is made again after it was undone, and only then', () => {

@@ -80,7 +80,7 @@ function checkTargets(turn: Turn): AssistantTurnResult | undefined {
   const text = targetClarificationText(nodes, target)
   const quickActions = targetQuickActions(nodes, target)
   return quickActions.length > 0
-    ? askUser(turn, { title: '确认目标', text, quickActions, selector: target.selector })
+    ? askUser(turn, { title: '确认目标', text, quickActions, selector: target.named })
     : blockTurn(turn, text)
 }
 

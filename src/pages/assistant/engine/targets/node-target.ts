@@ -163,15 +163,18 @@ export function nodeSelectorsOf(action: AssistantCanvasAction): readonly string[
 
 export type UnresolvedTarget = Exclude<SelectorResult, { readonly status: 'resolved' }>
 
+/** With the text by which the action names the target: the user's answer takes its place. */
+export type UnresolvedActionTarget = UnresolvedTarget & { readonly named: string }
+
 export function findUnresolvedActionTarget(
   actions: readonly AssistantCanvasAction[],
   nodes: Nodes,
   current?: CurrentTarget,
   log?: ActionLog,
-): UnresolvedTarget | undefined {
+): UnresolvedActionTarget | undefined {
   for (const selector of actions.flatMap(nodeSelectorsOf)) {
     const result = resolveNodeTarget(nodes, selector, current, log)
-    if (result.status !== 'resolved') return result
+    if (result.status !== 'resolved') return { ...result, named: selector }
   }
   return undefined
 }

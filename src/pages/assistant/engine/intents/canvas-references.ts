@@ -2,7 +2,6 @@ import { canvasNodeAliases } from '#shared/assistant/nodes/node-outline.ts'
 import { normalizedSelector } from '#shared/assistant/nodes/node-selector.ts'
 import { draftNodeTitle } from '#shared/canvas/nodes/display-names.ts'
 import type { CanvasDraftGroup, CanvasDraftNode } from '#shared/canvas/types.ts'
-import { unique } from '#shared/kit/values.ts'
 import { parseChineseNumeral } from '../words/numerals.ts'
 import { holdsAny } from '../words/phrases.ts'
 
@@ -48,29 +47,39 @@ const MIN_TITLE = 2
 /** Blanks are no part of names. */
 export const compactMessage = (message: string): string => normalizedSelector(message)
 
+/** Every alias in a text with the place where it first stands, whether a node bears it or not. */
+function aliasesIn(text: string): readonly { readonly alias: string; readonly start: number; readonly end: number }[] {
+  const found = new Map<string, { readonly alias: string; readonly start: number; readonly end: number }>()
+  for (const { 0: name, 1: word = '', 2: numeral = '', index: start } of text.matchAll(ALIAS)) {
+    const number = /^\d/.test(numeral) ? Number(numeral) : parseChineseNumeral(numeral)
+    const alias = `${KIND_OF_WORD[word]}${number}`
+    if (!found.has(alias)) found.set(alias, { alias, start, end: start + name.length })
+  }
+  return [...found.values()]
+}
+
 /** Every node that a compact text names by alias or title, in the order of the text. */
 export function findNodeReferences(text: string, references: readonly NodeReference[]): FoundReference[] {
-  const named = Array.from(text.matchAll(ALIAS), ({ 0: match, 1: word = '', 2: numeral = '', index: start }) => {
-    const number = /^\d/.test(numeral) ? Number(numeral) : parseChineseNumeral(numeral)
-    const found = references.find(({ alias }) => alias === `${KIND_OF_WORD[word]}${number}`)
-    return found && { ...found, start, end: start + match.length }
-  }).filter((found) => found !== undefined)
+  const byAlias = new Map(references.map((reference) => [reference.alias, reference]))
+  const named = aliasesIn(text).flatMap((found) => {
+    const reference = byAlias.get(found.alias)
+    return reference ? [{ ...found, ...reference }] : []
+  })
   const titled = references.flatMap((reference) => {
     const title = normalizedSelector(draftNodeTitle(reference.node))
-    const start = title.length >= MIN_TITLE && !(title in KIND_OF_WORD) ? text.indexOf(title) : -1
+    const start = title.length >= MIN_TITLE && !Object.hasOwn(KIND_OF_WORD, title) ? text.indexOf(title) : -1
     return start < 0 ? [] : [{ ...reference, start, end: start + title.length }]
   })
-  // "图片1" inside the title "图片1备份" is not another node.
-  const all = [...named, ...titled]
-  return all
-    .filter((each, at) => {
-      const covers = (other: FoundReference, otherAt: number) =>
-        other.start <= each.start &&
-        other.end >= each.end &&
-        (other.end - other.start > each.end - each.start || otherAt < at)
-      return !all.some((other, otherAt) => otherAt !== at && covers(other, otherAt))
-    })
-    .toSorted((a, b) => a.start - b.start)
+  // "图片1" inside the title "图片1备份" is not another node, and a node may be found by both of its names.
+  const longestFirst = [...named, ...titled].toSorted((a, b) => b.end - b.start - (a.end - a.start))
+  const kept: FoundReference[] = []
+  for (const each of longestFirst) {
+    const isCovered = kept.some(
+      ({ end, node, start }) => node === each.node || (start <= each.start && end >= each.end),
+    )
+    if (!isCovered) kept.push(each)
+  }
+  return kept.toSorted((a, b) => a.start - b.start)
 }
 
 /** The alias of the selected node; "selected" when it takes a question to know which. */
@@ -91,10 +100,12 @@ const CURRENT_WORDS = ['当前', '选中', '这个', '它', '该节点']
 /** The names in a text, also those that no node bears: such a name must not come to mean the current node. */
 function namesIn(text: string, references: readonly NodeReference[]): string[] {
   const known = findNodeReferences(text, references)
-  const unknown = Array.from(text.matchAll(ALIAS), ({ 0: name, index }) =>
-    known.some(({ end, start }) => start <= index && end >= index + name.length) ? [] : [name],
+  const unknown = aliasesIn(text).filter(
+    ({ alias, end, start }) =>
+      !references.some((reference) => reference.alias === alias) &&
+      !known.some((other) => other.start <= start && other.end >= end),
   )
-  return unique([...known.map(({ alias }) => alias), ...unknown.flat()])
+  return [...known, ...unknown].map(({ alias }) => alias)
 }
 
 /** "" when the message names no node. */

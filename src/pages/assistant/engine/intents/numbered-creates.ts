@@ -1,6 +1,13 @@
 import type { ActionOf } from '../appliers/applied.ts'
 import { parseChineseNumeral } from '../words/numerals.ts'
-import { askedIn, type CreateKind, isCreateRequest, parseCreateKind, withoutClosingCommand } from './create-requests.ts'
+import {
+  askedIn,
+  type CreateKind,
+  isCreateRequest,
+  parseCreateKind,
+  trimMarks,
+  withoutClosingCommand,
+} from './create-requests.ts'
 import { THEME_PROMPTS } from './theme-prompts.ts'
 
 // "新建两个图片节点，第1个写…，第2个写…": one node for each numbered item.
@@ -26,8 +33,7 @@ export function parseChineseNumber(text: string): number {
   return digits ? Number(digits[0]) : parseChineseNumeral(text.trim())
 }
 
-const cleanItem = (text: string): string =>
-  withoutClosingCommand(text.trim().replace(/^[，,、\s]+|[，,、\s]+$/g, '')).replace(/^[“"']|[”"']$/g, '')
+const cleanItem = (text: string): string => withoutClosingCommand(trimMarks(text)).replace(/^[“"']|[”"']$/g, '')
 
 const itemsOf = (text: string, pattern: RegExp, source: NumberedItem['source']): NumberedItem[] =>
   Array.from(text.matchAll(pattern), ([, numeral = '', item = '']) => ({

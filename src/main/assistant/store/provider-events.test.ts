@@ -1,64 +1,53 @@
 import { describe, expect, it, vi } from 'vitest'
-import { digest } from '#shared/kit/canonical-json.ts'
+import {
+  bindAssistantProviderStreamV1Event,
+  type BoundProviderStreamEvent,
+} from '#shared/assistant/provider/stream-binding.ts'
+import { isStreamEnd } from '#shared/assistant/provider/stream-events.ts'
+import { FIXED_ERRORS } from '#shared/assistant/provider/stream-failures.ts'
 import { RUN } from '../records/runs/testing.ts'
-import { type BoundStreamEvent, STREAM_ENDS } from '../records/streams/types.ts'
 import {
   createAssistantOwnedProviderEventStoreV1,
-  type EventCodec,
   type ProcessState,
   type ProviderEventPorts,
-  type StreamEvent,
 } from './provider-events.ts'
 
-const IDENTITY = { scope: RUN, requestId: 'request', providerRunId: 'cloud-run' }
-const eventOf = (sequence: number, type = 'answer_delta', payload: object = { text: `${sequence}` }): StreamEvent => ({
-  version: 1,
+const OWNER = { scope: RUN, requestId: 'request' }
+const IDENTITY = { ...OWNER, providerRunId: 'cloud-run' }
+const FULL = FIXED_ERRORS.get('PROVIDER_STREAM_LIMIT_EXCEEDED')!
+const eventOf = (sequence: number, type = 'answer_delta', payload: object = { text: `${sequence}` }) => ({
+  version: 'provider-stream-v1',
   runId: 'cloud-run',
   sequence,
   type,
   payload,
 })
 
-const CODEC: EventCodec = {
-  clean: (event) => event as StreamEvent,
-  genesisDigest: (identity) => digest('genesis', identity),
-  bind({ event, previousDigest, requestId, scope }) {
-    const { version: protocol, runId: providerRunId, sequence, type, payload } = event
-    const content = { protocol, scope, requestId, providerRunId, sequence, previousDigest, type, payload }
-    return { ...content, eventDigest: digest('event', content) } as BoundStreamEvent
-  },
-}
-
-const isEnd = (type = '') => STREAM_ENDS.some((end) => end === type)
-
 function start({ batches = true } = {}) {
-  const records: BoundStreamEvent[] = []
+  const records: BoundProviderStreamEvent[] = []
   let state: ProcessState = { identity: IDENTITY, providerRunId: 'cloud-run', afterSequence: 0 }
   const take = ({ sequence, eventDigest }: { readonly sequence: number; readonly eventDigest: string }) =>
     (state = { ...state, afterSequence: sequence, eventDigest })
-  const append = vi.fn((envelope: BoundStreamEvent) => {
+  const append = vi.fn((envelope: BoundProviderStreamEvent) => {
     records.push(envelope)
-    return { sequence: envelope.sequence, eventDigest: envelope.eventDigest, terminal: isEnd(envelope.type) }
+    return { sequence: envelope.sequence, eventDigest: envelope.eventDigest, terminal: isStreamEnd(envelope.type) }
   })
   const acceptEvent = vi.fn<ProviderEventPorts['processRunStore']['acceptEvent']>(async (entry) => take(entry))
-  const store = createAssistantOwnedProviderEventStoreV1(
-    {
-      providerJournal: {
-        read: () =>
-          records.length > 0
-            ? { status: 'ok', records: [...records], terminal: isEnd(records.at(-1)!.type) }
-            : { status: 'missing' },
-        append,
-      },
-      processRunStore: {
-        read: async () => ({ status: 'ok', state }),
-        acceptEvent,
-        ...(batches && { acceptEventBatch: async ({ events }) => take(events.at(-1)!) }),
-      },
+  const store = createAssistantOwnedProviderEventStoreV1({
+    providerJournal: {
+      read: () =>
+        records.length > 0
+          ? { status: 'ok', records: [...records], terminal: isStreamEnd(records.at(-1)!.type) }
+          : { status: 'missing' },
+      append,
     },
-    CODEC,
-  )
-  const send = (...events: StreamEvent[]) => store.acceptBatch({ ...IDENTITY, events, now: 1 })
+    processRunStore: {
+      read: async () => ({ status: 'ok', state }),
+      acceptEvent,
+      ...(batches && { acceptEventBatch: async ({ events }) => take(events.at(-1)!) }),
+    },
+  })
+  const send = (...events: object[]) => store.acceptBatch({ ...IDENTITY, events, now: 1 })
   return { ...store, send, append, acceptEvent, take, records }
 }
 
@@ -69,13 +58,15 @@ describe('the events of a cloud run', () => {
     expect(await send(eventOf(1), eventOf(2))).toMatchObject({ status: 'accepted', state: { afterSequence: 2 } })
     expect(await send(eventOf(1), eventOf(2))).toMatchObject({ status: 'replayed', accepted: [{}, {}] })
     expect(await send(eventOf(2), eventOf(3))).toMatchObject({ status: 'accepted', accepted: [{}, {}] })
-    expect(await accept({ ...IDENTITY, event: eventOf(4, 'terminal'), now: 1 })).toMatchObject({ status: 'accepted' })
+    expect(
+      await accept({ ...IDENTITY, event: eventOf(4, 'terminal', { finishReason: 'stop' }), now: 1 }),
+    ).toMatchObject({ status: 'accepted' })
     expect(append).toHaveBeenCalledTimes(4)
     expect(await read(IDENTITY)).toMatchObject({ status: 'ok', terminal: true, state: { afterSequence: 4 } })
     await expect(send(eventOf(5))).rejects.toThrow('SEQUENCE_GAP')
   })
 
-  it.each<[string, StreamEvent[]]>([
+  it.each<[string, object[]]>([
     ['INVALID', []],
     ['INVALID', Array.from({ length: 65 }, (_, index) => eventOf(index + 1))],
     ['SEQUENCE_GAP', [eventOf(3)]],
@@ -90,11 +81,11 @@ describe('the events of a cloud run', () => {
 
   it('are taken over after a crash, with the reason of their end', async () => {
     const { reconcile, acceptEvent, append, take, read, records } = start({ batches: false })
-    const first = append(CODEC.bind({ event: eventOf(1), previousDigest: '', ...IDENTITY }))
-    const event = eventOf(2, 'error', { code: 'FULL' })
-    append(CODEC.bind({ event, previousDigest: first.eventDigest, ...IDENTITY }))
+    const first = append(bindAssistantProviderStreamV1Event({ event: eventOf(1), previousDigest: '', ...OWNER }))
+    const event = eventOf(2, 'error', FULL)
+    append(bindAssistantProviderStreamV1Event({ event, previousDigest: first.eventDigest, ...OWNER }))
     expect(await reconcile({ ...IDENTITY, now: 1 })).toMatchObject({ state: { afterSequence: 2 }, terminal: true })
-    expect(acceptEvent).toHaveBeenLastCalledWith(expect.objectContaining({ eventType: 'error', reasonCode: 'FULL' }))
+    expect(acceptEvent).toHaveBeenLastCalledWith(expect.objectContaining({ eventType: 'error', reasonCode: FULL.code }))
     records.length = 0
     await expect(read(IDENTITY)).rejects.toThrow('CURSOR_INVALID')
     take({ sequence: 0, eventDigest: '' })

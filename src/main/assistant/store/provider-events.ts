@@ -1,38 +1,32 @@
-import { canonicalJson, deepFreeze, snapshotExact } from '#shared/kit/canonical-json.ts'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import {
+  assistantProviderStreamGenesisDigest,
+  bindAssistantProviderStreamV1Event,
+  type BoundProviderStreamEvent,
+  type ProviderStreamIdentity,
+} from '#shared/assistant/provider/stream-binding.ts'
+import { createProviderStreamV1Event, isStreamEnd } from '#shared/assistant/provider/stream-events.ts'
+import type { ProviderStreamV1Event } from '#shared/assistant/provider/stream-types.ts'
+import { deepFreeze, snapshotExact } from '#shared/kit/canonical-json.ts'
 import { codedError, errorCode, errorMessage } from '#shared/kit/errors.ts'
 import { isPlainObject, orNull } from '#shared/kit/records.ts'
 import { runScope, scopeDigest } from '#shared/kit/runtime-scopes.ts'
-import { asRecord, isOneOf, type UnknownRecord } from '#shared/kit/values.ts'
-import {
-  type BoundStreamEvent,
-  type ProviderIdentity,
-  STREAM_ENDS,
-  type StreamCodec,
-} from '../records/streams/types.ts'
+import { asRecord, isOneOf } from '#shared/kit/values.ts'
 
 // The events of a cloud run are written to its stream first, and only then taken over by the run's process record. The
 // stream is the authority: a record that lags behind it is brought forward, one that runs ahead is an error.
 
 const CODE = 'ASSISTANT_OWNED_PROVIDER_EVENT_STORE'
 const MAX_BATCH_EVENTS = 64
-const TYPES = ['reasoning_delta', 'answer_delta', 'tool', ...STREAM_ENDS] as const
 const IDENTITY_KEYS = ['scope', 'requestId', 'providerRunId'] as const
 
-export interface StreamEvent extends UnknownRecord {
-  readonly version: unknown
-  readonly runId: string
-  readonly sequence: number
-  readonly type: string
-  readonly payload: unknown
-}
-
 export interface DurableEvent {
-  readonly event: StreamEvent
+  readonly event: ProviderStreamV1Event
   readonly eventDigest: string
 }
 
 export interface ProcessState {
-  readonly identity: Pick<ProviderIdentity, 'scope' | 'requestId'>
+  readonly identity: Pick<ProviderStreamIdentity, 'scope' | 'requestId'>
   readonly providerRunId: string
   /** 0 for none. */
   readonly afterSequence: number
@@ -46,34 +40,29 @@ interface CursorEntry {
   readonly reasonCode?: unknown
 }
 
-interface Advance extends ProviderIdentity {
+interface Advance extends ProviderStreamIdentity {
   readonly now: number
 }
 
 export interface ProviderEventPorts {
   readonly providerJournal: {
-    readonly read: (identity: ProviderIdentity) => {
+    readonly read: (identity: ProviderStreamIdentity) => {
       readonly status: string
-      readonly records?: readonly BoundStreamEvent[]
+      readonly records?: readonly BoundProviderStreamEvent[]
       readonly terminal?: boolean
     }
     readonly append: (
-      envelope: BoundStreamEvent,
+      envelope: BoundProviderStreamEvent,
     ) => { readonly sequence: number; readonly eventDigest: string; readonly terminal: boolean } | undefined
   }
   readonly processRunStore: {
-    readonly read: (input: Pick<ProviderIdentity, 'scope'>) => Promise<{
+    readonly read: (input: Pick<ProviderStreamIdentity, 'scope'>) => Promise<{
       readonly status: string
       readonly state?: ProcessState
     }>
     readonly acceptEvent: (input: Advance & CursorEntry) => Promise<ProcessState>
     readonly acceptEventBatch?: (input: Advance & { readonly events: readonly CursorEntry[] }) => Promise<ProcessState>
   }
-}
-
-export interface EventCodec extends StreamCodec {
-  /** Throws for anything but one whole event. */
-  readonly clean: (event: unknown) => StreamEvent
 }
 
 export interface EventSnapshot {
@@ -122,8 +111,6 @@ function checkPorts(ports: ProviderEventPorts): void {
   }
 }
 
-const isEnd = (type: string): boolean => isOneOf(type, STREAM_ENDS)
-
 function readTime(now: unknown): number {
   return Number.isSafeInteger(now) && (now as number) >= 0 ? (now as number) : fail('INVALID', 'event time is invalid')
 }
@@ -135,25 +122,28 @@ interface Stream {
 }
 
 /** It holds no lock: two operations on one run take turns outside. */
-export function createAssistantOwnedProviderEventStoreV1(ports: ProviderEventPorts, codec: EventCodec) {
+export function createAssistantOwnedProviderEventStoreV1(ports: ProviderEventPorts) {
   checkPorts(ports)
   const { providerJournal, processRunStore } = ports
+  /** A stream is read again for every batch, and its journal gives the same records for the same bytes. */
+  const taken = new WeakMap<BoundProviderStreamEvent, DurableEvent>()
 
-  function cleanIdentity(given: Record<(typeof IDENTITY_KEYS)[number], unknown>): ProviderIdentity {
+  function cleanIdentity(given: Record<(typeof IDENTITY_KEYS)[number], unknown>): ProviderStreamIdentity {
     const { requestId, providerRunId } = given
-    const identity = { scope: runScope(given.scope), requestId, providerRunId } as ProviderIdentity
-    if (!orNull(() => codec.genesisDigest(identity))) fail('INVALID', 'provider event identity is invalid')
+    const identity = { scope: runScope(given.scope), requestId, providerRunId } as ProviderStreamIdentity
+    if (!orNull(() => assistantProviderStreamGenesisDigest(identity)))
+      fail('INVALID', 'provider event identity is invalid')
     return identity
   }
 
-  function readStream(identity: ProviderIdentity): Stream {
+  function readStream(identity: ProviderStreamIdentity): Stream {
     const { status, records, terminal } = providerJournal.read(identity)
     if (status === 'missing') return { status, events: [], terminal: false }
     if (status !== 'ok' || !Array.isArray(records)) {
       return fail('JOURNAL_INVALID', 'provider event journal is unavailable')
     }
     const owner = scopeDigest(identity.scope)
-    const all: readonly BoundStreamEvent[] = records
+    const all: readonly BoundProviderStreamEvent[] = records
     const events = all.map((record, index): DurableEvent => {
       const { protocol: version, providerRunId: runId, requestId, scope, sequence, type, payload, eventDigest } = record
       const isNext =
@@ -161,17 +151,22 @@ export function createAssistantOwnedProviderEventStoreV1(ports: ProviderEventPor
         runId === identity.providerRunId &&
         orNull(() => scopeDigest(scope)) === owner &&
         sequence === index + 1 &&
-        !isEnd(all[index - 1]?.type ?? '')
+        !isStreamEnd(all[index - 1]?.type ?? '')
       if (!isNext) fail('JOURNAL_INVALID', 'provider event journal identity or sequence changed')
-      return { event: codec.clean({ version, runId, sequence, type, payload }), eventDigest }
+      const known = taken.get(record)
+      if (known) return known
+      const event = createProviderStreamV1Event({ version, runId, sequence, type, payload })
+      const durable = Object.freeze({ event, eventDigest })
+      taken.set(record, durable)
+      return durable
     })
-    if (terminal !== isEnd(events.at(-1)?.event.type ?? '')) {
+    if (terminal !== isStreamEnd(events.at(-1)?.event.type ?? '')) {
       fail('JOURNAL_INVALID', 'provider event journal terminal readback changed')
     }
     return { status, events, terminal }
   }
 
-  async function readState({ scope, requestId, providerRunId }: ProviderIdentity): Promise<ProcessState> {
+  async function readState({ scope, requestId, providerRunId }: ProviderStreamIdentity): Promise<ProcessState> {
     const { status, state } = await processRunStore.read({ scope })
     if (status !== 'ok' || !state?.identity) {
       return fail('PROCESS_STATE_INVALID', 'provider process state is unavailable')
@@ -193,7 +188,7 @@ export function createAssistantOwnedProviderEventStoreV1(ports: ProviderEventPor
     afterSequence === event.sequence && eventDigest === wanted
 
   async function advance(
-    identity: ProviderIdentity,
+    identity: ProviderStreamIdentity,
     now: number,
     { events }: Stream,
     from: ProcessState,
@@ -223,26 +218,27 @@ export function createAssistantOwnedProviderEventStoreV1(ports: ProviderEventPor
     if (status === 'missing' && state.afterSequence > 0) {
       fail('CURSOR_INVALID', 'provider process cursor exists without its event journal')
     }
-    return deepFreeze({ events, state, status, terminal })
+    return Object.freeze({ events: Object.freeze(events), state: deepFreeze(state), status, terminal })
   }
 
-  function cleanBatch(given: unknown, { providerRunId }: ProviderIdentity): readonly StreamEvent[] {
+  function cleanBatch(given: unknown, { providerRunId }: ProviderStreamIdentity): readonly ProviderStreamV1Event[] {
     if (!Array.isArray(given) || given.length < 1 || given.length > MAX_BATCH_EVENTS) {
       return fail('INVALID', 'provider event batch is empty or unbounded')
     }
-    const events = given.map(codec.clean)
-    const areOwn = events.every(({ runId, type }) => runId === providerRunId && isOneOf(type, TYPES))
+    const events = given.map(createProviderStreamV1Event)
+    const areOwn = events.every(({ runId }) => runId === providerRunId)
     return areOwn ? events : fail('IDENTITY_CONFLICT', 'provider event belongs to another run or event contract')
   }
 
-  const isSame = (a: StreamEvent, b: StreamEvent) => canonicalJson(a) === canonicalJson(b)
+  /** Both are normalized: the same event has the same text. */
+  const isSame = (a: ProviderStreamV1Event, b: ProviderStreamV1Event) => JSON.stringify(a) === JSON.stringify(b)
 
   /** What is stored already is only compared. Answers what was added. */
-  function append(
-    { scope, requestId }: ProviderIdentity,
+  async function append(
+    { scope, requestId }: ProviderStreamIdentity,
     stored: readonly DurableEvent[],
-    batch: readonly StreamEvent[],
-  ): readonly DurableEvent[] {
+    batch: readonly ProviderStreamV1Event[],
+  ): Promise<readonly DurableEvent[]> {
     const all = [...stored]
     for (const event of batch) {
       const known = all[event.sequence - 1]
@@ -251,24 +247,34 @@ export function createAssistantOwnedProviderEventStoreV1(ports: ProviderEventPor
         fail('SEQUENCE_CONFLICT', 'provider replay changed at an accepted sequence')
       }
       const last = all.at(-1)
-      if (event.sequence !== all.length + 1 || isEnd(last?.event.type ?? '')) {
+      if (event.sequence !== all.length + 1 || isStreamEnd(last?.event.type ?? '')) {
         fail('SEQUENCE_GAP', 'provider event sequence skipped or followed a terminal')
       }
-      const envelope = codec.bind({ event, previousDigest: last?.eventDigest ?? '', requestId, scope })
+      const envelope = bindAssistantProviderStreamV1Event({
+        event,
+        previousDigest: last?.eventDigest ?? '',
+        requestId,
+        scope,
+      })
       const receipt = providerJournal.append(envelope)
       const { eventDigest, sequence } = envelope
       const isWritten =
-        receipt?.sequence === sequence && receipt.eventDigest === eventDigest && receipt.terminal === isEnd(event.type)
+        receipt?.sequence === sequence &&
+        receipt.eventDigest === eventDigest &&
+        receipt.terminal === isStreamEnd(event.type)
       if (!isWritten) fail('JOURNAL_INVALID', 'provider event append receipt changed')
       all.push({ event, eventDigest })
+      // Each append waits for the disk, and holds everything else meanwhile.
+      await nextTurn()
     }
     return all.slice(stored.length)
   }
 
-  function readAppended(identity: ProviderIdentity, before: Stream, added: readonly DurableEvent[]): Stream {
+  function readAppended(identity: ProviderStreamIdentity, before: Stream, added: readonly DurableEvent[]): Stream {
     const after = readStream(identity)
     const isWhole =
-      after.events.length === before.events.length + added.length && after.terminal === isEnd(added.at(-1)!.event.type)
+      after.events.length === before.events.length + added.length &&
+      after.terminal === isStreamEnd(added.at(-1)!.event.type)
     if (!isWhole) fail('JOURNAL_INVALID', 'provider event batch durable tail changed')
     const areThere = added.every(({ event, eventDigest }) => {
       const found = after.events[event.sequence - 1]
@@ -277,20 +283,20 @@ export function createAssistantOwnedProviderEventStoreV1(ports: ProviderEventPor
     return areThere ? after : fail('JOURNAL_INVALID', 'provider event batch failed durable journal readback')
   }
 
-  async function accept(identity: ProviderIdentity, given: unknown, time: unknown) {
+  async function accept(identity: ProviderStreamIdentity, given: unknown, time: unknown) {
     const batch = cleanBatch(given, identity)
     const now = readTime(time)
     const before = readStream(identity)
-    const added = append(identity, before.events, batch)
+    const added = await append(identity, before.events, batch)
     const stream = added.length > 0 ? readAppended(identity, before, added) : before
     const state = await advance(identity, now, stream, await readState(identity))
     const accepted = batch.map(({ sequence }) => stream.events[sequence - 1]!)
     const status = added.length > 0 ? ('accepted' as const) : ('replayed' as const)
-    return deepFreeze({ ...snapshotOf(stream, state), accepted, status })
+    return Object.freeze({ ...snapshotOf(stream, state), accepted: Object.freeze(accepted), status })
   }
 
   return Object.freeze({
-    async read(input: ProviderIdentity): Promise<EventSnapshot> {
+    async read(input: ProviderStreamIdentity): Promise<EventSnapshot> {
       const identity = cleanIdentity(exact(input, IDENTITY_KEYS, 'provider event identity'))
       return snapshotOf(readStream(identity), await readState(identity))
     },

@@ -2,6 +2,7 @@ import type { CanvasScope, RunScope, ThreadScope } from '#shared/kit/runtime-sco
 import type { ItemCompletion, TerminalStatus } from '#shared/assistant/runtime/run-terms.ts'
 import type { PresentationArtifact } from '#shared/assistant/runtime/thread-terms.ts'
 import type { JournalCursor } from '#main/platform/files/journal-records.ts'
+import type { ProviderProjectionIdentity } from '../records/streams/projection-identity.ts'
 import type { HarnessRunMethods, HarnessThreadMethods } from '../records/harness/store-methods.ts'
 import type {
   AssistantRun,
@@ -57,17 +58,6 @@ interface OfThread {
   readonly scope: ThreadScope
 }
 
-export interface ProviderProjection {
-  readonly schema: 'assistant-provider-projection-identity-v1'
-  readonly requestId: string
-  readonly providerRunId: string
-  readonly sequence: number
-  readonly eventDigest: string
-  readonly fragmentIndex: number
-  readonly fragmentCount: number
-  readonly fragmentDigest: string
-}
-
 export type RunRecovery =
   | { readonly status: 'ready' | 'terminal'; readonly run: AssistantRun; readonly terminal?: RunTerminal }
   | {
@@ -104,7 +94,7 @@ export interface CoreRunStore {
         readonly deltaIndex: number
         readonly delta: string
         readonly now: number
-        readonly providerProjection?: ProviderProjection
+        readonly providerProjection?: ProviderProjectionIdentity
       },
   ) => Promise<RunItem>
   readonly completeItem: (

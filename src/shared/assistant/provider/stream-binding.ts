@@ -13,6 +13,9 @@ export interface ProviderStreamIdentity {
   readonly providerRunId: string
 }
 
+/** One that was read from somewhere and is not checked yet. */
+export type GivenStreamIdentity = { readonly [Key in keyof ProviderStreamIdentity]?: unknown }
+
 export interface BoundProviderStreamEvent extends ProviderStreamIdentity {
   readonly protocol: typeof PROVIDER_STREAM_PROTOCOL
   readonly sequence: number
@@ -39,7 +42,7 @@ const genesisOf = (identity: ProviderStreamIdentity): string =>
   digestOf('tessary-assistant-provider-stream-v1-genesis', identity)
 
 /** What the first event of a run is chained to. */
-export function assistantProviderStreamGenesisDigest(input: ProviderStreamIdentity): string {
+export function assistantProviderStreamGenesisDigest(input: GivenStreamIdentity): string {
   const { scope, requestId, providerRunId } = exactRecord(input, ['scope', 'requestId', 'providerRunId'], fail)
   return genesisOf({
     scope: cleanScope(scope),
@@ -51,9 +54,9 @@ export function assistantProviderStreamGenesisDigest(input: ProviderStreamIdenti
 export interface StreamBinding {
   readonly event: unknown
   /** Empty for the first event. Otherwise the caller vouches for it. */
-  readonly previousDigest: string
-  readonly requestId: string
-  readonly scope: RunScope
+  readonly previousDigest: unknown
+  readonly requestId: unknown
+  readonly scope: unknown
 }
 
 /** The same input always gives the same envelope, so a stored one is proved by binding its event again. */

@@ -1,58 +1,35 @@
 import { describe, expect, it } from 'vitest'
-import { digest } from '#shared/kit/canonical-json.ts'
+import { bindAssistantProviderStreamV1Event } from '#shared/assistant/provider/stream-binding.ts'
 import { scopeDigest } from '#shared/kit/runtime-scopes.ts'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
 import { RUN } from '../../records/runs/testing.ts'
-import type { BoundStreamEvent } from '../../records/streams/types.ts'
 import {
   checkProviderStream,
   createAssistantRuntimeProviderRecoveryV1,
-  type ProviderStreams,
   readProviderRecoveryState,
 } from './provider-recovery.ts'
 
 const IDENTITY = { scope: RUN, requestId: 'request', providerRunId: 'cloud-run' }
 
-/** Chains its events as the stream's own journal does. */
-function createStreams(stored: { readback: unknown }): ProviderStreams {
-  return {
-    genesisDigest: (identity) => digest('genesis', identity),
-    bind({ event, previousDigest, requestId, scope }) {
-      const { version, runId, sequence, type, payload } = event
-      const content = {
-        protocol: version,
-        scope,
-        requestId,
-        providerRunId: runId,
-        sequence,
-        previousDigest,
-        type,
-        payload,
-      }
-      return { ...content, eventDigest: digest('event', content) } as BoundStreamEvent
-    },
-    read: () => stored.readback,
-  }
-}
+const PAYLOADS = { answer_delta: { text: 'a' }, terminal: { finishReason: 'stop' } }
 
-function streamOf(...types: string[]) {
-  const stored = { readback: undefined as unknown }
-  const streams = createStreams(stored)
+function streamOf(...types: (keyof typeof PAYLOADS)[]) {
   let previousDigest = ''
   const records = types.map((type, index) => {
-    const event = { version: 1, runId: 'cloud-run', sequence: index + 1, type, payload: { text: type } }
-    const bound = streams.bind({ event, previousDigest, requestId: 'request', scope: RUN })
+    const place = { version: 'provider-stream-v1', runId: 'cloud-run', sequence: index + 1 }
+    const event = { ...place, type, payload: PAYLOADS[type] }
+    const bound = bindAssistantProviderStreamV1Event({ event, previousDigest, requestId: 'request', scope: RUN })
     previousDigest = bound.eventDigest
     return bound
   })
   const terminal = types.at(-1) === 'terminal'
-  const readback = { status: 'ok', records, terminal, lastEventDigest: previousDigest }
-  stored.readback = readback
-  return { streams, records, readback, stored }
+  return { records, readback: { status: 'ok', records, terminal, lastEventDigest: previousDigest } }
 }
 
 it('goes on behind the last record that took effect, and not without a stream that holds it', async () => {
-  const { streams, records, readback, stored } = streamOf('answer_delta', 'answer_delta', 'terminal')
+  const { records, readback } = streamOf('answer_delta', 'answer_delta', 'terminal')
+  const stored: { readback: unknown } = { readback }
+  const streams = { read: () => stored.readback }
   const ownedRoot = temporaryFolder()
   const open = () => createAssistantRuntimeProviderRecoveryV1({ ownedRoot, streams, clock: () => 1 })
   expect(await open().recoverRun(RUN)).toMatchObject({ status: 'ready', reasonCode: 'provider-not-started' })
@@ -66,7 +43,7 @@ it('goes on behind the last record that took effect, and not without a stream th
 })
 
 describe('a stored stream', () => {
-  const { streams, readback, records } = streamOf('answer_delta', 'terminal')
+  const { readback, records } = streamOf('answer_delta', 'terminal')
   it.each<[string, unknown]>([
     ['ok', readback],
     ['missing', { status: 'missing' }],
@@ -75,7 +52,7 @@ describe('a stored stream', () => {
     ['corrupt', { ...readback, records: [{ ...records[0]!, payload: 'other' }, records[1]] }],
     ['corrupt', { ...readback, records: [...records, records[1]] }],
   ])('is %s', (status, value) => {
-    expect(checkProviderStream(value, IDENTITY, streams).status).toBe(status)
+    expect(checkProviderStream(value, IDENTITY).status).toBe(status)
   })
 
   it.each<[string, object[]]>([
@@ -86,6 +63,6 @@ describe('a stored stream', () => {
   ])('was not taken over by a journal that %s', (refusal, list) => {
     const first = { kind: 'provider-run-prepared', payload: { identity: IDENTITY } }
     const journal = (refusal.includes('start') ? list : [first, ...list]) as never
-    expect(() => readProviderRecoveryState(journal, scopeDigest(RUN), streams)).toThrow(refusal)
+    expect(() => readProviderRecoveryState(journal, scopeDigest(RUN))).toThrow(refusal)
   })
 })

@@ -1,24 +1,25 @@
+import {
+  assistantProviderStreamGenesisDigest,
+  bindAssistantProviderStreamV1Event,
+  type BoundProviderStreamEvent,
+  type ProviderStreamIdentity,
+} from '#shared/assistant/provider/stream-binding.ts'
+import { isStreamEnd } from '#shared/assistant/provider/stream-events.ts'
 import { canonicalJson, snapshotExact } from '#shared/kit/canonical-json.ts'
 import { codedError, errorCode } from '#shared/kit/errors.ts'
 import { HEX64_PATTERN, matches, orNull } from '#shared/kit/records.ts'
 import { type RunScope, runScope, scopeDigest } from '#shared/kit/runtime-scopes.ts'
-import { asRecord, isOneOf } from '#shared/kit/values.ts'
+import { asRecord } from '#shared/kit/values.ts'
 import { createJournal } from '#main/platform/files/journal.ts'
 import type { JournalRecord } from '#main/platform/files/journal-records.ts'
-import {
-  type BoundStreamEvent,
-  type ProviderIdentity,
-  STREAM_ENDS,
-  type StreamCodec,
-} from '../../records/streams/types.ts'
 import type { ProviderRecoveryAnswer } from './recovery-preflight.ts'
 
 // How much of a cloud run's stream has been taken over, so that nothing is taken twice and nothing is left out.
 
 const CODE = 'ASSISTANT_RUNTIME_PROVIDER_RECOVERY'
 
-export interface ProviderStreams extends StreamCodec {
-  readonly read: (identity: ProviderIdentity) => unknown
+export interface ProviderStreams {
+  readonly read: (identity: ProviderStreamIdentity) => unknown
 }
 
 export interface ConsumedRecord {
@@ -27,7 +28,7 @@ export interface ConsumedRecord {
 }
 
 export interface ProviderRecoveryState {
-  readonly identity: ProviderIdentity | null
+  readonly identity: ProviderStreamIdentity | null
   readonly consumed: ConsumedRecord
 }
 
@@ -46,13 +47,15 @@ function exact<const Key extends string>(value: unknown, keys: readonly Key[], l
   }
 }
 
-function cleanIdentity(value: unknown, owner: string, streams: ProviderStreams): ProviderIdentity {
+function cleanIdentity(value: unknown, owner: string): ProviderStreamIdentity {
   const given = exact(value, ['scope', 'requestId', 'providerRunId'], 'provider identity')
-  const identity = { ...given, scope: runScope(given.scope) } as ProviderIdentity
+  const identity = { ...given, scope: runScope(given.scope) } as ProviderStreamIdentity
   if (scopeDigest(identity.scope) !== owner) {
     fail('SCOPE_INVALID', 'provider identity scope differs from the run owner')
   }
-  return orNull(() => streams.genesisDigest(identity)) ? identity : fail('INVALID', 'provider identity is invalid')
+  return orNull(() => assistantProviderStreamGenesisDigest(identity))
+    ? identity
+    : fail('INVALID', 'provider identity is invalid')
 }
 
 const NOTHING: ConsumedRecord = Object.freeze({ sequence: 0, eventDigest: '' })
@@ -60,14 +63,13 @@ const NOTHING: ConsumedRecord = Object.freeze({ sequence: 0, eventDigest: '' })
 export function readProviderRecoveryState(
   records: readonly Pick<JournalRecord, 'kind' | 'payload'>[],
   owner: string,
-  streams: ProviderStreams,
 ): ProviderRecoveryState {
   const [first, ...rest] = records
   if (!first) return { identity: null, consumed: NOTHING }
   if (first.kind !== 'provider-run-prepared') {
     fail('TAIL_INVALID', 'provider recovery journal must start with preparation')
   }
-  const identity = cleanIdentity(asRecord(first.payload).identity, owner, streams)
+  const identity = cleanIdentity(asRecord(first.payload).identity, owner)
   let consumed = NOTHING
   for (const { kind, payload } of rest) {
     if (kind !== 'provider-record-consumed') {
@@ -85,27 +87,25 @@ export function readProviderRecoveryState(
 
 export interface CheckedStream {
   readonly status: 'ok' | 'missing' | 'corrupt'
-  readonly records: readonly BoundStreamEvent[]
+  readonly records: readonly BoundProviderStreamEvent[]
   readonly terminal: boolean
 }
 
 const without = (status: 'missing' | 'corrupt'): CheckedStream => ({ status, records: [], terminal: false })
 
 /** Binds every line anew: what is stored must come to the same. */
-export function checkProviderStream(
-  readback: unknown,
-  identity: ProviderIdentity,
-  streams: Pick<ProviderStreams, 'bind'>,
-): CheckedStream {
+export function checkProviderStream(readback: unknown, identity: ProviderStreamIdentity): CheckedStream {
   const { status, records: given, terminal: hasEnded, lastEventDigest } = asRecord(readback)
   if (status !== 'ok' || !Array.isArray(given)) return without(status === 'missing' ? 'missing' : 'corrupt')
   const { scope, requestId, providerRunId } = identity
-  const records: BoundStreamEvent[] = []
+  const records: BoundProviderStreamEvent[] = []
   let [previousDigest, terminal] = ['', false]
-  for (const value of given as readonly BoundStreamEvent[]) {
+  for (const value of given as readonly BoundProviderStreamEvent[]) {
     const { protocol: version, providerRunId: runId, sequence, type, payload } = asRecord(value)
     const event = { version, runId, sequence, type, payload }
-    const bound = terminal ? null : orNull(() => streams.bind({ event, previousDigest, requestId, scope }))
+    const bound = terminal
+      ? null
+      : orNull(() => bindAssistantProviderStreamV1Event({ event, previousDigest, requestId, scope }))
     const isStored =
       bound?.requestId === requestId &&
       bound.providerRunId === providerRunId &&
@@ -113,7 +113,7 @@ export function checkProviderStream(
     if (!isStored) return without('corrupt')
     records.push(bound)
     previousDigest = bound.eventDigest
-    terminal = isOneOf(bound.type, STREAM_ENDS)
+    terminal = isStreamEnd(bound.type)
   }
   const isWhole = hasEnded === terminal && (lastEventDigest === undefined || lastEventDigest === previousDigest)
   return isWhole ? { status: 'ok', records, terminal } : without('corrupt')
@@ -136,13 +136,13 @@ export function createAssistantRuntimeProviderRecoveryV1({ ownedRoot, streams, c
     const { owner, journal } = journalOf(scope)
     const records = await journal.readAllRecovered()
     const { cursor } = await journal.open()
-    return { journal, cursor, ...readProviderRecoveryState(records, owner, streams) }
+    return { journal, cursor, ...readProviderRecoveryState(records, owner) }
   }
 
   return Object.freeze({
     /** Before the service is asked for the run. */
-    async prepare(given: ProviderIdentity): Promise<void> {
-      const identity = cleanIdentity(given, scopeDigest(runScope(given.scope)), streams)
+    async prepare(given: ProviderStreamIdentity): Promise<void> {
+      const identity = cleanIdentity(given, scopeDigest(runScope(given.scope)))
       const { journal, cursor: expected, identity: known } = await load(identity.scope)
       if (known && canonicalJson(known) === canonicalJson(identity)) return
       if (known) fail('INVALID', 'another provider run was prepared before')
@@ -163,7 +163,7 @@ export function createAssistantRuntimeProviderRecoveryV1({ ownedRoot, streams, c
       const { identity, consumed } = await load(scope)
       const { sequence: consumedSequence, eventDigest } = consumed
       if (!identity) return Object.freeze({ status: 'ready', consumedSequence, reasonCode: 'provider-not-started' })
-      const { status, records } = checkProviderStream(streams.read(identity), identity, streams)
+      const { status, records } = checkProviderStream(streams.read(identity), identity)
       const refusal = (reasonCode: string) =>
         Object.freeze({ status: 'recovery-required', consumedSequence, reasonCode })
       if (status !== 'ok') return refusal(`provider-stream-${status}`)

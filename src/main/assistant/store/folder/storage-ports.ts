@@ -5,6 +5,7 @@ import {
   type AssistantDataPort,
   readPersonalCanvasAssistantDescriptors,
 } from '#main/storage/personal/relocation/assistant-business.ts'
+import { createAssistantProviderStreamJournal } from '../../records/streams/stream-journal.ts'
 import { createAssistantRuntimeStoreV1 } from '../runtime-store.ts'
 import { businessSnapshot } from './business-snapshot.ts'
 import { exactDescriptor } from './owner-descriptors.ts'
@@ -17,8 +18,7 @@ const openFolder = (ownedRoot: string) => createAssistantRuntimeStoreV1({ ownedR
 export const assistantData: AssistantDataPort = Object.freeze<AssistantDataPort>({
   exactDescriptor,
   businessSnapshot: (runtimeFolder, scope, options) => businessSnapshot(openFolder(runtimeFolder), scope, options),
-  // Only runs on the cloud service leave such journals; nothing here can prove one.
-  createAssistantProviderStreamJournal: () => ({ read: () => ({ status: 'unavailable' }) }),
+  createAssistantProviderStreamJournal,
 })
 
 export const readSettledAssistantScopes: ReadSettledAssistantScopes = async (canvas, runtimeFolder) => {

@@ -4,6 +4,7 @@ import { canvasScope, scopeDigest } from '#shared/kit/runtime-scopes.ts'
 import { tryAcquireBehindStoreCalls } from '#main/platform/files/file-gate.ts'
 import { availableBytesOf } from '#main/platform/files/free-space.ts'
 import { linkStatusIfPresent } from '#main/platform/files/paths.ts'
+import { createAssistantProviderStreamJournal } from '../../records/streams/stream-journal.ts'
 import type { OwnedCanvasDescriptor } from '../folder/owner-descriptors.ts'
 import { createAssistantRuntimeStoreV1 } from '../runtime-store.ts'
 import { createCleanupProofs } from './cleanup-proofs.ts'
@@ -38,8 +39,7 @@ export function createAssistantOwnedRuntimeMigrationV1(options: MigrationRuntime
   const context: MigrationContext = {
     legacyStore: createAssistantRuntimeStoreV1({ ownedRoot: legacyRoot }),
     coordinator: { acquireMany: (paths) => tryAcquireBehindStoreCalls(paths, 'owned-runtime-migration') },
-    // Only cloud runs leave such journals.
-    openStreams: () => ({ read: () => ({ status: 'unavailable' }) }),
+    openStreams: (rootDirectory) => createAssistantProviderStreamJournal({ rootDirectory }),
     availableBytes: availableBytesOf,
     now: Date.now,
     processId: process.pid,

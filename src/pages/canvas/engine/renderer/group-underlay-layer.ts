@@ -67,23 +67,22 @@ export function createGroupUnderlayLayer({
       const { viewport } = snapshot
       const groups = platesOf(snapshot)
       const backing = fitSurface(canvas, viewport)
-      // Touching an empty surface would still make the browser composite it anew.
+      // Touching an empty surface, if only its transform, would still make the browser composite it anew.
       if (!blank) clearSurface(context, canvas)
       blank = groups.length === 0
-      context.setTransform(backing.deviceScaleFactor, 0, 0, backing.deviceScaleFactor, 0, 0)
-      context.globalAlpha = PLATE_ALPHA
+      if (!blank) context.setTransform(backing.deviceScaleFactor, 0, 0, backing.deviceScaleFactor, 0, 0)
       for (const { x, y, width, height, radius, color } of groups) {
         context.beginPath()
         context.roundRect(x, y, width, height, radius)
         context.fillStyle = color
+        context.globalAlpha = PLATE_ALPHA
         context.fill()
       }
-      context.globalAlpha = 1
       return Object.freeze({ groups, viewportWidth: viewport.width, viewportHeight: viewport.height, ...backing })
     },
     dispose() {
       disposed = true
-      clearSurface(context, canvas)
+      if (!blank) clearSurface(context, canvas)
     },
   })
 }

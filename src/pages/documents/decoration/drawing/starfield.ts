@@ -108,14 +108,17 @@ export function initWelcomeStarfield(
   const found = canvas.getContext('2d')
   if (!found) return INERT
   const context = found
-  let field: Field
+  let field: Field = { width: 0, height: 0, depth: 0 }
   let stars: Star[] = []
   let offset: Point = { x: 0, y: 0 }
   let target: Point = { x: 0, y: 0 }
+  /** Hundreds of strokes take a software renderer tens of milliseconds, so a still picture is drawn once. */
+  let isStill = false
 
   /** A step of 0 frames draws a still picture; any other lets the earlier ones fade into streaks. */
   function render(now: number, step: number): void {
     const { width, height, depth } = field
+    isStill = step === 0 && offset.x === 0 && offset.y === 0
     Object.assign(context, {
       globalCompositeOperation: 'destination-out',
       globalAlpha: step > 0 ? 0.36 : 1,
@@ -142,6 +145,7 @@ export function initWelcomeStarfield(
 
   function rebuild(): void {
     const { width, height } = measureBox(host)
+    if (field.width === width && field.height === height) return
     const ratio = sizeCanvas(canvas, width, height, 1.5)
     const random = createRandom(width * 29 + height * 17 + 314159)
     context.scale(ratio, ratio)
@@ -165,7 +169,7 @@ export function initWelcomeStarfield(
     resize: rebuild,
     advance: (now, elapsedMs) => render(now, clamp(elapsedMs / FRAME_MS, 0.25, 1.8)),
     rest(motionReduced) {
-      if (!motionReduced) return
+      if (!motionReduced || isStill) return
       offset = target = { x: 0, y: 0 }
       render(performance.now(), 0)
     },

@@ -51,13 +51,19 @@ function openFilm() {
   })
   const { gateway, session } = page
   const effects = {
-    selectNode: vi.fn(() => true),
+    selectNode: vi.fn((nodeId: string) => {
+      session.selectNode(nodeId)
+      return true
+    }),
     startGeneration: vi.fn(() => true),
     setResourceFavorite: vi.fn(() => true),
     updateResourceMetadata: vi.fn(() => true),
   }
   const runActions = createActionRunner({
-    host: page.host,
+    host: {
+      ...page.host,
+      getCurrentCanvasTargetIds: () => [...session.sceneStore.getSnapshot().selection.nodeIds],
+    },
     appliers: actionAppliers,
     effects,
     getResources: () => files,
@@ -189,6 +195,13 @@ describe('an action of a reply', () => {
     expect(video!.position.x).toBeGreaterThan(image!.position.x)
     undo()
     expect(canvas().nodes).toHaveLength(film.length)
+  })
+
+  it('makes a new node the current one, so that the next step can run it', () => {
+    const { canvas, effects, run } = openFilm()
+    run('请新建一个图片节点并生成', { type: 'v2_create_node', kind: 'image', prompt: '车站' })
+    run('请新建一个图片节点并生成', { type: 'v2_run_node', node: 'selected' })
+    expect(effects.startGeneration.mock.calls).toEqual([[canvas().nodes.at(-1)!.id]])
   })
 
   it('replaces rows together with their links', () => {

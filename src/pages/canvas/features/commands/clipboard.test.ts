@@ -9,6 +9,8 @@ function setUp() {
     runStatus: 'running',
     runAsyncTaskId: 'task',
     runExecutionKey: 'key',
+    runExecutionRequestId: 'request',
+    runOwner: 'assistant',
   } as const
   const { session } = testSession({
     nodes: [

@@ -136,6 +136,29 @@ export type FoldRecord = (
   startDescriptor?: ProviderStartDescriptor,
 ) => boolean
 
+/** The longest part of a journal that was folded before, so that only what is new is folded. */
+export interface FoldPrefixCache {
+  readonly begin: (records: readonly JournalRecord[]) => {
+    readonly startIndex: number
+    readonly state: FoldState | undefined
+  }
+  readonly finish: (records: readonly JournalRecord[], state: FoldState, startIndex: number) => void
+}
+
+/** A family of tool records: how they fold, how their entry is shown and which operations write them. */
+export interface RecordFamily {
+  readonly foldRecord?: FoldRecord
+  /** Shows an entry of its own; any other it leaves to `next`. Families are asked in the order of their list. */
+  readonly projectTool?: (
+    tool: FoldedTool,
+    includePrivate: boolean,
+    next: () => ProviderProcessToolRecord,
+  ) => ProviderProcessToolRecord
+  readonly operations?: (ports: ProcessStorePorts) => Readonly<Record<string, ProcessStoreOperation>>
+}
+
+export type ProcessStoreOperation = (input: unknown, hooks?: object) => Promise<unknown>
+
 /** The journal of one generation of a run. */
 export interface RoutedRun {
   readonly journal: RuntimeJournal

@@ -16,7 +16,13 @@ const change = (fields: Partial<NodeUpdatePatch>): NodeUpdatePatch => ({ type: '
 
 describe('settings of an update', () => {
   const wide = { id: 'wide', supportedAspectRatios: ['16:9', '4:3'] }
-  const tall = { id: 'tall', supportedAspectRatios: ['9:16'], durationOptions: [5, 8], audioSupported: true }
+  const tall = {
+    id: 'tall',
+    label: '竖版 2K',
+    supportedAspectRatios: ['9:16'],
+    durationOptions: [5, 8],
+    audioSupported: true,
+  }
   const still = { id: 'still', supportedAspectRatios: ['16:9', '9:16'], durationOptions: [8, 12] }
   const models = {
     image: [catalogModel([wide, tall]), catalogModel([tall], { id: 'other', isDefault: false })],
@@ -36,6 +42,7 @@ describe('settings of an update', () => {
       { specId: 'tall' },
       { specId: 'tall', resolution: 'tall', aspectRatio: '9:16' },
     ],
+    ['a spec by its label', { resolution: '竖版 2k' }, { specId: 'tall' }],
     ['another model', { modelId: 'other' }, { modelId: 'other', specId: 'tall', aspectRatio: '9:16' }],
     ['an unknown model', { modelId: 'gone', aspectRatio: '16:9', prompt: '雨' }, { prompt: '雨' }],
     ['an unknown line', { lineId: 'gone', specId: 'tall' }, {}],

@@ -16,6 +16,7 @@ import { nodeLabelWithTitle } from '../targets/node-labels.ts'
 import { applied, isLocked, LOCKED, onNodes, withNode } from './applied.ts'
 import {
   isPictureTarget,
+  meansSpec,
   normalizeAudioUpdatePatch,
   normalizeImageUpdatePatch,
   normalizeVideoUpdatePatch,
@@ -148,10 +149,13 @@ const SETTING_LABELS = {
 } as const
 
 /** What was asked for and is not offered. Reported as done, it would only show after a paid run. */
-function refusedSettings(asked: NodeUpdatePatch, patch: NodeUpdatePatch): string[] {
+function refusedSettings(asked: NodeUpdatePatch, patch: NodeUpdatePatch, models: UpdateModels): string[] {
   const plain = (value: string | undefined) => trimmedText(value).toLowerCase().replace(/s$/, '')
-  const isKept = (key: keyof typeof SETTING_LABELS) =>
-    key === 'modelId' ? patch.modelId !== undefined : plain(patch[key]) === plain(asked[key])
+  const isKept = (key: keyof typeof SETTING_LABELS) => {
+    if (key === 'modelId') return patch.modelId !== undefined
+    const isSpec = key === 'specId' || key === 'resolution' || key === 'qualityId'
+    return plain(patch[key]) === plain(asked[key]) || (isSpec && meansSpec(models, patch[key], asked[key]!))
+  }
   return (Object.keys(SETTING_LABELS) as (keyof typeof SETTING_LABELS)[]).flatMap((key) =>
     asked[key] && !isKept(key) ? `${SETTING_LABELS[key]} ${asked[key]}` : [],
   )
@@ -170,7 +174,7 @@ export const updateNode = onNodes<'v2_update_node'>((action, state, { models, no
   }
   const normalizers = [normalizeImageUpdatePatch, normalizeVideoUpdatePatch, normalizeAudioUpdatePatch]
   const settings = normalizers.reduce<NodeUpdatePatch>((patch, normalize) => normalize(node!, patch, models), action)
-  const refused = isGenerationNode(node!) ? refusedSettings(action, settings) : []
+  const refused = isGenerationNode(node!) ? refusedSettings(action, settings, models) : []
   if (refused.length > 0) return block(`${label}不支持${refused.join('、')}，本次没有修改。请换一个可用的选项。`)
   const patch: NodeUpdatePatch = withTitle(settings, action)
   const changed = applyNodeUpdatePatch(node!, patch)

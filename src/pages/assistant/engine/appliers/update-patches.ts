@@ -33,6 +33,17 @@ function findModel(options: readonly (NodeModelOption & { readonly title?: strin
     : undefined
 }
 
+/** Models say "2K" for a spec that has an id of its own. */
+const isNamed = ({ id, label }: CloudModelSpec, word: string | undefined): boolean =>
+  wordOf(word) !== '' && [id, label].some((name) => wordOf(name) === wordOf(word))
+
+/** Whether a word stands for the spec that was set. */
+export const meansSpec = (models: UpdateModels, specId: string | undefined, word: string): boolean =>
+  Object.values(models)
+    .flat()
+    .flatMap(({ lineOptions, specs }) => [...specs, ...lineOptions.flatMap((line) => line.specs)])
+    .some((spec) => spec.id === specId && isNamed(spec, word))
+
 /** What is left of a patch whose model or line cannot be had: all settings would be those of another model. */
 const withoutRoute = ({ node, prompt, title, type }: NodeUpdatePatch): NodeUpdatePatch =>
   withoutAbsent({ type, node, prompt, title })
@@ -56,7 +67,8 @@ function resolveRoute(
     specId: requestedSpec ?? own.specId,
   })
   const specOf = (id: string | undefined): CloudModelSpec | undefined => route.specs.find((spec) => spec.id === id)
-  const spec = specOf(requestedSpec) ?? (changes ? specOf(route.specId) : undefined)
+  const named = route.specs.find((each) => isNamed(each, requestedSpec))
+  const spec = specOf(requestedSpec) ?? named ?? (changes ? specOf(route.specId) : undefined)
   const lineId = route.routingMode === 'user_select' ? route.lineId : undefined
   return {
     spec,

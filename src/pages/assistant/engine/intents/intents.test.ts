@@ -127,6 +127,13 @@ describe('a request that needs no model', () => {
     expect(holder.current).toBeNull()
   })
 
+  it('connects a selected file to what is made of it', () => {
+    const pair = [testNode('video', 'clip'), testNode('material', 'photo', { x: 900 })]
+    const selected = testDraft({ nodes: pair.map((node) => ({ ...node, selected: true })) })
+    const { actions } = planLocalIntent({ userMessage: '请把这两个连接起来', draft: selected })
+    expect(actions).toEqual([{ type: 'v2_connect_nodes', from: '图片1', to: '视频1' }])
+  })
+
   it('completes what a reply has left out', () => {
     const input = { userMessage: '用图片1新建一个视频节点，提示词：列车进站', draft }
     const reply = [{ type: 'v2_create_node', kind: 'video' }] as AssistantCanvasAction[]

@@ -100,10 +100,6 @@ function selectorIn(message: string, { patterns, verbs }: SelectorRule): string 
   return parts.find(Boolean) ?? clean(text)
 }
 
-export const parseImportSelector = (message: string): string => selectorIn(message, IMPORT)
-export const parseFavoriteSelector = (message: string): string => selectorIn(message, FAVORITE)
-export const parseMetadataSelector = (message: string): string => selectorIn(message, METADATA)
-
 const RESOURCE_ALIAS = /资源(\d{1,4}|[一二两三四五六七八九十])/
 const ORDINAL = /第(\d+|[一二两三四五六七八九十]+)[个项张段条]?/
 const CONTENT_TYPES: Readonly<Record<string, readonly string[]>> = {

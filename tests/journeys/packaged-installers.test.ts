@@ -2,7 +2,7 @@ import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { copyFileSync, mkdirSync, readdirSync, readFileSync, statSync, truncateSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { expect, inject, it, onTestFinished } from 'vitest'
+import { expect, it, onTestFinished } from 'vitest'
 import {
   INSTALLER_FOLDERS,
   INSTALLER_STATUS,
@@ -15,9 +15,10 @@ import { assertWindowsPortableExecutable } from '#main/updates/files/installer-f
 import { copyVerifiedHelper } from '#main/updates/handoff/helper-copy.ts'
 import { HELPER_BUILD_FILE_NAME, HELPER_FILE_NAME } from '#main/updates/protocol.ts'
 import { writeRehearsalInstaller } from '../../tools/package/installers.ts'
+import { packageFor } from '../support/packages.ts'
 
 it('the application accepts the Windows installer and the helper in it', async () => {
-  const { file, folder } = inject('packages').windows
+  const { file, folder } = await packageFor('windows')
   const { size } = statSync(file)
   expect(size).toBeGreaterThan(MIN_INSTALLER_BYTES)
   expect(size).toBeLessThan(MAX_INSTALLER_BYTES)

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { cpSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { expect, inject, it } from 'vitest'
+import { expect, it } from 'vitest'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
 import { remoteControl } from '#service/control/remote-control.ts'
 import type { DesktopBridge } from '#shared/bridge/index.ts'
@@ -11,6 +11,7 @@ import { UPDATE_WINDOW_FILES } from '#shared/updates/window-status.ts'
 import { writeRehearsalInstaller } from '../../tools/package/installers.ts'
 import { startApplication } from '../support/application.ts'
 import { centreOf, createNode, placeOfNode, readSavedCanvas } from '../support/canvas.ts'
+import { packageFor } from '../support/packages.ts'
 import { until } from '../support/until.ts'
 import { canvasShown, openCanvas, signIn } from '../support/user.ts'
 
@@ -52,7 +53,7 @@ async function brokenPackage(like: string, version: string): Promise<string> {
 }
 
 it('the installed application updates itself, and is back when the new version does not start', async () => {
-  const { rehearsal } = inject('packages')
+  const rehearsal = await packageFor('rehearsal')
   const installed = installOlder(rehearsal, '1.0.0')
   const app = await startApplication({
     program: path.join(installed, PROGRAM_FILE),
@@ -90,7 +91,7 @@ it('the installed application updates itself, and is back when the new version d
   await app.photographScreen('update-window')
   writeFileSync(path.join(app.home, 'seen'), '')
   await whenStarted()
-  await app.page.getByText(`已恢复到 1.0.0`).waitFor()
+  await app.page.getByText('已恢复到 1.0.0').waitFor()
   await app.screenshot('update-rolled-back')
 
   await service.offerUpdate(path.dirname(rehearsal.file))

@@ -3,10 +3,11 @@ import { existsSync, mkdirSync, readdirSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { PDFDocument } from 'pdf-lib'
 import sharp from 'sharp'
-import { expect, inject, it } from 'vitest'
+import { expect, it } from 'vitest'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
 import { startApplication } from '../support/application.ts'
 import { canvasPoint, clickNode, dropFiles, nodeAddedBy, userFile } from '../support/canvas.ts'
+import { packageFor } from '../support/packages.ts'
 import { addProject, signIn } from '../support/user.ts'
 
 const FOR_DEVELOPERS = /^(node|nodejs|npm|npx|corepack)$/
@@ -28,7 +29,7 @@ const meadow = `<svg xmlns="http://www.w3.org/2000/svg" width="1200" height="800
 it('the package for Linux needs no other runtime, and each of its child programs does its work', async () => {
   const home = path.join(temporaryFolder(), '程序 文件')
   mkdirSync(home)
-  execFileSync('tar', ['-xzf', inject('packages').linux.file, '-C', home])
+  execFileSync('tar', ['-xzf', (await packageFor('linux')).file, '-C', home])
   const app = await startApplication({
     program: path.join(home, 'tessary-hub', 'tessary-hub'),
     env: { PATH: userPrograms(), NODE_PATH: undefined, NODE_OPTIONS: undefined },

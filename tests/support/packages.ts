@@ -1,25 +1,53 @@
-import { readFileSync } from 'node:fs'
-import type { TestProject } from 'vitest/node'
-import { type MadePackage, makePackages, type PackageKind } from '../../tools/package/packages.ts'
+import { execFile } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import type { MadePackage, PackageKind } from '../../tools/package/packages.ts'
+import { PACKAGES } from '../../tools/package/paths.ts'
 import { ensureInstallerTools } from '../../tools/setup/system.js'
+import { noteProgress } from './progress.ts'
 
-declare module 'vitest' {
-  export interface ProvidedContext {
-    /** The rehearsal runs here and updates itself as on Windows. */
-    readonly packages: Readonly<Record<PackageKind, MadePackage & { version: string }>>
+const VERSION = '1.0.1'
+const KINDS = ['linux', 'windows', 'rehearsal'] as const satisfies readonly PackageKind[]
+const ANSWER = path.join(PACKAGES, 'for-journeys.json')
+
+interface PackagingAnswer {
+  readonly made: readonly MadePackage[]
+  readonly error?: string
+}
+
+function writeAnswer(answer: PackagingAnswer): void {
+  mkdirSync(PACKAGES, { recursive: true })
+  writeFileSync(`${ANSWER}.new`, JSON.stringify(answer))
+  renameSync(`${ANSWER}.new`, ANSWER)
+}
+
+/** For a run with journeys of packages. They are made in a process of their own, while other tests run. */
+export default async function startPackaging(): Promise<() => Promise<void>> {
+  await ensureInstallerTools()
+  rmSync(ANSWER, { force: true })
+  const order = JSON.stringify(KINDS.map((kind) => ({ kind, version: VERSION })))
+  const packaging = execFile(
+    process.execPath,
+    [path.join(import.meta.dirname, 'make-packages.js'), order],
+    (failure, answer, errors) =>
+      writeAnswer(failure ? { made: [], error: errors || failure.message } : { made: JSON.parse(answer) }),
+  )
+  const ended = once(packaging, 'close')
+  return async () => {
+    packaging.kill()
+    await ended
   }
 }
 
-/** Once for a run that has journeys of packages. */
-export default async function packageApplication(project: TestProject): Promise<void> {
-  await ensureInstallerTools()
-  const { version } = JSON.parse(readFileSync('package.json', 'utf8')) as { version: string }
-  const orders = [
-    { kind: 'linux', version },
-    { kind: 'windows', version },
-    { kind: 'rehearsal', version: '1.0.1' },
-  ] as const
-  const made = await makePackages(orders)
-  const [linux, windows, rehearsal] = made.map((each, index) => ({ ...each, version: orders[index]!.version }))
-  project.provide('packages', { linux: linux!, windows: windows!, rehearsal: rehearsal! })
+/** "rehearsal" runs here and updates itself as on Windows. */
+export async function packageFor(kind: PackageKind): Promise<MadePackage & { readonly version: string }> {
+  while (!existsSync(ANSWER)) {
+    noteProgress()
+    await delay(100)
+  }
+  const { made, error } = JSON.parse(readFileSync(ANSWER, 'utf8')) as PackagingAnswer
+  if (error !== undefined) throw new Error(`The packages could not be made. ${error}`)
+  return { ...made[KINDS.indexOf(kind)]!, version: VERSION }
 }

@@ -87,7 +87,7 @@ export interface ProviderProcessToolRecord {
 
 export interface ProviderProcessRunState {
   readonly generation: number
-  readonly identity: ProviderProcessRunIdentity | null
+  readonly identity: ProviderProcessRunIdentity
   readonly inputAdmission: { readonly requestBodyDigest: string; readonly snapshot?: UnknownRecord } | null
   readonly providerRunId: string
   readonly phase: string
@@ -122,8 +122,10 @@ export type FoldedTool = {
 
 export type FoldState = Omit<
   { -readonly [Key in keyof ProviderProcessRunState]: ProviderProcessRunState[Key] },
-  'tools'
+  'identity' | 'tools'
 > & {
+  /** Null until the run is prepared. */
+  identity: ProviderProcessRunIdentity | null
   tools: Map<string, FoldedTool>
 }
 
@@ -159,6 +161,16 @@ export interface RecordFamily {
 
 export type ProcessStoreOperation = (input: unknown, hooks?: object) => Promise<unknown>
 
+/** One model call of a run. A later one proves that the question of the call before it was answered. */
+export interface GenerationEntry {
+  readonly generation: number
+  readonly generationKey: string
+  readonly identity: ProviderProcessRunIdentity
+  readonly generationProof?: Readonly<Record<string, string>>
+  /** Made up for a run that was written before there was a ledger. */
+  readonly legacy?: true
+}
+
 /** The journal of one generation of a run. */
 export interface RoutedRun {
   readonly journal: RuntimeJournal
@@ -166,7 +178,7 @@ export interface RoutedRun {
   readonly scope: RunScope
   readonly generation: number
   readonly generationKey: string
-  readonly entry?: UnknownRecord
+  readonly entry?: GenerationEntry
 }
 
 /** What the process store hands to the stores of the families. They never call its public operations meanwhile. */

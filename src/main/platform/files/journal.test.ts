@@ -72,6 +72,10 @@ describe('appending', () => {
     await expect(append(Array.from({ length: 20_001 }, () => note('d')))).rejects.toThrow('invalid or unbounded')
     const veto = (): never => expect.unreachable('too late')
     await expect(journal.appendCurrentVerified({ ...note('d'), beforeAppend: veto })).rejects.toThrow('too late')
+    const refuse = (before: readonly unknown[], added: readonly { readonly sequence: number }[]): never =>
+      expect.unreachable(`${before.length} before ${added.map(({ sequence }) => sequence).join()}`)
+    const many = journal.appendManyCurrentVerified({ entries: [note('d'), note('e')] }, refuse)
+    await expect(many).rejects.toThrow('3 before 4,5')
     const entry = note('draft')
     function beforeAppend(): number {
       entry.payload.text = 'final'

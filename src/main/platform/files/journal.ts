@@ -42,6 +42,9 @@ export interface GuardedEntry extends JournalEntry {
   readonly beforeAppend?: () => number | void
 }
 
+/** Sees the new records as they would be written, runs under the lock and is not awaited. Throwing refuses them. */
+export type RecordCheck = (before: Records, added: Records) => void
+
 /** A hook must not call an operation of the same journal: the lock is not re-entrant. */
 export interface JournalOptions extends JournalLocation {
   readonly faults?: {
@@ -76,8 +79,11 @@ export interface RuntimeJournal {
     readonly expected: JournalCursor
     readonly entries: readonly JournalEntry[]
   }) => Promise<AtCursor & { readonly records: Records }>
-  readonly appendCurrentVerified: (input: GuardedEntry) => Promise<GuardedAppend>
-  readonly appendManyCurrentVerified: (input: { readonly entries: readonly JournalEntry[] }) => Promise<GuardedAppend>
+  readonly appendCurrentVerified: (input: GuardedEntry, check?: RecordCheck) => Promise<GuardedAppend>
+  readonly appendManyCurrentVerified: (
+    input: { readonly entries: readonly JournalEntry[] },
+    check?: RecordCheck,
+  ) => Promise<GuardedAppend>
 }
 
 interface JournalEnd extends AtCursor {
@@ -227,27 +233,30 @@ export function createJournal(options: JournalOptions): RuntimeJournal {
     return { records, cursor }
   }
 
-  function appendAtEnd(finishEntries: () => readonly unknown[]): Promise<GuardedAppend> {
+  function appendAtEnd(finishEntries: () => readonly unknown[], check?: RecordCheck): Promise<GuardedAppend> {
     return locked(async () => {
       const before = await recover()
-      const { cursor } = await commit(before, buildChain(finishEntries(), before.cursor), 'append')
+      const added = buildChain(finishEntries(), before.cursor)
+      check?.(before.records, added)
+      const { cursor } = await commit(before, added, 'append')
       const { records } = await readStrictly(verify)
       return { cursor, records: copyVerifiedJournalRecords(records), recoveryStatus: before.status }
     })
   }
 
-  async function appendCurrentVerified(input: GuardedEntry): Promise<GuardedAppend> {
+  async function appendCurrentVerified(input: GuardedEntry, check?: RecordCheck): Promise<GuardedAppend> {
     const { beforeAppend, ...entry } = readGuardedEntry(input)
-    return appendAtEnd(() => {
+    const finishEntries = () => {
       const occurredAt = beforeAppend?.()
       return [occurredAt === undefined ? entry : { ...entry, occurredAt }]
-    })
+    }
+    return appendAtEnd(finishEntries, check)
   }
 
-  async function appendManyCurrentVerified(input: unknown): Promise<GuardedAppend> {
+  async function appendManyCurrentVerified(input: unknown, check?: RecordCheck): Promise<GuardedAppend> {
     const operation = 'appendManyCurrentVerified'
     const entries = boundedEntries(readBatch(input, ['entries'], operation).entries, operation)
-    return appendAtEnd(() => entries)
+    return appendAtEnd(() => entries, check)
   }
 
   const cursorOnly = (bytes: Buffer): AtCursor => ({ cursor: verifyEnd(bytes).cursor })

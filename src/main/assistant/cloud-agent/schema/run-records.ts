@@ -40,7 +40,8 @@ export function payloadOf<const Key extends string, const OptionalKey extends st
   return payload as Readonly<Record<Key | 'requestId', unknown> & Partial<Record<OptionalKey, unknown>>>
 }
 
-export const isOpen = (state: FoldState): boolean => state.terminal === null && state.cancelIntent.state === 'none'
+export const isOpen = (state: Pick<FoldState, 'terminal' | 'cancelIntent'>): boolean =>
+  state.terminal === null && state.cancelIntent.state === 'none'
 const hasStarted = (state: FoldState): boolean =>
   state.providerRunId !== '' || state.startAttempts > 0 || state.terminal !== null
 

@@ -44,12 +44,13 @@ export function emptyState(generation = 1): FoldState {
   }
 }
 
-export function assertIdentity(
-  state: Pick<ProviderProcessRunState, 'identity'>,
+/** An empty journal belongs to nobody. */
+export function assertIdentity<State extends Pick<FoldState, 'identity'>>(
+  state: State | null,
   scope: RunScope,
   requestId: unknown,
-): void {
-  const { identity } = state
+): asserts state is State {
+  const identity = state?.identity
   if (!identity || identity.requestId !== requestId || scopeDigest(identity.scope) !== scopeDigest(scope)) {
     fail('SCOPE_MISMATCH', 'provider process run belongs to another local owner')
   }
@@ -118,7 +119,7 @@ export function publicTool(tool: FoldedTool, includePrivate: boolean, families: 
 /** Everything below the top is frozen already. */
 export function publicState(state: FoldState, includePrivate: boolean, families: Families): ProviderProcessRunState {
   const tools = [...state.tools.values()].map((tool) => publicTool(tool, includePrivate, families))
-  return Object.freeze({ ...state, tools: Object.freeze(tools) })
+  return Object.freeze({ ...state, tools: Object.freeze(tools) }) as ProviderProcessRunState
 }
 
 /** What only the stores of the records may see. */

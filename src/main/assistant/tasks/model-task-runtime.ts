@@ -1,4 +1,5 @@
 import type { GenerationEdit } from '#shared/assistant/formats/generation-edit.ts'
+import type { CanvasRuntimeReference } from '#shared/canvas/assistant/thread-runs/canvas-reference.ts'
 import type { ExecutionModeChoice, ExecutionModeOffer } from '#shared/assistant/runtime/execution-modes.ts'
 import type { AssistantRuntimeMode } from '#shared/assistant/runtime/risk-policy.ts'
 import type { RunScope, ThreadScope } from '#shared/kit/runtime-scopes.ts'
@@ -10,17 +11,7 @@ import type { SubmissionMedia, ThreadMessage } from '../records/threads/types.ts
 // The port through which the chat reaches whatever carries out its tasks: the agent loop in this process, or runs of
 // the cloud service. What the installed runtime does not offer is absent.
 
-/** The threads of a canvas, as a task's model may know them. */
-export interface CanvasRuntimeReference {
-  readonly schema: 'assistant-runtime-canvas-ref-v1'
-  readonly storeVersion: 1
-  readonly scopeDigest: string
-  readonly activeThreadId?: string
-  /** The active thread first. */
-  readonly threadSummaries: readonly { readonly threadId: string; readonly title: string; readonly updatedAt: number }[]
-  /** Written by the import of old conversations only. */
-  readonly migration?: { readonly version: 1; readonly sourceDigest: string; readonly completedAt: number }
-}
+export type { CanvasRuntimeReference }
 
 export interface ModelTaskInput {
   readonly scope: ThreadScope

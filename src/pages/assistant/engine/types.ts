@@ -252,6 +252,7 @@ export interface PendingConfirmationRef {
   readonly actions?: readonly AssistantCanvasAction[]
   readonly options?: readonly PendingActionOption[]
   readonly createdAt: number
+  readonly expiresAt?: number
   readonly quickActions?: readonly QuickAction[]
   readonly selector?: string
   readonly sourceUserMessage: string

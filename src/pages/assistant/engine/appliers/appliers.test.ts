@@ -1,7 +1,6 @@
-import { describe, expect, it, vi } from 'vitest'
+import { describe, expect, it } from 'vitest'
 import { verifyReceiptCurrent } from '#shared/canvas/assistant/receipt-check.ts'
-import { normalizeTaskLedger } from '#shared/canvas/assistant/task-ledger.ts'
-import type { AssistantCanvasAction, AssistantTaskLedger } from '#shared/canvas/assistant/types.ts'
+import type { AssistantCanvasAction } from '#shared/canvas/assistant/types.ts'
 import { normalizeCanvasDraft } from '#shared/canvas/draft/canvas-draft.ts'
 import { framesIntersect } from '#shared/canvas/layout/frames.ts'
 import { measureDraftNodeFrame } from '#shared/canvas/nodes/size-policies.ts'
@@ -9,12 +8,7 @@ import type { CanvasResourceItem } from '#shared/canvas/resources/resource-item.
 import { buildProjectFileResourceItem } from '#shared/canvas/resources/placed-items.ts'
 import { createTemplateTableData } from '#shared/canvas/table/templates.ts'
 import { testEdge, testGroup, testNode } from '#shared/canvas/testing.ts'
-import type { CanvasDraft } from '#shared/canvas/types.ts'
-import { testCanvasHost } from '../../gateway/testing.ts'
-import { applyWorkflowPlanOutcome } from '../ledger/plan-progression.ts'
-import { createActionRunner } from '../runner/action-runner.ts'
-import { finalizeTurnResult } from '../words/turn-outcome.ts'
-import { actionAppliers } from './action-appliers.ts'
+import { testFacade } from '../../facade/testing.ts'
 
 const characters = createTemplateTableData('character-assets')
 const [nameId, , , , , voiceId] = characters.columns.map(({ id }) => id)
@@ -43,52 +37,15 @@ const files = ['rain.png', 'rain-loud.mp3'].map((fileName, index) =>
   }),
 ) as CanvasResourceItem[]
 
-function openFilm() {
-  const page = testCanvasHost({
-    nodes: film,
-    edges: [testEdge('outline', 'poster'), testEdge('cast', 'clip', 'v2-table-row-output:row-1')],
-    groups: [testGroup('pair', film.slice(5))],
-  })
-  const { gateway, session } = page
-  const effects = {
-    selectNode: vi.fn((nodeId: string) => {
-      session.selectNode(nodeId)
-      return true
-    }),
-    startGeneration: vi.fn(() => true),
-    setResourceFavorite: vi.fn(() => true),
-    updateResourceMetadata: vi.fn(() => true),
-  }
-  const runActions = createActionRunner({
-    host: {
-      ...page.host,
-      getCurrentCanvasTargetIds: () => [...session.sceneStore.getSnapshot().selection.nodeIds],
+const openFilm = () =>
+  testFacade(
+    {
+      nodes: film,
+      edges: [testEdge('outline', 'poster'), testEdge('cast', 'clip', 'v2-table-row-output:row-1')],
+      groups: [testGroup('pair', film.slice(5))],
     },
-    appliers: actionAppliers,
-    effects,
-    getResources: () => files,
-    ledger: {
-      commitLedger(draft: CanvasDraft, ledger: AssistantTaskLedger) {
-        const { workflowScopeKey } = gateway
-        gateway.adoptMetadataDraft({ workflowScopeKey, draft: { ...draft, assistantTaskLedger: ledger } })
-      },
-      withWorkflowPlanOutcome: (current, outcome, summary) =>
-        applyWorkflowPlanOutcome({ current, outcome, summary }) ?? current,
-      recordWorkflowPlanOutcome: () => {},
-    },
-  })
-  const run = (userMessage: string, ...actions: readonly AssistantCanvasAction[]) => {
-    const result = finalizeTurnResult(runActions({ actions, userMessage, visibleBody: '' }))
-    const ledger = session.readDraft().assistantTaskLedger
-    expect(normalizeTaskLedger(ledger)).toEqual(ledger)
-    return result
-  }
-  const canvas = () => {
-    const { edges, groups, nodes } = session.readDraft()
-    return { edges, groups, nodes }
-  }
-  return { ...page, canvas, effects, run }
-}
+    files,
+  )
 
 const CHANGES: readonly (readonly [string, AssistantCanvasAction])[] = [
   ['请整理画布', { type: 'v2_arrange_canvas' }],
@@ -176,10 +133,11 @@ describe('an action of a reply', () => {
   })
 
   it('asks which file was meant, and takes the answer', () => {
-    const { run } = openFilm()
+    const { canvas, run, take } = openFilm()
     const result = run('请把素材导入画布', { type: 'v2_import_resource', resource: 'rain' })
     expect(result).toMatchObject({ outcome: 'waiting', quickActions: [{ label: '资源1' }, { label: '资源2' }] })
-    expect(run('请把素材导入画布', { type: 'v2_import_resource', resource: '资源2' }).outcome).toBe('verified')
+    expect(take('资源2', '好的。').outcome).toBe('verified')
+    expect(canvas().nodes).toHaveLength(film.length + 1)
   })
 
   it('puts the new nodes of one batch side by side', () => {

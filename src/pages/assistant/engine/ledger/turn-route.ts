@@ -37,10 +37,17 @@ function planAfter(plan: WorkflowPlan | undefined, route: ControlRoute | undefin
   return route === 'defer-workflow-plan' ? deferPlan(current, now) : cancelPlan(current, now)
 }
 
-const blockLateReceipt = (receipt: ExecutionReceipt, reason: string, now: number): ExecutionReceipt =>
-  receipt.status === 'authorized' || receipt.status === 'executing'
-    ? { ...receipt, status: 'blocked', summaries: [reason], updatedAt: now }
-    : receipt
+/** Takes back what was allowed to run and has not come to an end. */
+export const blockLateReceipts = (
+  receipts: readonly ExecutionReceipt[] = [],
+  route: ControlRoute,
+  now: number,
+): readonly ExecutionReceipt[] =>
+  receipts.map((receipt) =>
+    receipt.status === 'authorized' || receipt.status === 'executing'
+      ? { ...receipt, status: 'blocked', summaries: [LATE_RESULT_REASONS[route]], updatedAt: now }
+      : receipt,
+  )
 
 interface Work {
   readonly status: LedgerStatus
@@ -126,9 +133,7 @@ export function applyTurnRoute<Ledger extends MaybeLedger>({
   if (!route && keptPending === pending && plan === workflowPlan) return current
 
   const message = goalText(userMessage)
-  const receipts = route
-    ? executionReceipts.map((receipt) => blockLateReceipt(receipt, LATE_RESULT_REASONS[route], now))
-    : executionReceipts
+  const receipts = route ? blockLateReceipts(executionReceipts, route, now) : executionReceipts
   const { change, keeps, status } = workAfter(current, route, plan, message)
   return writtenLedger(
     {

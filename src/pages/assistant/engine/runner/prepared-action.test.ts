@@ -2,7 +2,8 @@ import { expect, it } from 'vitest'
 import { normalizeCanvasDraft } from '#shared/canvas/draft/canvas-draft.ts'
 import { testGroup, testNode } from '#shared/canvas/testing.ts'
 import { testCanvasHost } from '../../gateway/testing.ts'
-import { type PreparedCanvasAction, runPreparedCanvasAction } from './prepared-action.ts'
+import { createAssistantCanvasFacade } from '../../facade/canvas-facade.ts'
+import type { PreparedCanvasAction } from './prepared-action.ts'
 
 const request: PreparedCanvasAction = {
   actionId: 'action-1',
@@ -13,13 +14,14 @@ const request: PreparedCanvasAction = {
 function openCanvas(stored?: object) {
   const nodes = [testNode('text', 'a'), testNode('text', 'b', { x: 700.25, y: 3 })]
   const page = testCanvasHost(stored ? normalizeCanvasDraft(stored) : { nodes, groups: [testGroup('g', nodes)] })
+  const facade = createAssistantCanvasFacade(page)
   const place = () => page.session.readDraft().nodes[1]!.position
   const file = () => JSON.parse(JSON.stringify(page.session.flushDraft())) as object
   return {
     ...page,
     place,
     file,
-    run: (change = {}) => runPreparedCanvasAction({ host: page.host }, { ...request, ...change }),
+    run: (change = {}) => facade.runPreparedAssistantCanvasAction({ ...request, ...change }),
   }
 }
 

@@ -23,7 +23,8 @@ export function record(value: unknown, reasonCode: string): UnknownRecord {
   return isPlainObject(value) ? value : because(reasonCode)()
 }
 
-export const id = (value: unknown, fail: Fail): string => matching(value, /^[A-Za-z0-9._:-]{1,240}$/, fail)
+export const RUN_ID_PATTERN = /^[A-Za-z0-9._:-]{1,240}$/
+export const id = (value: unknown, fail: Fail): string => matching(value, RUN_ID_PATTERN, fail)
 /** Ids of canvas objects may hold other characters. */
 export const nodeId = (value: unknown, fail: Fail): string =>
   text(value, { maxLength: 512, trimmed: true, noControls: true }, fail)

@@ -19,7 +19,7 @@ import {
   type ThreadKernelRun,
 } from './types.ts'
 
-const MAX_EVENTS = 128
+export const MAX_EVENTS = 128
 const MOVE_FIELDS = ['action', 'confirmation', 'receiptRef', 'verification', 'undo'] as const
 const CONVERSATION_FIELDS = ['plan', 'clarification', 'visibleStreams', 'providerStreamCheckpoint'] as const
 const BOUNDED_STATUSES: readonly StoredRunStatus[] = [

@@ -11,6 +11,7 @@ import {
   text,
 } from '#shared/kit/records.ts'
 import { isOneOf } from '#shared/kit/values.ts'
+import type { CloudProcessStreamCapability } from '#shared/models/cloud/assistant-context.ts'
 import { FIXED_CANCELS, FIXED_ERRORS } from './stream-failures.ts'
 import { PROVIDER_STREAM_V1_LIMITS as LIMITS, type ProviderStreamV1Event } from './stream-types.ts'
 
@@ -112,4 +113,13 @@ export function createProviderStreamV1Event(input: unknown): ProviderStreamV1Eve
     type,
     payload: cleanPayload(type, event.payload),
   }) as ProviderStreamV1Event
+}
+
+/** Whether the model's published abilities hold such an event. */
+export function providerProcessEventMatchesCapabilityV1(
+  event: ProviderStreamV1Event,
+  { reasoning, toolEvents }: Pick<CloudProcessStreamCapability, 'reasoning' | 'toolEvents'>,
+): boolean {
+  if (event.type === 'reasoning_delta') return reasoning !== 'none' && event.payload.mode === reasoning
+  return event.type !== 'tool' || toolEvents === true
 }

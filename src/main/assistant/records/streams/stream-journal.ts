@@ -95,10 +95,13 @@ const identityOf = ({ scope, requestId, providerRunId }: ProviderStreamIdentity)
 })
 
 /** Binds the event anew: an envelope is good when it comes out the same to the last character. */
-function checkEnvelope(value: unknown): BoundProviderStreamEvent {
+function checkEnvelope(value: unknown, before?: BoundProviderStreamEvent): BoundProviderStreamEvent {
   const envelope = plainRecord(value, refuseBare('ASSISTANT_PROVIDER_JOURNAL_EVENT_INVALID'))
   if (Object.keys(envelope).join() !== ENVELOPE_KEYS) fail('EVENT_INVALID')
-  const { protocol, scope, requestId, providerRunId, sequence, type, payload } = envelope
+  const { protocol, requestId, providerRunId, sequence, type, payload } = envelope
+  // All lines of a file hold the same scope, and one that was checked before is not checked again.
+  const isSameScope = before !== undefined && JSON.stringify(envelope.scope) === JSON.stringify(before.scope)
+  const scope = isSameScope ? before.scope : envelope.scope
   const event = { version: protocol, runId: providerRunId, sequence, type, payload }
   const previousDigest = sequence === 1 ? '' : envelope.previousDigest
   const binding = { event, previousDigest, requestId, scope }
@@ -113,7 +116,7 @@ function readLine(line: string, fileId: string, before: Records): BoundProviderS
   const last = before.at(-1)
   const isPossible = line !== '' && Buffer.byteLength(line) <= MAX_LINE_BYTES && !isStreamEnd(last?.type)
   const value = isPossible ? orNull((): unknown => JSON.parse(line)) : null
-  const record = value === null ? fail('CORRUPT') : checkEnvelope(value)
+  const record = value === null ? fail('CORRUPT') : checkEnvelope(value, last)
   const follows = last
     ? isSameRun(record, last) && record.previousDigest === last.eventDigest
     : fileIdOf(identityOf(record)) === fileId

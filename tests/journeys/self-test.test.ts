@@ -6,6 +6,10 @@ import { addProject, signIn } from '../support/user.ts'
 
 it('the application tests the assistant by itself, beside a running one, and with the signed-in model', async () => {
   const app = await startApplication()
+  // The page is still loading, and has nothing to save.
+  await app.quit()
+  expect(await app.selfTest('model')).toMatchObject({ status: 1, report: { summary: '7 项中第 6 项没有通过。' } })
+  await app.launch()
   expect(await app.selfTest('local')).toMatchObject({ status: 0, report: { failed: 0, summary: '全部 5 项通过。' } })
   // The account belongs to the application that runs.
   expect(await app.selfTest('model')).toMatchObject({ status: 1, report: { cases: [{ title: '应用没有在运行' }] } })

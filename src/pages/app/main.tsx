@@ -12,9 +12,12 @@ const root = createRoot(document.getElementById('root')!, { onCaughtError: (erro
 
 async function start(): Promise<void> {
   const bridge = desktop()
+  // Whoever quits before the application stands has nothing to save, and is not kept waiting for it.
+  const stopAnswering = bridge.onCloseSaveRequest(({ requestId }) => bridge.completeCloseSave({ requestId, ok: true }))
   try {
     const { settings } = await bridge.getSettings()
     const app = createApp(bridge, localStorage, settings)
+    stopAnswering()
     watchPageErrors(app.developerRecords)
     root.render(
       <AppContext value={app}>
@@ -22,7 +25,11 @@ async function start(): Promise<void> {
       </AppContext>,
     )
   } catch (error) {
-    root.render(<StartFailure bridge={bridge} error={error} onRetry={() => void start()} />)
+    const retry = () => {
+      stopAnswering()
+      void start()
+    }
+    root.render(<StartFailure bridge={bridge} error={error} onRetry={retry} />)
   }
 }
 

@@ -16,6 +16,7 @@ export interface PageExchange {
   /** Hears this document's messages about this request. */
   readonly hear: (channel: MessageChannel, listener: (message: UnknownRecord) => void) => Release
   readonly onPageLost: (listener: () => void) => Release
+  readonly onPageLoaded: (listener: () => void) => Release
 }
 
 /** Null when the window shows no document. */
@@ -39,5 +40,6 @@ export function openExchange(registrar: Pick<Registrar, 'on'>, window: HostWindo
       const releases = [page.on('destroyed', listener), page.on('crashed', listener)]
       return () => releases.forEach((release) => release())
     },
+    onPageLoaded: (listener) => page.on('loaded', listener),
   })
 }

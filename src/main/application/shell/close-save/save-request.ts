@@ -45,8 +45,10 @@ export async function runRendererSaveRequest(
     )
     keep(exchange.onPageLost(() => finish('renderer-unavailable')))
     after(timeoutMs, () => finish('timeout'))
-    const sent = exchange.tell(CLOSE_SAVE_CHANNELS.onCloseSaveRequest, { timeoutMs, ...(action && { action }) })
-    if (!sent) finish('renderer-unavailable')
+    const ask = () => exchange.tell(CLOSE_SAVE_CHANNELS.onCloseSaveRequest, { timeoutMs, ...(action && { action }) })
+    // A page that is still loading does not hear the first time.
+    keep(exchange.onPageLoaded(ask))
+    if (!ask()) finish('renderer-unavailable')
   })
   return closeSaveResult(reason, exchange.requestId)
 }

@@ -35,6 +35,12 @@ it('the package for Linux needs no other runtime, and each of its child programs
     env: { PATH: userPrograms(), NODE_PATH: undefined, NODE_OPTIONS: undefined },
   })
   await signIn(app)
+  for (const name of ['设置', '更新与关于', '检查更新']) {
+    await app.page.getByRole('button', { name, exact: true }).click()
+  }
+  await app.page.getByText('当前平台不支持正式客户端更新。').waitFor()
+  await app.page.getByRole('button', { name: '关闭', exact: true }).click()
+
   const project = await addProject(app)
   const picture = userFile(app, '球.png', await sharp(Buffer.from(meadow)).png().toBuffer())
   const node = await nodeAddedBy(project, async () => dropFiles(app, [picture], await canvasPoint(app, 0.5, 0.4)))

@@ -12,7 +12,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { cp } from 'node:fs/promises'
-import { join } from 'node:path'
+import { join, normalize } from 'node:path'
 import { expect, it } from 'vitest'
 import { defaultUserDataFolder } from '#desktop/folders.ts'
 import { pause } from '#shared/kit/waiting.ts'
@@ -86,18 +86,27 @@ it(
   5 * MINUTES,
 )
 
-it('the installer leaves a running program as it is', async () => {
+it.each([
+  ['the program runs', PROGRAM_FILE, '.'],
+  ['another program works in one of its folders', 'node.exe', 'main'],
+])('the installer changes nothing while %s', async (_title, name, workingFolder) => {
   const root = temporaryFolder()
-  copyFileSync(process.execPath, join(root, PROGRAM_FILE))
-  writeFileSync(join(root, 'package.json'), 'old')
-  const running = spawn(join(root, PROGRAM_FILE), ['-e', 'setInterval(() => {}, 1000)'], { stdio: 'ignore' })
+  const old = { [PROGRAM_FILE]: process.execPath, 'main/old.js': import.meta.filename, 'package.json': 'package.json' }
+  mkdirSync(join(root, 'main'))
+  for (const [file, source] of Object.entries(old)) copyFileSync(source, join(root, file))
+  const program = name === PROGRAM_FILE ? join(root, name) : process.execPath
+  const running = spawn(program, ['-e', 'setInterval(() => {}, 1000)'], {
+    cwd: join(root, workingFolder),
+    stdio: 'ignore',
+  })
   await once(running, 'spawn')
   const { status } = run(PACKAGES.updates['1.0.1']!, silentInstallArguments(root), true)
   running.kill()
   await once(running, 'exit')
   expect(status).toBe(INSTALLER_STATUS.failed)
-  expect(readdirSync(root).toSorted()).toEqual([PROGRAM_FILE, 'package.json'])
-  expect(readFileSync(join(root, 'package.json'), 'utf8')).toBe('old')
+  expect(readdirSync(root, { recursive: true, encoding: 'utf8' }).toSorted()).toEqual(
+    ['main', ...Object.keys(old).map(normalize)].toSorted(),
+  )
 })
 
 it(

@@ -150,6 +150,7 @@ Function CheckChosenFolder
   ${EndIf}
 FunctionEnd
 
+; A file could not be unpacked. With a window this comes only when the user closes it; until then the old version is whole.
 Function .onInstFailed
   ${If} ${FileExists} "$INSTDIR\${INCOMING}"
   ${OrIf} ${FileExists} "$INSTDIR\${OUTGOING}"
@@ -187,6 +188,7 @@ Section
   ${EndIf}
   !insertmacro EachEntry BringIn
   ${If} $R0 != ""
+    Call BringAllBack
     SetErrorLevel 2
     Abort "有文件正在使用，安装没有完成。原来的版本保持不变。"
   ${EndIf}

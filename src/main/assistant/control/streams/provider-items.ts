@@ -1,3 +1,9 @@
+import { createProviderStreamV1Event } from '#shared/assistant/provider/stream-events.ts'
+import type {
+  ProviderStreamPayloads,
+  ProviderStreamV1Event,
+  ProviderToolPayload,
+} from '#shared/assistant/provider/stream-types.ts'
 import { digest, snapshotExact } from '#shared/kit/canonical-json.ts'
 import { codedError, errorCode, errorMessage } from '#shared/kit/errors.ts'
 import { orNull } from '#shared/kit/records.ts'
@@ -23,36 +29,6 @@ const PRIVATE = [
 ]
 
 const FINISH_REASONS = { stop: 'stop', length: 'length', tool_complete: 'tool-complete' } as const
-
-type ToolPayload = {
-  readonly phase: 'call_start' | 'arguments_delta' | 'call_ready' | 'result_accepted' | 'result_rejected'
-  readonly toolCallId: string
-  readonly name?: string
-}
-
-interface EventPayloads {
-  readonly reasoning_delta: { readonly mode: 'native' | 'summary'; readonly text: string }
-  readonly answer_delta: { readonly text: string }
-  readonly tool: ToolPayload
-  readonly terminal: {
-    readonly finishReason: keyof typeof FINISH_REASONS
-    readonly inputTokens?: number
-    readonly outputTokens?: number
-  }
-  readonly error: { readonly code: string }
-  readonly cancel: { readonly code: string }
-}
-
-/** One event of a cloud run's stream. */
-export type ProviderStreamEvent = {
-  readonly [Type in keyof EventPayloads]: {
-    readonly runId: string
-    /** From 1. */
-    readonly sequence: number
-    readonly type: Type
-    readonly payload: EventPayloads[Type]
-  }
-}[keyof EventPayloads]
 
 interface OfItem {
   readonly scope: RunScope
@@ -83,8 +59,6 @@ export interface ProviderAdapterOptions {
   readonly createId: (kind: RunItem['kind']) => string
   readonly sink: ItemSink
   readonly verifyIngress: (witness: unknown, event: unknown, scope: unknown) => unknown
-  /** Throws for anything but one whole event. */
-  readonly cleanEvent: (event: unknown) => ProviderStreamEvent
   readonly labelOfTool: (name: string) => string
 }
 
@@ -142,7 +116,7 @@ function cleanUsage(value: unknown): TokenUsage {
   return { status, ...given } as TokenUsage
 }
 
-function usageOf({ inputTokens, outputTokens }: EventPayloads['terminal']): TokenUsage {
+function usageOf({ inputTokens, outputTokens }: ProviderStreamPayloads['terminal']): TokenUsage {
   if (inputTokens === undefined && outputTokens === undefined) return { status: 'unknown' }
   return {
     status: 'reported',
@@ -156,17 +130,8 @@ const UNKNOWN: TokenUsage = { status: 'unknown' }
 
 /** One run, one goal, and either one stream or one answer that came whole. */
 export function createAssistantRuntimeProviderAdapterV1(options: ProviderAdapterOptions) {
-  const { clock, createId, sink, verifyIngress, cleanEvent, labelOfTool } = options
-  const operations = [
-    clock,
-    createId,
-    verifyIngress,
-    cleanEvent,
-    labelOfTool,
-    sink?.start,
-    sink?.append,
-    sink?.complete,
-  ]
+  const { clock, createId, sink, verifyIngress, labelOfTool } = options
+  const operations = [clock, createId, verifyIngress, labelOfTool, sink?.start, sink?.append, sink?.complete]
   if (!operations.every((operation) => typeof operation === 'function')) invalid('adapter ports are incomplete')
   let binding: Binding | undefined
   let [nextSequence, isClosed, lastTime] = [1, false, -1]
@@ -265,18 +230,19 @@ export function createAssistantRuntimeProviderAdapterV1(options: ProviderAdapter
     isClosed = true
   }
 
-  async function takeTool(bound: Binding, { phase, toolCallId, name = '' }: ToolPayload): Promise<string> {
+  async function takeTool(bound: Binding, payload: ProviderToolPayload): Promise<string> {
+    const { phase, toolCallId } = payload
     const key = `tool:${toolCallId}`
     if (phase === 'call_start') {
       if (items.has(key)) fail('DUPLICATE_CONFLICT', 'provider tool identity already started')
       const { itemId } = await open(bound, key, 'tool', 'provider-tool-request')
-      toolNames.set(key, name)
-      await append(bound, key, visibleText(labelOfTool(name), 'provider delta', MAX_DELTA))
+      toolNames.set(key, payload.name)
+      await append(bound, key, visibleText(labelOfTool(payload.name), 'provider delta', MAX_DELTA))
       return itemId
     }
     const item = items.get(key)
     if (item?.state !== 'started') return fail('ITEM_ORDER_INVALID', 'provider tool phase has no active request')
-    if (phase === 'call_ready' && toolNames.get(key) !== name) {
+    if (phase === 'call_ready' && toolNames.get(key) !== payload.name) {
       fail('DUPLICATE_CONFLICT', 'provider tool name changed')
     }
     if (phase === 'result_accepted') await complete(bound, key, 'tool-complete', UNKNOWN)
@@ -290,7 +256,7 @@ export function createAssistantRuntimeProviderAdapterV1(options: ProviderAdapter
     return (await append(bound, key, text)).itemId
   }
 
-  async function take(bound: Binding, event: ProviderStreamEvent) {
+  async function take(bound: Binding, event: ProviderStreamV1Event) {
     const { sequence } = event
     const accepted = (itemId: string) => ({ status: 'accepted', itemId, sequence }) as const
     switch (event.type) {
@@ -321,9 +287,9 @@ export function createAssistantRuntimeProviderAdapterV1(options: ProviderAdapter
     }
   }
 
-  function readEvent(value: unknown): ProviderStreamEvent {
+  function readEvent(value: unknown): ProviderStreamV1Event {
     try {
-      return cleanEvent(value)
+      return createProviderStreamV1Event(value)
     } catch (cause) {
       return fail('EVENT_INVALID', 'provider event is invalid', cause)
     }

@@ -1,9 +1,10 @@
 import { describe, expect, it, vi } from 'vitest'
+import type { ProviderStreamV1Event } from '#shared/assistant/provider/stream-types.ts'
 import { digest } from '#shared/kit/canonical-json.ts'
 import { RUN } from '../../records/runs/testing.ts'
 import type { RunItem } from '../../records/runs/types.ts'
 import { createAssistantRuntimeDeltaBatcherV1, type DeltaBatcherOptions } from './delta-batcher.ts'
-import { createAssistantRuntimeProviderAdapterV1, type ProviderStreamEvent } from './provider-items.ts'
+import { createAssistantRuntimeProviderAdapterV1 } from './provider-items.ts'
 
 describe('the batches of a stream', () => {
   function start(options: Partial<DeltaBatcherOptions<string>> = {}) {
@@ -57,7 +58,7 @@ describe('the batches of a stream', () => {
 })
 
 describe('the items of a cloud run', () => {
-  type Payload = Pick<ProviderStreamEvent, 'type' | 'payload'>
+  type Payload = Pick<ProviderStreamV1Event, 'type' | 'payload'>
 
   function start() {
     const stored = new Map<string, RunItem>()
@@ -88,13 +89,12 @@ describe('the items of a cloud run', () => {
         complete: async ({ itemId, completion }) => save({ ...stored.get(itemId)!, state: 'completed', completion }),
       },
       verifyIngress: (witness) => witness === 'journal',
-      cleanEvent: (event) => event as ProviderStreamEvent,
       labelOfTool: () => '查找画布节点',
     })
     const ofRun = { scope: RUN, goalRevision: 1, requestId: 'request' }
     let sequence = 0
     const take = (payload: Payload, changes: object = {}) => {
-      const event = { runId: 'cloud-run', sequence: sequence + 1, ...payload }
+      const event = { version: 'provider-stream-v1', runId: 'cloud-run', sequence: sequence + 1, ...payload }
       const input = { ...ofRun, event, witness: 'journal', ...changes }
       return adapter.acceptProviderEvent(input).then((answer) => {
         sequence += 1
@@ -107,14 +107,14 @@ describe('the items of a cloud run', () => {
   }
 
   const answer = (text: string): Payload => ({ type: 'answer_delta', payload: { text } })
-  const tool = (phase: string): Payload =>
-    ({ type: 'tool', payload: { phase, toolCallId: 't', name: 'find' } }) as Payload
+  const tool = (phase: string, details: object = {}): Payload =>
+    ({ type: 'tool', payload: { phase, round: 1, toolCallId: 't', ...details } }) as Payload
 
   it('grow piece by piece and end with the stream', async () => {
     const { take, items, acceptAtomicResult, ofRun } = start()
     await take({ type: 'reasoning_delta', payload: { mode: 'native', text: 'Hm. ' } })
     await take(answer('A sea'))
-    await take(tool('call_start'))
+    await take(tool('call_start', { name: 'find' }))
     await take(tool('result_accepted'))
     await take(answer(' at dawn.'))
     expect(await take({ type: 'terminal', payload: { finishReason: 'stop', outputTokens: 9 } })).toMatchObject({
@@ -135,7 +135,7 @@ describe('the items of a cloud run', () => {
     ['INGRESS_INVALID', answer('A'), { witness: 'journal ' }],
     ['SEQUENCE_GAP', { ...answer('A'), sequence: 2 } as Payload],
     ['SCOPE_MISMATCH', answer('A'), { goalRevision: 2 }],
-    ['ITEM_ORDER_INVALID', tool('arguments_delta')],
+    ['ITEM_ORDER_INVALID', tool('arguments_delta', { text: '{' })],
     ['INVALID', answer('A'.repeat(4_001))],
     ['UNSAFE_CONTENT', answer('use access_token = abc')],
     ['UNSAFE_CONTENT', answer('Bearer abcdefgh12')],

@@ -1,6 +1,7 @@
 import { describe, expect, it, vi } from 'vitest'
 import { normalizeTaskLedger } from '#shared/canvas/assistant/task-ledger.ts'
 import type { AssistantCanvasAction, CanvasActionType, SourceReadReceipt } from '#shared/canvas/assistant/types.ts'
+import { testHarnessRun } from '#shared/canvas/assistant/thread-runs/testing.ts'
 import { testNode } from '#shared/canvas/testing.ts'
 import { sourceVersionMarkerOf } from '../engine/ledger/source-reads.ts'
 import type { AssistantActionInput, ExpectedCanvasAction } from '../engine/types.ts'
@@ -176,6 +177,30 @@ describe('a plan', () => {
     expect(places()).toEqual([0, 700, 1400])
   })
 
+  it('goes on after a question about one of its steps, unless that is called off', () => {
+    const { carryOut, confirm, facade, ledger, places, take } = open()
+    take('把文本移动两次', TWO_MOVES)
+    carryOut(confirm(), replyWith([move('文本')]))
+    expect(take('文本2', '好的。').outcome).toBe('verified')
+    expect(ledger()!.workflowPlan).toMatchObject({ currentStepId: 's1', steps: [{ status: 'done' }, {}] })
+    carryOut(confirm(), replyWith([move('文本')]))
+    facade.consumeWorkflowPlanContinuation({ userMessage: '取消这个计划' })
+    expect(take('文本2', '好的。').outcome).toBe('answered')
+    expect(places()).toEqual([0, 740, 1400])
+  })
+
+  it('is not meant by the answer to a later question', () => {
+    const { facade, ledger, places, take } = open()
+    take('把文本移动两次', TWO_MOVES)
+    const offered = ledger()!.workflowPlan
+    const assistantModeId = 'ask-each-step'
+    take('把图片1向右移动', replyWith([move('图片1')]), { assistantModeId })
+    expect(facade.consumeWorkflowPlanContinuation({ userMessage: '确认' })).toEqual({ kind: 'none' })
+    expect(take('确认', '好的。', { assistantModeId }).outcome).toBe('verified')
+    expect(places()).toEqual([0, 700, 1440])
+    expect(ledger()!.workflowPlan).toEqual(offered)
+  })
+
   it('ends when what it was made from has changed', () => {
     const { carryOut, confirm, facade, ledger, session, take } = open()
     const source = session.readDraft().nodes[0]!
@@ -205,5 +230,45 @@ describe('a plan', () => {
     const again = confirm()
     expect(again.existingExecutionReceipt).toMatchObject({ status: 'blocked' })
     expect(ledger()!.workflowPlan!.status).toBe('blocked')
+  })
+})
+
+describe('the record of the work', () => {
+  it('drops what waits when the user turns to something else', () => {
+    const { facade, places, take } = open()
+    take('把文本向右移动', replyWith([move('文本')]))
+    facade.prepareAssistantTurnRoute({ routeKind: 'new-goal', userMessage: '写一首诗' })
+    expect(take('文本2', '好的。')).toMatchObject({ outcome: 'answered', visibleBody: '好的。' })
+    expect(places()).toEqual([0, 700, 1400])
+  })
+
+  it('takes back what was allowed when the work is broken off', () => {
+    const { carryOut, confirm, facade, ledger, places, take } = open()
+    take('把文本移动两次', TWO_MOVES)
+    const step = confirm()
+    facade.abortAssistantExecution()
+    expect(carryOut(step, replyWith([move('文本1')])).outcome).toBe('blocked')
+    expect(ledger()!.workflowPlan!.status).toBe('blocked')
+    expect(places()).toEqual([0, 700, 1400])
+  })
+
+  it('doubts a result that is gone from the canvas', () => {
+    const { facade, session, take } = open()
+    take('把文本1向右移动', replyWith([move('文本1')]))
+    const proven = facade.getAssistantTaskLedger()
+    expect(facade.reobserveAssistantTaskLedger()).toBe(proven)
+    session.patchNodeContents(new Map([['a', { text: '改过' }]]))
+    expect(facade.reobserveAssistantTaskLedger()!.executionReceipts).toMatchObject([{ status: 'blocked' }])
+  })
+
+  it('says which nodes a running task works on, whatever is selected', () => {
+    const { facade, places, session, take } = open()
+    session.selectNode('a')
+    facade.updateAssistantHarnessRun(testHarnessRun(['b']))
+    facade.updateAssistantHarnessRun({ version: 9 })
+    take('把选中的节点向右移动', replyWith([move('selected')]))
+    facade.updateAssistantHarnessRun(null)
+    take('把选中的节点向右移动', replyWith([move('selected', 8)]))
+    expect(places()).toEqual([8, 740, 1400])
   })
 })

@@ -16,6 +16,7 @@ import { commitActionBatch, isProvenIn, withVerifiedReceipt } from './commit-bat
 import { buildBatchObservation, buildDoneActivity, buildRunningActivity } from './observations.ts'
 import { blockExecutionReceipt, recheckReceipt } from './receipts.ts'
 import { deriveTransitionIdentity, ledgerId } from './transition-identity.ts'
+import { deriveVerificationOutcome } from './verification-outcome.ts'
 import { type ActionBatch, type ActionRunnerNeeds, askUser, blockTurn, commitOf, NOT_DONE, type Turn } from './turn.ts'
 
 /** Runs the actions of one turn: all of them, as one step of the user's undo, or none. */
@@ -137,6 +138,13 @@ function execute(turn: Turn): AssistantTurnResult {
     return askUser(turn, { title: '确认目标', text, ...clarification })
   }
   if (!isBatchFullyVerified(actions, candidate.result)) return blockTurn(turn, text)
+  const { unverified } = deriveVerificationOutcome({
+    allowedActionTypes: batch.expectedCanvasAction?.allowedActionTypes,
+    ledger: before.assistantTaskLedger,
+    needsClarification: false,
+    verifications: candidate.result.verifications,
+  })
+  if (unverified) return blockTurn(turn, NOT_DONE)
 
   const { compatibilityCommitRequired, terminalResult, transaction } = commitActionBatch(commitOf(turn, candidate))
   if (terminalResult) return terminalResult

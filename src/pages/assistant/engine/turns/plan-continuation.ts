@@ -13,6 +13,7 @@ import { blockLateReceipts } from '../ledger/turn-route.ts'
 import { buildObservation } from '../runner/observations.ts'
 import type { AssistantActionInput, ExpectedCanvasAction, LedgerWrites } from '../types.ts'
 import { expectedActionOf } from './expected-action.ts'
+import { buildPendingConfirmationRef } from './pending-confirmation.ts'
 import { collectPlanSourceNodeIds } from './plan-sources.ts'
 
 /** A source of the plan, as the message to the model carries it. */
@@ -66,6 +67,8 @@ export function createWorkflowPlanContinuation({
     const draft = getDraft()
     const stored = draft.assistantTaskLedger
     if (!stored?.workflowPlan) return { kind: 'none' }
+    // A plan that was only offered is older than any other question: a short answer is meant for what was asked last.
+    if (stored.workflowPlan.status !== 'running' && buildPendingConfirmationRef(draft)) return { kind: 'none' }
     const now = Date.now()
     const plan = withRole(stored.workflowPlan, hostRoleId)
     const ledger: AssistantTaskLedger = { ...stored, workflowPlan: plan }
@@ -97,9 +100,9 @@ export function createWorkflowPlanContinuation({
     }
     if (reply.kind !== 'confirm') {
       const route = reply.kind === 'cancel' ? 'cancel-workflow-plan' : 'defer-workflow-plan'
-      // A reply that is still on its way must not carry out what has just been called off.
+      // Neither a reply that is still on its way nor a later answer may carry out what has just been called off.
       const executionReceipts = filled(blockLateReceipts(moved.executionReceipts, route, now))
-      commitLedger(draft, withoutAbsent({ ...moved, executionReceipts }))
+      commitLedger(draft, withoutAbsent({ ...moved, executionReceipts, pending: undefined }))
       const { visibleBody: body } = reply
       if (reply.kind === 'cancel') report('cancelled', body, '已取消计划')
       else report('waiting', body, '计划已暂缓')

@@ -1,56 +1,15 @@
 import { expect, it, test } from 'vitest'
 import { normalizeHarnessRun } from '../harness-run.ts'
-import { moveActionDigest, moveContextDigest } from './run-digests.ts'
 import { canReplaceStoredRun, normalizeRunStore, runTargetContextMatches, upsertStoredRun } from './run-store.ts'
 import { validateStoredRun } from './run-rules.ts'
+import { testHarnessRun, testMoveRun } from './testing.ts'
 import type { MoveTarget, ThreadKernelRun } from './types.ts'
 
 const CANVAS = { workspaceId: 'w', projectId: 'p', canvasId: 'c', workflowScopeKey: 'k' }
 const TARGET: MoveTarget = { nodeId: 'n', nodeType: 'tessary-v2-basic-text', beforeX: 10, beforeY: 20 }
 
-/** A run that waits until the user lets it move the selected text. */
-function moveRun(runId: string, fields: object = {}, createdAt = 1): ThreadKernelRun {
-  const scope = { ...CANVAS, threadId: 't', runId }
-  const context = {
-    workflowScopeKey: 'k',
-    capturedAt: 1,
-    selectedNodeIds: ['n'],
-    target: TARGET,
-    contextDigest: moveContextDigest(scope, TARGET),
-  }
-  return {
-    version: 2,
-    runId,
-    scope,
-    kind: 'move-selected-text-right-40',
-    status: 'waiting-confirmation',
-    context,
-    createdAt,
-    updatedAt: createdAt,
-    goalSummary: '向右移动',
-    sourceRequestId: 'request',
-    events: [{ sequence: 1, at: createdAt, kind: 'created', eventId: `${runId}:event:1:created` }],
-    action: {
-      actionId: 'a',
-      actionType: 'v2_move_node',
-      deltaX: 40,
-      deltaY: 0,
-      risk: 'low-risk-organize',
-      targetNodeId: 'n',
-      expectedAfterX: 50,
-      expectedAfterY: 20,
-      executionKey: 'e',
-      state: 'prepared',
-    },
-    confirmation: {
-      confirmationId: 'c',
-      mode: 'ask-each-step',
-      status: 'pending',
-      actionDigest: moveActionDigest(scope, 'a', context),
-    },
-    ...fields,
-  } as ThreadKernelRun
-}
+const moveRun = (runId: string, fields: object = {}, createdAt = 1) =>
+  testMoveRun(CANVAS, TARGET, { runId, fields, createdAt })
 
 const ended = (runId: string, createdAt: number) =>
   moveRun(runId, { status: 'failed', terminal: { status: 'failed', reasonCode: 'stale', settledAt: 9 } }, createdAt)
@@ -110,29 +69,7 @@ test('a move goes on only while its text stands where it stood', () => {
 })
 
 test('the copy of a loop run is read only when its parts agree', () => {
-  const step = (stepId: string) => ({ stepId, purpose: 'p', status: 'pending', riskClass: 'read-only', updatedAt: 1 })
-  const run = {
-    version: 1,
-    runId: 'r',
-    workflowScopeKey: 'k',
-    kind: 'model-task',
-    status: 'running',
-    planRevision: 1,
-    createdAt: 1,
-    updatedAt: 1,
-    steps: ['a', 'b', 'c', 'd'].map(step),
-    goal: { goalId: 'g', goalVersion: 1, sourceRequestId: 's', summary: '画猫', createdAt: 1, workflowScopeKey: 'k' },
-    context: { contextRevision: 1, capturedAt: 1, projectUpdatedAt: 0, workflowScopeKey: 'k' },
-    budget: {
-      deadlineAt: 9,
-      maxActionBatches: 1,
-      maxCostBearingActions: 0,
-      maxModelTurns: 2,
-      maxPlanSteps: 3,
-      maxRecoveryAttempts: 1,
-    },
-    usage: { actionBatches: 0, costBearingActions: 0, modelTurns: 2, recoveryAttempts: 0 },
-  }
+  const run = testHarnessRun()
   const kept = normalizeHarnessRun(run)!
   expect(kept.steps).toHaveLength(3)
   expect(normalizeHarnessRun(kept)).toEqual(kept)

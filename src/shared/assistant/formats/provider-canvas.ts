@@ -214,9 +214,11 @@ export const canvasScopeBindingIdentityV1 = (scope: CanvasScope) => ({
   workflowId: scope.workflowId ?? null,
 })
 
+export const CANVAS_SCOPE_BINDING_SCHEMA = 'assistant-canvas-scope-binding-v1'
+
 /** The `scopeDigest` of summaries, contexts and grants. */
 export const canvasScopeBindingDigest = (scope: CanvasScope): string =>
-  digest('assistant-canvas-scope-binding-v1', canvasScopeBindingIdentityV1(scope))
+  digest(CANVAS_SCOPE_BINDING_SCHEMA, canvasScopeBindingIdentityV1(scope))
 
 export interface ProviderCallIdentity {
   readonly requestId: string

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { isSea } from 'node:sea'
 import { within } from '#shared/kit/waiting.ts'
 import { reportFailure, type Emitter } from './emitter.ts'
 import { LAUNCHER_PIPE } from './end-requests.ts'
@@ -26,7 +27,9 @@ export interface Application {
 const SHUTDOWN_LIMIT_MS = 15_000
 
 function startAgain(launchArguments: readonly string[]): void {
-  const command = [...process.execArgv, ...process.argv.slice(1, 2), ...launchArguments]
+  // A packaged program has its script inside it.
+  const script = isSea() ? [] : process.argv.slice(1, 2)
+  const command = [...process.execArgv, ...script, ...launchArguments]
   const launcherPipe = launchArguments.includes(LAUNCHER_PIPE.switch) ? [LAUNCHER_PIPE.descriptor] : []
   // Whoever started the application reads its output, and so learns when the last process of it has ended.
   spawn(process.execPath, command, {

@@ -8,6 +8,7 @@ import { fillFolder, productionPackages, writeHelperIdentity } from './folder.ts
 import { writeRehearsalInstaller, writeWindowsInstaller } from './installers.ts'
 import { digestOf, PACKAGES, partOf, runQuietly } from './paths.ts'
 import { makeProgram } from './programs.ts'
+import { fetchRuntime } from './runtime.ts'
 
 /** "rehearsal" runs on Linux and updates itself as on Windows, with that system's file names. It is for tests. */
 export type PackageKind = 'linux' | 'windows' | 'rehearsal'
@@ -78,7 +79,8 @@ export async function makePackages(orders: readonly PackageOrder[]): Promise<Mad
   }
   const kinds = new Set(orders.map(({ kind }) => kind))
   const runsOnLinux = kinds.has('linux') || kinds.has('rehearsal')
-  // Several packages take these, so they come first.
+  // What several packages take comes first.
+  await Promise.all([fetchRuntime('linux'), kinds.has('windows') && fetchRuntime('win32')])
   await Promise.all([
     runsOnLinux && productionPackages('linux'),
     runsOnLinux && linuxProgram(LAUNCHER),

@@ -9,7 +9,8 @@ import { startWine, windowsPath } from './wine.ts'
 /** Gives the exit status of the tests. */
 export async function testOnWindows(filters: readonly string[]): Promise<number> {
   console.log('Packaging for Windows…')
-  const [trial, sources, runtime] = await Promise.all([prepareTrial(), prepareSources(), fetchRuntime('win32')])
+  const [trial, sources] = await Promise.all([prepareTrial(), prepareSources()])
+  const runtime = await fetchRuntime('win32')
   const updates = Object.entries(trial.updates).map(([version, file]) => [version, windowsPath(file)])
   const packages = {
     installer: windowsPath(trial.installer),

@@ -56,6 +56,8 @@ function freezeRequest({ options, appId, modelId, capability }: ClientCore): Fro
 export function createRunCourse(core: ClientCore): () => Promise<StreamOutcome> {
   const { options, state, root, live, results, requests, pathOf, whyStopped, outcome, hasEnded } = core
   const delivery = createEventDelivery(state, options)
+  /** Closes whatever stream is still open when the course has ended. */
+  const closing = new AbortController()
 
   async function bindRunId(value: unknown): Promise<void> {
     const runId = matching(value, PROVIDER_RUN_ID_PATTERN, refuseClient('PROVIDER_STREAM_RESPONSE_INVALID'))
@@ -90,11 +92,13 @@ export function createRunCourse(core: ClientCore): () => Promise<StreamOutcome> 
     return false
   }
 
-  /** The body is read later, so it also ends with the delivery of its events. */
-  const openStream = (request: ServiceRequest): Promise<FetchResponse> =>
-    requests.send({ ...request, accept: 'text/event-stream', signal: delivery.failed }, async (response) =>
+  /** Its body is read later, and ends when nothing more can be taken from it. */
+  function openStream(request: ServiceRequest): Promise<FetchResponse> {
+    const signal = AbortSignal.any([delivery.failed, closing.signal])
+    return requests.send({ ...request, accept: 'text/event-stream', signal }, async (response) =>
       response.ok ? response : providerProcessResponseErrorV1(response),
     )
+  }
 
   /** Undefined when the input does not fit, or when it is not known what became of the start. */
   async function begin(): Promise<FetchResponse | undefined> {
@@ -171,6 +175,7 @@ export function createRunCourse(core: ClientCore): () => Promise<StreamOutcome> 
       throw error instanceof ProcessStreamClientError ? error : interrupted(error)
     } finally {
       clearTimeout(budget)
+      closing.abort()
     }
   }
 

@@ -98,6 +98,18 @@ describe('a run', () => {
     expect(new Set(log)).toEqual(new Set(['GET /by-client-id/client-run']))
   })
 
+  it('may be silent for long, but not for ever', async ({ onTestFinished }) => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    onTestFinished(() => void vi.useRealTimers())
+    const { start, sequences } = await startClient({ 'POST ': (exchange) => openStream(exchange, eventOf(1)) })
+    const ended = start().catch((error: { code: string }) => error.code)
+    await vi.waitFor(() => expect(sequences()).toEqual([1]))
+    vi.advanceTimersByTime(1_800_000)
+    expect(await Promise.race([ended, Promise.resolve('silent')])).toBe('silent')
+    vi.advanceTimersByTime(30_000)
+    expect(await ended).toBe('PROVIDER_STREAM_TIMEOUT')
+  })
+
   it('goes on from what was recorded, and takes a replay of the same events', async () => {
     const recovery = { runId: 'cloud-run', events: [eventOf(1), callOf(2, 'call_ready')] }
     const onRunId = vi.fn()

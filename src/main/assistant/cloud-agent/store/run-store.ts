@@ -41,7 +41,7 @@ export interface ProcessRunStoreOptions {
 
 export type ReadAnswer<Value> = ({ readonly status: 'ok' } & Value) | { readonly status: 'missing' | 'corrupt' }
 
-interface Prepared {
+export interface Prepared {
   readonly status: 'prepared'
   readonly state: ProviderProcessRunState
 }

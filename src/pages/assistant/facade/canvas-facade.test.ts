@@ -84,6 +84,12 @@ describe('a reply', () => {
 
   it.each([
     ['acts all the same', replyWith([move('文本1')]), { outcome: 'blocked', visibleBody: '这一轮只讨论。' }, 1],
+    [
+      'calls a tool',
+      `<tool_call>${JSON.stringify({ name: 'v2_move_node', arguments: move('文本1') })}</tool_call>`,
+      { outcome: 'blocked', visibleBody: '这一轮只讨论。' },
+      1,
+    ],
     ['brings a plan', TWO_MOVES, { outcome: 'answered', visibleBody: '我想这样做。' }, 0],
   ])('in a turn without changes that %s: nothing runs and no plan is stored', (_name, reply, expected, failures) => {
     const { ledger, places, take } = open()

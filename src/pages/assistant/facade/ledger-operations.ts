@@ -1,6 +1,7 @@
 import { normalizeHarnessRun } from '#shared/canvas/assistant/harness-run.ts'
 import { findExecutionReceipt } from '#shared/canvas/assistant/execution-receipt.ts'
 import { emptyLedger } from '#shared/canvas/assistant/protocol-failures.ts'
+import { hasEnded } from '#shared/canvas/assistant/thread-runs/run-rules.ts'
 import {
   canReplaceStoredRun,
   type LiveCanvasContext,
@@ -116,7 +117,7 @@ export function createLedgerOperations({ gateway, host }: LedgerNeeds) {
         const now = Date.now()
         return withoutAbsent<AssistantTaskLedger>({ ...(ledger ?? emptyLedger(now)), harnessRun, updatedAt: now })
       }),
-    /** Takes over newer records of runs. What has ended stays as it ended. */
+    /** Takes over newer records of runs. What has ended stays as it ended, and no new run displaces an open one. */
     updateAssistantThreadKernel(value: unknown): AssistantRunStoreV2 | null {
       const canvasScope = host.getAssistantCanvasScope?.()
       if (!canvasScope) return null
@@ -125,12 +126,10 @@ export function createLedgerOperations({ gateway, host }: LedgerNeeds) {
         const known = stored.runsById[runId]
         return !known || canReplaceStoredRun(known, run)
       })
-      const merged = {
-        ...given,
-        runsById: { ...stored.runsById, ...Object.fromEntries(newer) },
-        activeRunIdByThread: { ...stored.activeRunIdByThread, ...given.activeRunIdByThread },
-      }
-      writeKernel(normalizeRunStore(merged, { canvasScope }))
+      const runsById = { ...stored.runsById, ...Object.fromEntries(newer) }
+      const stillOpen = Object.entries(stored.activeRunIdByThread).filter(([, id]) => !hasEnded(runsById[id]!.status))
+      const activeRunIdByThread = { ...given.activeRunIdByThread, ...Object.fromEntries(stillOpen) }
+      writeKernel(normalizeRunStore({ ...given, runsById, activeRunIdByThread }, { canvasScope }))
       return kernelIn(canvasScope)
     },
     stopAssistantThreadRun: createStopRunHandler({ ...host, commitLedger }),

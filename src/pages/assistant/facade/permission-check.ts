@@ -1,5 +1,6 @@
 import { parseReplyActionBlock } from '../engine/replies/action-block.ts'
 import { stripPlanBlock } from '../engine/replies/plan-block.ts'
+import { parseReplyActions } from '../engine/replies/reply-actions.ts'
 import { visibleReplyText } from '../engine/turns/pending-confirmation.ts'
 import type { AssistantActionInput, AssistantTurnResult } from '../engine/types.ts'
 import { buildUnfinishedActivity } from '../engine/words/turn-outcome.ts'
@@ -20,7 +21,8 @@ export function checkPermission({
   if (!forbidden) return undefined
   const reply = stripPlanBlock(responseBody)
   const { fallbackBody: text } = forbidden
-  if (parseReplyActionBlock(reply).category === 'absent') {
+  const triesToAct = parseReplyActionBlock(reply).category !== 'absent' || parseReplyActions(reply).actions.length > 0
+  if (!triesToAct) {
     return { blocked: false, result: { mutationCount: 0, visibleBody: visibleReplyText(reply) || text } }
   }
   const activity = buildUnfinishedActivity(text)

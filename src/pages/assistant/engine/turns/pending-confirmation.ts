@@ -49,10 +49,9 @@ export function buildPendingConfirmationRef(draft: CanvasDraft, now = Date.now()
   })
 }
 
-/** What the user reads of a reply whose blocks are not carried out. */
-export function visibleReplyText(replyWithoutPlan: string): string {
-  return cleanReplyText(parseReplyActions(replyWithoutPlan).visibleBody || replyWithoutPlan.trim())
-}
+/** What the user reads of a reply, whatever becomes of its blocks. */
+export const visibleReplyText = (replyWithoutPlan: string): string =>
+  cleanReplyText(parseReplyActions(replyWithoutPlan).visibleBody)
 
 function refuse(summary: string): AssistantTurnResult {
   return {

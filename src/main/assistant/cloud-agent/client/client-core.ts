@@ -1,7 +1,7 @@
 import { PROCESS_STREAMS_PATH } from '#shared/assistant/provider/stream-routes.ts'
 import type { ProviderStreamV1Event } from '#shared/assistant/provider/stream-types.ts'
 import { text } from '#shared/kit/records.ts'
-import { trimmedText, type UnknownRecord } from '#shared/kit/values.ts'
+import { trimmedText } from '#shared/kit/values.ts'
 import {
   type CloudInputTokenBudget,
   type CloudProcessStreamCapability,
@@ -23,9 +23,8 @@ import { createStreamState, recoverStreamState, type StreamTerminal } from './st
 /** What a start needs beside the connection. A client that only goes on with a bound run, or stops one, does without. */
 export interface StartTerms {
   readonly prompt: string
-  readonly toolDeclarations: readonly UnknownRecord[]
+  readonly toolDeclarations: unknown
   readonly toolCatalogVersion: string
-  readonly cleanDeclarations: (declarations: unknown, toolCatalogVersion: string) => readonly UnknownRecord[]
   /** The same for every attempt of one request. */
   readonly clientRunId: string
   readonly contextTokens: number

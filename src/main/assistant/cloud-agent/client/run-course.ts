@@ -1,6 +1,6 @@
 import { PROVIDER_RUN_ID_PATTERN, TOOL_CALL_ID_PATTERN } from '#shared/assistant/provider/stream-events.ts'
 import { PROCESS_STREAMS_PATH, PROVIDER_RUN_ID_HEADER } from '#shared/assistant/provider/stream-routes.ts'
-import { matching, text } from '#shared/kit/records.ts'
+import { matching, orNull, text } from '#shared/kit/records.ts'
 import { pause } from '#shared/kit/waiting.ts'
 import { PROVIDER_PROCESS_CLIENT_TIMING } from '#main/account/cloud/model-http/control-deadline.ts'
 import type { FetchResponse } from '#main/platform/http/node-fetch.ts'
@@ -11,6 +11,7 @@ import { providerProcessResponseErrorV1, readBoundedProviderJsonV1 } from './htt
 import { createAssistantProviderProcessInputAdmissionV1, inputLimitFailureFromAdmissionV1 } from './input-admission.ts'
 import type { ServiceRequest } from './service-requests.ts'
 import {
+  cleanTransportDeclarationsForCatalog,
   createFrozenProviderStartRequestV1,
   type FrozenProviderStartRequest,
   MAX_REQUEST_BODY_BYTES,
@@ -34,18 +35,16 @@ async function persist(write: () => unknown): Promise<void> {
 }
 
 function freezeRequest({ options, appId, modelId, capability }: ClientCore): FrozenProviderStartRequest {
-  const { prompt, toolDeclarations = [], clientRunId, cleanDeclarations, requestBodyDigest } = options
-  const { toolCatalogVersion = 'assistant-tool-capability-catalog-v1' } = options
+  const { prompt, toolDeclarations, toolCatalogVersion, clientRunId, requestBodyDigest } = options
   const refuse = refuseClient('PROVIDER_STREAM_REQUEST_INVALID')
   const checked = text(prompt, { maxBytes: MAX_REQUEST_BODY_BYTES }, refuse)
   if (checked.includes('\0')) refuse()
-  if (toolDeclarations.length > 0 && !cleanDeclarations) failClient(CONFIG_INVALID)
-  const tools = cleanDeclarations?.(toolDeclarations, toolCatalogVersion)
+  const tools = orNull(() => cleanTransportDeclarationsForCatalog(toolDeclarations, toolCatalogVersion)) ?? refuse()
   const request = createFrozenProviderStartRequestV1({
     appId,
     taskType: 'assistant.chat',
     modelId,
-    taskInput: { prompt: checked, ...(tools && { tools }) },
+    taskInput: { prompt: checked, tools },
     streamProtocol: capability.protocol,
     clientRunId: matching(clientRunId, TOOL_CALL_ID_PATTERN, refuseClient(CONFIG_INVALID)),
   })

@@ -1,5 +1,12 @@
 import { sha256 } from '#primitives'
-import type { UnknownRecord } from '#shared/kit/values.ts'
+import {
+  cleanAssistantProviderToolDeclarationsV1,
+  cleanAssistantProviderToolDeclarationsV2,
+  isAssistantProviderKnownDeclarationV2,
+} from '../catalogue/declarations.ts'
+import type { ToolDeclaration } from '../catalogue/types.ts'
+import { CATALOG_V1, CATALOG_V2 } from '../schema/catalog-binding.ts'
+import { fail } from '../schema/fields.ts'
 import { failClient } from './client-error.ts'
 
 export const MAX_REQUEST_BODY_BYTES = 16_777_216
@@ -7,7 +14,7 @@ export const MAX_REQUEST_BODY_BYTES = 16_777_216
 export interface ProviderTaskInput {
   readonly prompt: string
   /** Absent when there are none. */
-  readonly tools?: readonly UnknownRecord[]
+  readonly tools?: readonly ToolDeclaration[]
 }
 
 export interface StartRequestInput {
@@ -27,6 +34,18 @@ export interface FrozenProviderStartRequest {
   readonly publicBodyDigest: string
   readonly promptDigest: string
   readonly toolGrantDigest: string
+}
+
+/** What a run of the second catalogue offers is exactly what the catalogue declares. */
+export function cleanTransportDeclarationsForCatalog(
+  value: unknown,
+  version: unknown = CATALOG_V1,
+): readonly ToolDeclaration[] {
+  if (version === CATALOG_V1) return cleanAssistantProviderToolDeclarationsV1(value)
+  if (version !== CATALOG_V2) fail('INVALID', 'provider tool catalog version is invalid')
+  const declarations = cleanAssistantProviderToolDeclarationsV2(value)
+  const areKnown = declarations.every((each) => isAssistantProviderKnownDeclarationV2(each.name, each))
+  return areKnown ? declarations : fail('INVALID', 'provider tool declarations are not those of their catalog')
 }
 
 export function createFrozenProviderStartRequestV1(input: StartRequestInput): FrozenProviderStartRequest {

@@ -18,6 +18,7 @@ import {
 } from './testing.ts'
 
 const LIMIT = 'PROVIDER_STREAM_INPUT_TOKEN_LIMIT_EXCEEDED'
+const NO_INPUT = { type: 'object', properties: {}, additionalProperties: false }
 const TOO_LONG = { code: LIMIT, admissionTokens: 7_000, maxInputTokens: 6_000, retryable: false }
 
 const streaming =
@@ -39,8 +40,7 @@ describe('a run', () => {
     const { start, log, bodies } = await startClient(
       { 'POST ': streaming(eventOf(1), eventOf(2), endOf(3)) },
       {
-        toolDeclarations: [{ name: 'tool' }],
-        cleanDeclarations: (given, version) => [{ given, version }],
+        toolDeclarations: [{ description: '画', inputSchema: NO_INPUT, name: 'tool' }],
         onInputAdmission: ({ fits }) => steps.push(`admission ${fits}`),
         onAttempt: (kind) => steps.push(kind),
         onRunId: (runId) => steps.push(runId),
@@ -53,7 +53,8 @@ describe('a run', () => {
     expect(bodies[0]).toBe(bodies[1])
     expect(bodies[1]).toBe(
       '{"appId":"app","capability":"assistant","taskType":"assistant.chat","modelId":"model","input":{"prompt":"画海",' +
-        '"tools":[{"given":[{"name":"tool"}],"version":"assistant-tool-capability-catalog-v1"}]},"stream":true,' +
+        '"tools":[{"name":"tool","description":"画","inputSchema":{"type":"object","properties":{},' +
+        '"additionalProperties":false}}]},"stream":true,' +
         '"streamProtocol":"provider-stream-v1","clientRunId":"client-run"}',
     )
   })
@@ -269,6 +270,13 @@ describe('a start', () => {
     ['INPUT_TOKEN_BUDGET_UNAVAILABLE', { inputTokenBudget: undefined }],
     ['REQUEST_INVALID', { prompt: 'a\0' }],
     ['REQUEST_INVALID', { prompt: 'a'.repeat(16_777_216) }],
+    [
+      'REQUEST_INVALID',
+      {
+        toolDeclarations: [{ name: 'tool', description: '画', inputSchema: NO_INPUT }],
+        toolCatalogVersion: 'assistant-tool-capability-catalog-v2',
+      },
+    ],
     ['REQUEST_IDENTITY_CONFLICT', { requestBodyDigest: 'a'.repeat(64) }],
   ])('sends nothing and fails as %s', async (code, changes) => {
     const { start, log } = await startClient({}, changes)

@@ -106,7 +106,11 @@ export interface ProviderProcessRunState {
   readonly projectedDigest: string
   readonly startAttempts: number
   readonly resumeAttempts: number
-  readonly terminal: { readonly type: string; readonly reasonCode?: string } | null
+  /** "local" when the run was ended here, whatever the service still did with it. */
+  readonly terminal: {
+    readonly type: 'terminal' | 'error' | 'cancel' | 'local'
+    readonly reasonCode?: string
+  } | null
   readonly tools: readonly ProviderProcessToolRecord[]
 }
 

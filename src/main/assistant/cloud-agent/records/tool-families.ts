@@ -1,5 +1,13 @@
 import { digest } from '#shared/kit/canonical-json.ts'
 import { asRecord } from '#shared/kit/values.ts'
+import {
+  PRESENT_PROMPT_TOOL_NAME,
+  QUERY_NODES_TOOL_NAME,
+  READ_CONTEXT_TOOL_NAME,
+  READ_NODE_CAPABILITIES_TOOL_NAME,
+  READ_NODE_DETAILS_TOOL_NAME,
+  THREAD_TITLE_TOOL_NAME,
+} from '../catalogue/tool-names.ts'
 import { CATALOG_V2 } from '../schema/catalog-binding.ts'
 import type { ProviderStartDescriptor } from '../types.ts'
 
@@ -8,14 +16,11 @@ import type { ProviderStartDescriptor } from '../types.ts'
 export const toolNameDigest = (name: string): string => digest('assistant-provider-tool-name-v1', { name })
 
 const RETAINED = new Set(
-  [
-    'tessary_canvas_read_context',
-    'tessary_canvas_read_node_capabilities',
-    'tessary_thread_suggest_title',
-    'tessary_present_prompt',
-  ].map(toolNameDigest),
+  [READ_CONTEXT_TOOL_NAME, READ_NODE_CAPABILITIES_TOOL_NAME, THREAD_TITLE_TOOL_NAME, PRESENT_PROMPT_TOOL_NAME].map(
+    toolNameDigest,
+  ),
 )
-const QUERIES = new Set(['tessary_canvas_query_nodes', 'tessary_canvas_read_node_details'].map(toolNameDigest))
+const QUERIES = new Set([QUERY_NODES_TOOL_NAME, READ_NODE_DETAILS_TOOL_NAME].map(toolNameDigest))
 
 const ownerSchemaOf = (tool: object): unknown => asRecord(asRecord(tool).owner).schema
 const hasAny = (tool: object, ...parts: readonly string[]): boolean =>

@@ -47,7 +47,7 @@ const hasStarted = (state: FoldState): boolean =>
 
 const finalizationRank = (phase: string): number => FINALIZATION_PHASES.indexOf(phase as never)
 
-function endWith(state: FoldState, type: string, reasonCode: unknown): void {
+function endWith(state: FoldState, type: NonNullable<FoldState['terminal']>['type'], reasonCode: unknown): void {
   const reason = reasonCode === undefined ? {} : { reasonCode: safeId(reasonCode, REASON_CODE, 'terminal reason') }
   state.terminal = Object.freeze({ type, ...reason })
   state.phase = 'ended'

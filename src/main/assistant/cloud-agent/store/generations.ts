@@ -2,6 +2,7 @@ import { digest } from '#shared/kit/canonical-json.ts'
 import { type RunScope, scopeDigest } from '#shared/kit/runtime-scopes.ts'
 import type { JournalRecord } from '#main/platform/files/journal-records.ts'
 import type { RuntimeJournal } from '#main/platform/files/journal.ts'
+import { createAssistantProviderStartAdmissionV2 } from '../catalogue/start-admission.ts'
 import { BINDING_FIELDS, CATALOG_V2, catalogVersionOf } from '../schema/catalog-binding.ts'
 import { exact, fail, sameCanonical } from '../schema/fields.ts'
 import { cleanGenerationProof, cleanIdentity } from '../schema/identity.ts'
@@ -24,21 +25,10 @@ const OPENED = 'provider-process-generation-opened'
 
 type Descriptor = ProviderStartDescriptor | undefined
 
-/** Proves what the first preparation of a run was admitted with. */
-export interface StartAdmission {
-  readonly prepare: (identity: ProviderProcessRunIdentity, descriptor: Descriptor) => Promise<void>
-  readonly assertRecoverable: (
-    identity: ProviderProcessRunIdentity,
-    descriptor: Descriptor,
-    state: ProviderProcessRunState,
-  ) => Promise<boolean>
-}
-
 export interface GenerationStoreOptions {
   readonly rootDirectory: string
   readonly journalFor: JournalRoutes
   readonly readCurrent: (route: RoutedRun) => Promise<ProviderProcessRunState | null>
-  readonly startAdmission: StartAdmission
 }
 
 export const generationKeyOf = (scope: RunScope, modelCallRef: string): string =>
@@ -95,10 +85,11 @@ function assertSameCatalog(first: Descriptor, incoming: Descriptor): void {
 }
 
 export function createAssistantProviderProcessGenerationStoreV1(options: GenerationStoreOptions) {
-  const { rootDirectory, journalFor, readCurrent, startAdmission } = options
+  const { rootDirectory, journalFor, readCurrent } = options
   if (!rootDirectory || !journalFor || !readCurrent) {
     fail('INVALID', 'provider generation store dependencies are invalid')
   }
+  const startAdmission = createAssistantProviderStartAdmissionV2(rootDirectory)
   const descriptorJournalFor = createJournalRoutes({
     rootDirectory,
     folder: 'provider-process-start-descriptors',
@@ -232,7 +223,8 @@ export function createAssistantProviderProcessGenerationStoreV1(options: Generat
       entry: GenerationEntry | undefined,
     ): Promise<void> {
       const isVersioned = descriptor?.toolCatalogVersion === CATALOG_V2
-      if (isVersioned && (entry || (await readDescriptor(identity.scope, identity.generationKey)))) {
+      // Without its journal a run that was started could be started, and paid for, once more.
+      if (entry || (isVersioned && (await readDescriptor(identity.scope, identity.generationKey)))) {
         fail(
           'IDENTITY_CONFLICT',
           'missing provider process facts cannot be recreated after initial preparation completed',

@@ -1,4 +1,4 @@
-import { appendFileSync, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { appendFileSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import type { FileHandle } from 'node:fs/promises'
 import { join } from 'node:path'
 import { describe, expect, it, vi } from 'vitest'
@@ -133,6 +133,14 @@ describe('preparing', () => {
     await expect(store.prepare(input)).rejects.toThrow(refusal)
     const fewer = { ...START_V2, toolNames: START.toolNames.slice(1), modelCallRef: 'call-b' }
     expect(await store.prepare({ ...NEXT, startDescriptor: fewer })).toMatchObject({ state: { generation: 2 } })
+  })
+
+  it.each([START, START_V2])('never makes up the journal of a run that was started', async (startDescriptor) => {
+    const root = temporaryFolder()
+    await startRun(openRunStore(root), startDescriptor)
+    rmSync(join(root, 'provider-process-runs'), { recursive: true })
+    const again = openRunStore(root).prepare({ identity: IDENTITY, startDescriptor })
+    await expect(again).rejects.toThrow('missing provider process facts cannot be recreated')
   })
 
   it('counts a run that was written before there was a ledger as one generation', async () => {

@@ -18,11 +18,7 @@ import type {
   RecordFamily,
   RoutedRun,
 } from '../types.ts'
-import {
-  createAssistantProviderProcessGenerationStoreV1,
-  sameProviderIdentity,
-  type StartAdmission,
-} from './generations.ts'
+import { createAssistantProviderProcessGenerationStoreV1, sameProviderIdentity } from './generations.ts'
 import { createJournalRoutes, LEGACY_GENERATION_KEY } from './journals.ts'
 import { createAssistantProviderProcessQueryRoutingV2 } from './query-routing.ts'
 import { createAssistantProviderProcessRunAdmissionV1 } from './run-admission.ts'
@@ -32,7 +28,6 @@ import { withCurrentProviderStorageStepV1 } from './storage-step.ts'
 export interface ProcessRunStoreOptions {
   /** The assistant's folder of one canvas. */
   readonly rootDirectory: string
-  readonly startAdmission: StartAdmission
   /** Each folds, shows and writes the tool records of its own. */
   readonly families?: readonly RecordFamily[]
   readonly journalFaults?: JournalOptions['faults']
@@ -56,7 +51,7 @@ const prepared = (state: ProviderProcessRunState): Prepared => Object.freeze({ s
 
 /** The journals of all cloud runs in one folder. A run's state lies in its journal alone, and is folded at every read. */
 export function createAssistantProviderProcessRunStoreV1(options: ProcessRunStoreOptions) {
-  const { rootDirectory, startAdmission, families = [], journalFaults, clock } = options
+  const { rootDirectory, families = [], journalFaults, clock } = options
   const rootKey = comparablePath(rootDirectory)
   const inTurn = <Result>(scope: RunScope, operation: () => Promise<Result>): Promise<Result> =>
     processTurns(`${rootKey}\0${scopeDigest(scope)}`, operation)
@@ -72,7 +67,6 @@ export function createAssistantProviderProcessRunStoreV1(options: ProcessRunStor
     rootDirectory,
     journalFor,
     readCurrent: (route) => readRoutedCurrent(route),
-    startAdmission,
   })
   const routing = createAssistantProviderProcessQueryRoutingV2(generations, families)
 

@@ -8,7 +8,6 @@ import { RUN } from '../../records/runs/testing.ts'
 import { CATALOG_V2 } from '../schema/catalog-binding.ts'
 import { cleanIdentity } from '../schema/identity.ts'
 import type { ProviderStartDescriptor } from '../types.ts'
-import type { StartAdmission } from './generations.ts'
 import { createAssistantProviderProcessRunStoreV1, type ProcessRunStoreOptions } from './run-store.ts'
 
 // A small cloud run for tests to change.
@@ -52,14 +51,8 @@ export const START_V2: ProviderStartDescriptor = {
   nodeCapabilityScopeDigest: scopeDigest(RUN),
 }
 
-/** Admits every start. */
-export const ADMISSION: StartAdmission = {
-  prepare: async () => {},
-  assertRecoverable: async (_identity, descriptor) => descriptor?.toolCatalogVersion === CATALOG_V2,
-}
-
 export function openRunStore(rootDirectory = temporaryFolder(), options: Partial<ProcessRunStoreOptions> = {}) {
-  return createAssistantProviderProcessRunStoreV1({ rootDirectory, startAdmission: ADMISSION, ...options })
+  return createAssistantProviderProcessRunStoreV1({ rootDirectory, ...options })
 }
 
 export type TestStore = ReturnType<typeof openRunStore>

@@ -12,8 +12,6 @@ import type { ProviderStartDescriptor } from '#main/assistant/cloud-agent/types.
 import { buildAssistantCanvasContext, buildCanvasBinding } from '#pages/assistant/gateway/capture/canvas-binding.ts'
 import { buildSafeCanvasSummary } from '#pages/assistant/gateway/capture/safe-summary.ts'
 import { testCanvasHost } from '#pages/assistant/gateway/testing.ts'
-import { createDeltaCommand } from '#shared/canvas/scene/commands.ts'
-import { selectOnly } from '#shared/canvas/scene/selection.ts'
 import { testEdge, testGroup, testNode } from '#shared/canvas/testing.ts'
 import { catalogModel } from '#shared/generation/requests/testing.ts'
 import { cleanAssistantSafeCanvasSummaryV1 } from '#shared/assistant/capabilities/safe-summary.ts'
@@ -24,34 +22,16 @@ import { canonicalJson } from '#shared/kit/canonical-json.ts'
 const TITLED = { titleEligible: true, presentationEnabled: true }
 
 function openCanvas(selected: readonly string[] = []) {
-  const nodes = ['a', 'b', 'locked', 'too'].map((id, index) => testNode('text', id, { x: index * 500 }))
-  const page = testCanvasHost(
-    { nodes, edges: [testEdge('a', 'b')], groups: [testGroup('g', nodes.slice(2), { locked: true })] },
-    [catalogModel([{ id: 'hd', label: '高清' }], { id: 'painter' })],
-  )
-  const { sceneStore } = page.session
-  const { sceneRevision, selection } = sceneStore.getSnapshot()
-  const select = createDeltaCommand({
-    id: 'select',
-    family: 'interaction',
-    changedIds: selected,
-    geometryChanged: false,
-    selectionChanged: true,
-    persistence: 'transient',
-    delta: { selection: selectOnly(selection, { nodeIds: selected }) },
-  })
-  if (selected.length > 0) {
-    sceneStore.dispatchTransaction({
-      transactionId: 'select',
-      baseRevision: sceneRevision,
-      source: 'user',
-      commands: [select],
-    })
-  }
-  const scope = { ...page.scope, threadId: 'thread', runId: 'run' }
+  const nodes = ['a', 'b', 'locked', 'too'].map((id, index) => ({
+    ...testNode('text', id, { x: index * 500 }),
+    selected: selected.includes(id),
+  }))
+  const groups = [testGroup('g', nodes.slice(2), { locked: true })]
+  const models = [catalogModel([{ id: 'hd', label: '高清' }], { id: 'painter' })]
+  const page = testCanvasHost({ nodes, edges: [testEdge('a', 'b')], groups }, models)
   const shown = page.take()!
   return {
-    scope,
+    scope: { ...page.scope, threadId: 'thread', runId: 'run' },
     /** Of a page that describes what its nodes can do. */
     summary: buildSafeCanvasSummary(buildAssistantCanvasContext(shown)),
     plainSummary: buildSafeCanvasSummary(buildCanvasBinding(shown)),

@@ -23,7 +23,7 @@ const SECOND = [
   '操作已有对象前，先用 tessary_canvas_query_nodes 查找。引用、snapshotDigest 和 nodeDigest 必须原样取自最近一次查询或详情，不得猜测、改写或沿用旧值。',
   '更新节点前，还要在这次查询之后用 tessary_canvas_read_node_details 读取该节点，只修改读到的范围。',
   '一次只调用一个修改画布、移动镜头或执行生成的工具，等它返回结果后再决定下一步。',
-  '结果中 requiresCanvasRead 为 true 表示先前的查询已经失效：下一次修改、聚焦或生成之前，必须重新查询画布，否则任务会中断。',
+  '结果中 requiresCanvasRead 为 true 表示先前的查询已经失效：下一次修改、聚焦或生成之前，必须重新查询画布，否则任务会中断。结果的 code 为 CANVAS_REVISION_CHANGED 时同样先重新查询。',
   '创建草稿时，snapshotDigest 取自最近一次查询；configuration 中的 snapshotDigest 则取自 tessary_canvas_read_node_capabilities 返回的媒体设置，不指定模型时省略 configuration。',
   '只有用户要求生成图片、视频或音频时才调用 tessary_canvas_run_generation。它消耗积分，由用户在界面上确认，不要另行用文字询问。',
 ]

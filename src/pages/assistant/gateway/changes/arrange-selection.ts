@@ -82,10 +82,10 @@ function arrangementOf({ nodes }: CanvasBinding, { gapWorld, layoutMode }: Unkno
     (gapWorld as number) >= SELECTED_LAYOUT_GAP.minimum &&
     (gapWorld as number) <= SELECTED_LAYOUT_GAP.maximum
   if (!isOneOf(layoutMode, ARRANGE_MODES) || !isGap) return null
-  const members = nodes.map(({ height, id, logicalX, logicalY, width, x, y }) => ({
+  // Of what the user sees, as the summary shows it: only then are both sides' moves the same to the last digit.
+  const members = nodes.map(({ height, id, width, x, y }) => ({
     id,
-    logicalFrame: { x: logicalX, y: logicalY, width, height },
-    visibleFrame: { x, y, width, height },
+    logicalFrame: { x, y, width, height },
     value: id,
   }))
   const plan = planSelectedLayout({ mode: layoutMode, members, gapWorld: gapWorld as number })

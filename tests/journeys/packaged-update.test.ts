@@ -17,7 +17,7 @@ import { canvasShown, openCanvas, signIn } from '../support/user.ts'
 
 declare const tessaryDesktop: DesktopBridge
 
-/** Copying, installing and starting a whole program, on a busy machine. */
+/** For copying or installing a whole program on a busy machine. */
 const LONG_MS = 170_000
 
 /** The version before it differs only in what it calls itself. */
@@ -62,9 +62,12 @@ it('the installed application updates itself, and is back when the new version d
   })
   const service = remoteControl(app.service)
   const press = (name: string) => app.page.getByRole('button', { name, exact: true }).click()
+  const findUpdateWindow = () => app.findPage(UPDATE_WINDOW_FILES.page)
   /** Another process than this one has started the application. */
   async function whenStarted(): Promise<void> {
-    await until('the application', () => app.findPage('/dist/index.html'), LONG_MS)
+    const findApplication = () => app.findPage('/dist/index.html')
+    await until('any window', async () => (await findUpdateWindow()) ?? findApplication(), LONG_MS)
+    await until('the application', findApplication, LONG_MS)
     await app.attach()
   }
 
@@ -86,7 +89,7 @@ it('the installed application updates itself, and is back when the new version d
   // The last words are not saved yet.
   await app.page.keyboard.insertText('湖面很静。')
   await press('下载并安装')
-  const window = await until('the update window', () => app.findPage(UPDATE_WINDOW_FILES.page), LONG_MS)
+  const window = await until('the update window', findUpdateWindow, LONG_MS)
   await window.getByText('正在启动新版本…').waitFor()
   await app.photographScreen('update-window')
   writeFileSync(path.join(app.home, 'seen'), '')

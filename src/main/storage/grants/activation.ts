@@ -43,7 +43,7 @@ export function createActivationPreparation(authority: CanvasStorageAuthority, i
     ) => prepare(event, { ...echoes, storageKind: 'project', rootPath, workflowFileName }, primaryDigest),
     prepareFoundActivation: (event: SenderEvent, rootPath: string, workflowFileName: string, found: FoundCanvas) =>
       prepare(event, { storageKind: 'project', rootPath, workflowFileName }, '', found),
-    preparePersonalActivation: (event: SenderEvent, canvasId: string, primaryDigest = '') =>
-      prepare(event, { storageKind: 'personal', canvasId }, primaryDigest),
+    preparePersonalActivation: (event: SenderEvent, canvasId: string, primaryDigest = '', found?: FoundCanvas) =>
+      prepare(event, { storageKind: 'personal', canvasId }, primaryDigest, found),
   })
 }

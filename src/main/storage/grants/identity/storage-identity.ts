@@ -42,7 +42,7 @@ export function createStorageIdentityResolver(needs: StorageIdentityNeeds): Stor
   // Nearly every request checks its grant.
   const memory = createReadMemory<VerifiedStorageRecord>(REMEMBERED_READS)
 
-  function readPersonalRoot(root: string): StorageReading {
+  function readPersonalRoot(root: string, found?: FoundCanvas): StorageReading {
     const metadata = readManagedCanvasMarkerMetadata(root)
     const { canvasId, workflowFileName, primaryDigest } = metadata.marker
     const record = Object.freeze<VerifiedStorageRecord>({
@@ -55,6 +55,9 @@ export function createStorageIdentityResolver(needs: StorageIdentityNeeds): Stor
       primaryDigest,
       workflowFileName,
     })
+    if (found?.digest === primaryDigest && found.header.fileName === workflowFileName) {
+      memory.remember(record.primaryPath, found.identity, record)
+    }
     const known = memory.recall(record.primaryPath)
     if (known?.storageKind === 'personal' && known.primaryDigest === primaryDigest) return { record }
     const primary = readManagedPrimary(metadata)
@@ -75,10 +78,10 @@ export function createStorageIdentityResolver(needs: StorageIdentityNeeds): Stor
     return root
   }
 
-  function readPersonal(locator: CanvasStorageLocator): StorageReading {
+  function readPersonal(locator: CanvasStorageLocator, found?: FoundCanvas): StorageReading {
     const root = personalRootOf(locator)
     const observed = locator.rootPath ? ports.observation.verified(locator) : undefined
-    const reading = observed ? { record: observed } : root && orNull(() => readPersonalRoot(root))
+    const reading = observed ? { record: observed } : root && orNull(() => readPersonalRoot(root, found))
     if (!root || !reading || reading.record.canvasId !== locator.canvasId) {
       throw new Error('个人画布存储身份尚未完成主进程登记。')
     }
@@ -113,7 +116,7 @@ export function createStorageIdentityResolver(needs: StorageIdentityNeeds): Stor
   }
 
   function read(locator: CanvasStorageLocator, found?: FoundCanvas): StorageReading {
-    if (locator.storageKind === 'personal') return readPersonal(locator)
+    if (locator.storageKind === 'personal') return readPersonal(locator, found)
     if (locator.storageKind === 'project') return readProject(locator, found)
     throw new Error('画布存储归属无效。')
   }

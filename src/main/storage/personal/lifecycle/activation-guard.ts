@@ -23,6 +23,8 @@ export type ActivationRequest = Partial<Omit<ActivationIdentity, 'rootPath'>>
 export type ActivationAnswer = Answer<'opened', LocatedCanvas & PreparedActivation>
 
 export interface ActivationCallbacks {
+  /** Reads the canvas under the lease. What it cannot read, the checks after it judge. */
+  readonly readAhead?: (rootPath: string) => Promise<void>
   /** False when the requesting page is gone. */
   readonly isCurrent?: () => boolean
   /** Must succeed before the candidate is issued. */
@@ -96,6 +98,7 @@ export async function activateCanvasWhenAvailable(
   if (lease === 'replaced') return refusal('blocked-evidence', '画布磁盘身份在等待期间发生变化，请重新打开。')
   if (!lease) return refusal('busy', BUSY_TRY_LATER)
   try {
+    await callbacks.readAhead?.(admitted.identity.rootPath).catch(() => {})
     if (callbacks.isCurrent?.() === false) return refusal('blocked', '画布打开请求已失效。')
     return activate(store, admitted.identity, callbacks)
   } finally {

@@ -1,9 +1,14 @@
+import { join } from 'node:path'
 import type { ManagedCanvasRecord } from '#shared/bridge/personal-canvases.ts'
 import { exactRecord, hex64, orNull, refuse, text } from '#shared/kit/records.ts'
 import { asList, asRecord, asText } from '#shared/kit/values.ts'
+import { readManagedCanvasMarkerMetadata } from '../../grants/identity/personal-marker.ts'
 import type { CanvasStorageRuntime } from '../../grants/runtime.ts'
 import { assertWorkflowShape } from '../../projects/canvases/canvas-file.ts'
+import type { CanvasWorker } from '../../projects/canvases/canvas-worker.ts'
+import { findCanvas } from '../../projects/canvases/found-canvas.ts'
 import { sentenceOf } from '../../projects/sentences.ts'
+import type { FoundCanvas } from '../../projects/storage-needs.ts'
 import type { PageEvent } from '#main/platform/requests/trusted-ipc.ts'
 import { type Answer, demand, refusal } from '../answers.ts'
 import { type ActivationAnswer, type ActivationRequest, CANDIDATE_NOT_ISSUED } from '../lifecycle/activation-guard.ts'
@@ -20,6 +25,7 @@ export interface NavigationHandle {
 export interface OpeningNeeds {
   readonly lifecycle: ManagedCanvasLifecycle
   readonly storage: Pick<CanvasStorageRuntime, 'preparePersonalActivation'>
+  readonly worker: Pick<CanvasWorker, 'jobsFor'>
   readonly beforeCanvasOpen?: (event: PageEvent, canvasId: string) => Promise<NavigationHandle | undefined>
   /** Brings home the generation results that a crash left in this root. It may save the canvas. */
   readonly reconcilePendingResults?: (canvas: ManagedCanvasRecord) => Promise<unknown>
@@ -41,12 +47,13 @@ function readCanvasVersion(request: unknown) {
 
 /** With `transactionToRegister`, a create that a crash left is registered under the activation's lease. */
 export async function activateManagedCanvas(
-  { lifecycle, storage, beforeCanvasOpen }: OpeningNeeds,
+  { lifecycle, storage, worker, beforeCanvasOpen }: OpeningNeeds,
   event: PageEvent,
   request: ActivationRequest,
   transactionToRegister?: string,
 ): Promise<ActivationAnswer> {
   let handle: NavigationHandle | undefined
+  let found: FoundCanvas | undefined
   try {
     handle = await beforeCanvasOpen?.(event, request.canvasId ?? '')
     const answer = await lifecycle.activateCanvasWhenAvailable(request, {
@@ -54,7 +61,12 @@ export async function activateManagedCanvas(
       beforeActivation: transactionToRegister
         ? (canvas) => lifecycle.registerTransaction(transactionToRegister, canvas.canvasId, canvas.primaryDigest)
         : undefined,
-      prepareActivation: (canvas) => storage.preparePersonalActivation(event, canvas.canvasId, canvas.primaryDigest),
+      async readAhead(rootPath) {
+        const { workflowFileName } = readManagedCanvasMarkerMetadata(rootPath).marker
+        found = await findCanvas(worker, join(rootPath, workflowFileName))
+      },
+      prepareActivation: (canvas) =>
+        storage.preparePersonalActivation(event, canvas.canvasId, canvas.primaryDigest, found),
     })
     if (answer.ok) handle?.prepared(answer.storageActivationId)
     else await handle?.cancel()

@@ -47,6 +47,11 @@ export interface CanvasEvidence {
   readonly payload: Pick<WorkflowPayload, 'workflow'>
 }
 
+export interface CanvasPlace {
+  readonly root: string
+  readonly earlierRoots: readonly string[]
+}
+
 export interface CanvasReading extends Pick<CanvasText, 'digest' | 'header'>, PackedCanvas {
   readonly identity: FileIdentity
 }
@@ -93,10 +98,10 @@ function readCanvas(filePath: string, expectedDigest?: string): CanvasText & { r
 }
 
 /** For a page that is about to show the canvas. */
-function readForPage(filePath: string, root: string, earlierRoots: readonly string[]): CanvasReading {
+function readForPage(filePath: string, place?: CanvasPlace): CanvasReading {
   const { digest, identity, payload } = strictReadWorkflowFile(filePath)
-  const packed = packCanvas(projectRelocatedPayload(payload, root, earlierRoots))
-  return { digest, identity, header: payload.workflow, ...packed }
+  const relocated = place ? projectRelocatedPayload(payload, place.root, place.earlierRoots) : payload
+  return { digest, identity, header: payload.workflow, ...packCanvas(relocated) }
 }
 
 /**

@@ -6,7 +6,7 @@ import type { PageEvent } from '#main/platform/requests/trusted-ipc.ts'
 import { runLockedProjectFileOperation } from '#main/platform/files/file-gate.ts'
 import { hasArchivedCanvases } from '../lifecycle/archive-migration.ts'
 import { getProjectMemoryLayout } from '../layout.ts'
-import { assertLifecycleManagedLayout, entryStatus, pathEntryExists } from '../managed-paths.ts'
+import { assertLifecycleManagedLayout, pathEntryExists } from '../managed-paths.ts'
 import { updateProjectFile } from '../metadata-folder.ts'
 import { projectRelocatedPayload } from '../roots/relocated-payload.ts'
 import type { SafePathGuard } from '../roots/safe-path-guard.ts'
@@ -17,7 +17,7 @@ import { CANVAS_NOT_LISTABLE, listProjectWorkflowSummaries } from './canvas-list
 import { saveProjectWorkflowPayload } from './canvas-save.ts'
 import type { CanvasWorker } from './canvas-worker.ts'
 import { withOwnName } from './foreign-copies.ts'
-import { unpackCanvas } from './packed-canvas.ts'
+import { findCanvas } from './found-canvas.ts'
 
 /** Background work on a canvas that a page is about to show. */
 export interface NavigationHandle {
@@ -93,11 +93,8 @@ async function prepareOwnName({ storage, worker }: PageReadNeeds, event: PageEve
 async function prepareCanvas(needs: PageReadNeeds, event: PageEvent, root: string, fileName: string) {
   const { guard, storage, worker } = needs
   guard.assertVerifiedProjectRoot(root)
-  const filePath = getWorkflowFilePath(root, fileName)
   const earlierRoots = guard.projectRootAliases(root)
-  const jobs = worker.jobsFor(Number(entryStatus(filePath)?.size ?? 0))
-  const read = await jobs('readForPage', filePath, root, earlierRoots)
-  const found = { ...read, payload: unpackCanvas(read) }
+  const found = await findCanvas(worker, getWorkflowFilePath(root, fileName), { root, earlierRoots })
   const prepared =
     found.header.fileName === fileName
       ? storage.prepareFoundActivation(event, root, fileName, found)

@@ -1,5 +1,5 @@
 import { type RunScope, scopeDigest } from '#shared/kit/runtime-scopes.ts'
-import { asRecord, isOneOf } from '#shared/kit/values.ts'
+import { asRecord } from '#shared/kit/values.ts'
 import type { JournalRecord } from '#main/platform/files/journal-records.ts'
 import type { RecordCheck, RuntimeJournal } from '#main/platform/files/journal.ts'
 import { isRetainedCandidateV2 } from '../records/tool-families.ts'
@@ -29,16 +29,16 @@ export interface DescriptorRoutes {
 }
 
 /** They were accepted under the run's start and are checked against it whenever they are read. */
-const OWNED_KINDS = [
+const OWNED_KINDS = new Set([
   'provider-process-tool-query-opened-v2',
   'provider-process-tool-query-failed-v2',
   'provider-process-tool-retained-outcome-v2',
   'provider-process-mutation-source-chunk-v2',
   'provider-process-mutation-source-sealed-v2',
-] as const
+])
 
 function isOwned({ kind, payload }: JournalRecord): boolean {
-  if (kind !== 'provider-process-tool-preclaim-outcome-v2') return isOneOf(kind, OWNED_KINDS)
+  if (kind !== 'provider-process-tool-preclaim-outcome-v2') return OWNED_KINDS.has(kind)
   return asRecord(asRecord(asRecord(payload).outcome).evidence).acceptedSource !== undefined
 }
 

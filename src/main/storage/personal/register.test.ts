@@ -1,10 +1,11 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it, vi } from 'vitest'
+import { withListsRead } from '#desktop/json-list.ts'
 import { createFakeHost } from '#desktop/testing/fake-host.ts'
 import { CANVAS_STORAGE_CHANNELS as STORAGE } from '#shared/bridge/canvas-storage.ts'
 import { type OpenedPersonalCanvas, PERSONAL_CANVAS_CHANNELS as CHANNELS } from '#shared/bridge/personal-canvases.ts'
-import { workflowJsonPieces } from '#shared/bridge/workflow-payload.ts'
+import { type WorkflowDraft, workflowJsonPieces } from '#shared/bridge/workflow-payload.ts'
 import { registerCanvasStorage } from '../grants/register.ts'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
 import { createCanvasWorker } from '../projects/canvases/canvas-worker.ts'
@@ -49,11 +50,12 @@ function start() {
       await page.request(STORAGE.finalize, { switchId, receipt }),
     )
     succeeded(await page.request(STORAGE.complete, { completionId, receipt, rootGrantId }))
-    const save = (note: string, id = canvasId) => {
-      const payloadPieces = workflowJsonPieces({ ...payload, draft: draftWith(note) })
+    const saveDraft = (draft: WorkflowDraft, id = canvasId) => {
+      const payloadPieces = workflowJsonPieces({ ...payload, draft })
       return page.request(CHANNELS.savePersonalCanvas, { canvasId: id, payloadPieces, rootGrantId })
     }
-    return { canvas, save, grant: () => storage.authority.resolve(page.event().sender, rootGrantId) }
+    const save = (note: string, id?: string) => saveDraft(draftWith(note), id)
+    return { canvas, save, saveDraft, grant: () => storage.authority.resolve(page.event().sender, rootGrantId) }
   }
   const create = async () => succeeded(await page.request(CHANNELS.createPersonalCanvas))
   return { page, userDataPath, exportCanvas, create, show }
@@ -70,6 +72,18 @@ it('moves the grant along with every save and rename, and saves only the canvas 
   expect(grant()).toMatchObject({ epoch: before.epoch, identityRevision: before.identityRevision + 3 })
   await expect(save('wrong', other.canvas.canvasId)).rejects.toThrow('个人画布保存身份不属于当前激活上下文。')
   expect([noteOf(canvas), noteOf(other.canvas)]).toEqual(['second', undefined])
+})
+
+it('opens a large canvas whole, and so that it can be saved', async () => {
+  const { page, create, show } = start()
+  const nodes = Array.from({ length: 700 }, (_, index) => ({ id: `n${index}` }))
+  const { saveDraft } = await show(await create())
+  const { canvas } = succeeded(await saveDraft({ ...draftWith('large'), v2Canvas: { nodes } }))
+  const { canvasId, primaryDigest } = canvas
+  const opened = succeeded(await page.request(CHANNELS.openPersonalCanvas, { canvasId, primaryDigest }))
+  expect(withListsRead(opened.payload)).toMatchObject({ draft: { v2Canvas: { nodes } } })
+  const { switchId } = succeeded(await page.request(STORAGE.activate, { activationId: opened.storageActivationId }))
+  expect(await page.request(STORAGE.commit, { switchId })).toMatchObject({ ok: true })
 })
 
 it('deletes a shown canvas only on the word of its page', async () => {

@@ -7,7 +7,6 @@ import {
   createAssistantProviderLocalCapabilityGrantV1,
   type GrantInput,
 } from '#main/assistant/cloud-agent/catalogue/tool-grants.ts'
-import { cleanStartDescriptor } from '#main/assistant/cloud-agent/schema/start-descriptor.ts'
 import type { ProviderStartDescriptor } from '#main/assistant/cloud-agent/types.ts'
 import { buildAssistantCanvasContext, buildCanvasBinding } from '#pages/assistant/gateway/capture/canvas-binding.ts'
 import { buildSafeCanvasSummary } from '#pages/assistant/gateway/capture/safe-summary.ts'
@@ -16,6 +15,7 @@ import { testEdge, testGroup, testNode } from '#shared/canvas/testing.ts'
 import { catalogModel } from '#shared/generation/requests/testing.ts'
 import { cleanAssistantSafeCanvasSummaryV1 } from '#shared/assistant/capabilities/safe-summary.ts'
 import { canonicalJson } from '#shared/kit/canonical-json.ts'
+import { startOf } from './cloud-start.ts'
 
 // Which tools a run on the cloud service gets, from what the page says of its canvas.
 
@@ -70,32 +70,15 @@ it('the tools of a run stay what they were when it started, to the last characte
       assistantModeId,
       presentationEnabled: true,
     })
-  const { actionPermissions, declarations, grantDigest, toolNames, ...binding } = grant('low-risk-auto')
+  const { actionPermissions, grantDigest, toolNames } = grant('low-risk-auto')
   expect(toolNames).toHaveLength(13)
   expect(grant('ask-each-step')).toMatchObject({ toolNames })
   expect(grant('ask-each-step').grantDigest).not.toBe(grantDigest)
   expect(() => grant('auto')).toThrow('requires an exact scope and assistant mode')
   expect(() => grant('low-risk-auto', { ...scope, canvasId: 'another' })).toThrow('belongs to another canvas')
 
-  const started = cleanStartDescriptor(
-    {
-      ...binding,
-      appId: 'app',
-      modelId: 'model',
-      taskType: 'assistant.chat',
-      prompt: '画海',
-      actionContract: '',
-      toolDeclarations: declarations,
-      toolNames,
-      actionPermissions,
-      safeCanvasSummary,
-      assistantModeId: 'low-risk-auto',
-      toolGrantDigest: grantDigest,
-    },
-    scope,
-  )
   // As a journal gives it back.
-  const stored = JSON.parse(canonicalJson(started)) as ProviderStartDescriptor
+  const stored = JSON.parse(canonicalJson(startOf(scope, safeCanvasSummary))) as ProviderStartDescriptor
   expect(assertAssistantProviderCapabilitySnapshotV2(stored, scope)).toBe(true)
   const [first, ...others] = stored.toolDeclarations
   const changes: Partial<ProviderStartDescriptor>[] = [

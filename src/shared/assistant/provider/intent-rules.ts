@@ -1,5 +1,5 @@
 import { digest } from '#shared/kit/canonical-json.ts'
-import { exactRecord, hex64, list, literal, matching, oneOf, refuseBare, text } from '#shared/kit/records.ts'
+import { exactRecord, hex64, list, literal, matching, oneOf, refuseBare, text, type Fail } from '#shared/kit/records.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
 import { copyBoundedPlainData } from '../formats/bounded-copy.ts'
 import { cleanAssistantProviderCanvasCreationContextRecordV1 } from '../formats/creation-context.ts'
@@ -18,9 +18,10 @@ export const identifier = (value: unknown): string => matching(value, /^[^/\\\u0
 export const identifiers = (value: unknown, min = 0, max = 256): readonly string[] =>
   list(value, { min, max }, identifier, fail)
 
-export function tableText(value: unknown, maxLength: number, allowBlank = false): string {
-  const content = text(value, { maxLength, allowEmpty: allowBlank, wellFormed: true }, fail)
-  return CONTROL.test(content) || (!allowBlank && content.trim() === '') ? fail() : content
+/** A title, a column or a cell of a table, of at most so many characters. Only a cell may be blank. */
+export function tableText(value: unknown, maxCodePoints: number, allowBlank = false, refuse: Fail = fail): string {
+  const content = text(value, { maxCodePoints, allowEmpty: allowBlank, wellFormed: true }, refuse)
+  return CONTROL.test(content) || (!allowBlank && content.trim() === '') ? refuse('blank or control') : content
 }
 
 /** A copy whose head, binding and digest hold. */

@@ -22,6 +22,10 @@ interface Proof {
 
 type Descriptor = ProviderStartDescriptor | undefined
 
+/** What names the frozen start of a run in its grants, plans and records. */
+export const startDescriptorDigest = (descriptor: ProviderStartDescriptor): string =>
+  digest('assistant-provider-start-descriptor-v2', descriptor)
+
 const isSecond = (descriptor: Descriptor): descriptor is ProviderStartDescriptor =>
   descriptor?.toolCatalogVersion === CATALOG_V2
 
@@ -32,7 +36,7 @@ function proofOf(identity: ProviderProcessRunIdentity, descriptor: Descriptor): 
   return Object.freeze({
     toolCatalogVersion: CATALOG_V2,
     identity: cleanIdentity(identity),
-    descriptorDigest: digest('assistant-provider-start-descriptor-v2', descriptor),
+    descriptorDigest: startDescriptorDigest(descriptor),
   })
 }
 

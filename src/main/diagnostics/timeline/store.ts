@@ -171,6 +171,8 @@ export function createAssistantDiagnosticsStore(needs: TimelineStoreNeeds) {
 
   /** False while somebody holds the folder. */
   function tryToWrite(kept: Kept): boolean {
+    // Its canvas was deleted while the write waited for its turn.
+    if (![...canvases.values()].includes(kept)) return true
     if (identityOf(kept.rootPath) !== kept.rootIdentity) {
       forget(kept)
       return true

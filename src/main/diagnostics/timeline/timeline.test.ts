@@ -2,9 +2,10 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { defer } from '#shared/kit/waiting.ts'
 import { tryAcquireCanonicalObjects } from '#main/platform/files/file-gate.ts'
 import { createLedgerAccess } from '../ledger/safe-ledger.ts'
-import { createGenerationDiagnosticTurns } from '../writes/write-turns.ts'
+import { createGenerationDiagnosticTurns, type WriteTurns } from '../writes/write-turns.ts'
 import { recordsOfCanvas } from './canvas-records.ts'
 import { createStoreProjection } from './projection.ts'
 import { emptyTimeline, validateTimeline } from './schema.ts'
@@ -20,8 +21,7 @@ const location = () => ({ rootPath, workflowId: 'workflow-1' })
 const timelines = () => join(rootPath, '.tessary', 'diagnostics', 'safe', 'timelines')
 const fileText = () => readFileSync(join(timelines(), readdirSync(timelines())[0]!), 'utf8')
 
-function openStore() {
-  const turns = createGenerationDiagnosticTurns()
+function openStore(turns: Pick<WriteTurns, 'run'> = createGenerationDiagnosticTurns()) {
   return createAssistantDiagnosticsStore({ openLedger: createLedgerAccess(), turns, readRetainCount: () => 3 })
 }
 
@@ -55,6 +55,16 @@ test('nothing is written while somebody holds the folder, and it is made up for 
   expect(readdirSync(rootPath)).toEqual([])
   lease.release()
   await vi.waitFor(() => expect(fileText()).toContain('canvas-change'), { timeout: 5_000 })
+})
+
+test('a write whose turn comes after the deletion of its canvas writes nothing', async () => {
+  const turn = defer<() => unknown>()
+  const store = openStore({ run: (write) => new Promise(() => turn.resolve(write)) })
+  store.record(location(), [CHANGE])
+  const write = await turn.promise
+  store.end(location())
+  write()
+  expect(readdirSync(rootPath)).toEqual([])
 })
 
 test('what is still told of a deleted canvas does not bring its timeline back, unless it is shown again', () => {

@@ -22,6 +22,7 @@ import { writeVideo, type WriteVideo } from './media/video.ts'
 import { makeFiles } from './media/work-orders.ts'
 import { createModelTurns } from './model-turns/model-turns.ts'
 import { olderRunRoutes } from './older-runs/routes.ts'
+import { createProcessStreams } from './process-streams/process-streams.ts'
 import { openStore } from './store.ts'
 import { createUpdates } from './updates/updates.ts'
 
@@ -90,10 +91,23 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
     released: faults.released,
     stopped,
   })
+  const processStreams = createProcessStreams({
+    dataFolder,
+    store,
+    nextId,
+    now,
+    sessions,
+    billing,
+    terms: modelTurns.terms,
+    scriptedOr: modelTurns.scriptedOr,
+    released: faults.released,
+    stopped,
+  })
   const serve = (served: readonly Route[]) => createExchange({ routes: served, faults, log, stopped })
   const updates = createUpdates({ dataFolder, serve })
   const control: ServiceControl = {
     ...modelTurns.control,
+    ...processStreams.control,
     addFault: faults.add,
     clearFaults: faults.clear,
     release: faults.release,
@@ -116,6 +130,7 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
     ...priceBoundRoutes({ sessions, now }),
     ...olderRunRoutes({ sessions, store, billing, assets, runner, nextId, now, fundingOf }),
     ...modelTurns.routes,
+    ...processStreams.routes,
     ...controlRoutes(control, controlSecret),
   ]
 
@@ -123,6 +138,7 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
   const firstAccount = await accounts.ensureFirstAccount()
   runner.resume()
   modelTurns.resume()
+  processStreams.resume()
 
   async function stop(): Promise<void> {
     stopping.abort()

@@ -304,7 +304,7 @@ describe.each(PROTOCOLS)('a task of %s', (protocol) => {
 
   it('stops a turn at work, and then closes', async () => {
     const task = await openTask(protocol)
-    task.service.script([{ answer: '很长的回答'.repeat(50), pieceLength: 1, pauseMs: 20, stopDelayMs: 50 }])
+    task.service.script([{ answer: '很长的回答'.repeat(50), pieceLength: 1, pauseMs: 20, stopDelayMs: 500 }])
     const { turnId } = await task.start(task.inputOf([user('说吧')]))
     const following = task.events(turnId)
     await until('the turn to run', async () => (await task.turnStatus(turnId)).state === 'running')

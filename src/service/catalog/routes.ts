@@ -13,6 +13,7 @@ import {
   contextTokensOf,
   MEDIA_CAPABILITY,
   type ModelTerms,
+  PROCESS_STREAM,
   tokenBudgetOf,
   turnCapabilityOf,
 } from '../model-turns/terms.ts'
@@ -57,6 +58,7 @@ function askedTurns(query: URLSearchParams): AskedTurns {
 
 function turnFields({ id }: Model, terms: ModelTerms, { taskProtocol, withMedia }: AskedTurns) {
   return {
+    processStream: PROCESS_STREAM,
     contextTokens: contextTokensOf(terms),
     inputTokenBudget: tokenBudgetOf(terms),
     ...(taskProtocol && { modelTurn: turnCapabilityOf(taskProtocol, id, terms) }),

@@ -1,3 +1,4 @@
+import type { TurnQuestion } from '../model-turns/driver.ts'
 import type { SeenTurn } from '../model-turns/model-turns.ts'
 import type { LoggedRequest } from './request-log.ts'
 import type { ServiceAnnouncement } from '../service.ts'
@@ -39,6 +40,7 @@ export function remoteControl(service: Pick<ServiceAnnouncement, 'baseUrl' | 'co
     script: (turns) => tell('POST', 'model-script', { turns }),
     clearScript: () => tell('DELETE', 'model-script'),
     setModelTerms: (terms) => tell('POST', 'model-terms', terms),
+    runTurns: async () => (await ask('GET', 'run-turns')) as readonly TurnQuestion[],
     turns: async () => (await ask('GET', 'model-turns')) as readonly SeenTurn[],
   })
 }

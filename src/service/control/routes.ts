@@ -5,6 +5,7 @@ import { type Fault, readFault, type RequestFilter } from './faults.ts'
 import type { ModelTurnControl } from '../model-turns/model-turns.ts'
 import { readScriptedTurns } from '../model-turns/scripted-driver.ts'
 import { readModelTerms } from '../model-turns/terms.ts'
+import type { ProcessStreamControl } from '../process-streams/process-streams.ts'
 import type { LoggedRequest } from './request-log.ts'
 
 /** Requests below this path are neither logged nor struck by faults. */
@@ -13,7 +14,7 @@ export const CONTROL_PATH = '/local/'
 export const CONTROL_SECRET_HEADER = 'x-control-secret'
 
 /** What tests and developers can ask of the service beyond the cloud's own interface. */
-export interface ServiceControl extends ModelTurnControl {
+export interface ServiceControl extends ModelTurnControl, ProcessStreamControl {
   readonly addFault: (fault: Fault) => void
   readonly clearFaults: () => void
   /** Lets go of the answers and tasks that the faults `hold` and `hold-task` are holding. */
@@ -69,6 +70,7 @@ export function controlRoutes(control: ServiceControl, secret: string): Route[] 
     command('DELETE', 'model-script', control.clearScript),
     command('POST', 'model-terms', (request) => control.setModelTerms(readModelTerms(jsonBody(request)))),
     { method: 'GET', path: `${CONTROL_PATH}model-turns`, answer: () => json(control.turns()) },
+    { method: 'GET', path: `${CONTROL_PATH}run-turns`, answer: () => json(control.runTurns()) },
     {
       method: 'GET',
       path: `${CONTROL_PATH}requests`,

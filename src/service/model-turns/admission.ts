@@ -10,10 +10,15 @@ import { randomHex, sha256Hex } from '../ids.ts'
 import type { Store } from '../store.ts'
 import { availableOf, timeText } from './answers.ts'
 import type { InspectedTurn } from './inspection.ts'
+import type { TurnRow } from './tasks.ts'
 import { capacityOf, contextTokensOf } from './terms.ts'
 
 /** The most that a turn costs. */
 export const TURN_RESERVE: MicroPoints = 50_000
+
+/** A token of the conversation costs a millionth of a point, and one of the answer twenty. */
+export const priceOfTurn = ({ inputTokens, outputTokens }: NonNullable<TurnRow['usage']>): MicroPoints =>
+  inputTokens + 20 * outputTokens
 
 /** Admissions are signed, not stored: asking for one changes nothing, and it outlives a restart. */
 export function createAdmissionSeal(store: Store, now: () => number) {

@@ -8,7 +8,7 @@ import type { Store } from '../store.ts'
 import { codecOf, questionOf } from './inspection.ts'
 import { rehearsalDriver } from './rehearsal/rehearsal-driver.ts'
 import { modelTurnRoutes } from './routes.ts'
-import { createScript, type ScriptedTurn } from './scripted-driver.ts'
+import { createScript, type Script, type ScriptedTurn } from './scripted-driver.ts'
 import { createModelTaskStore, type TurnRow } from './tasks.ts'
 import { type ModelTerms, USUAL_TERMS } from './terms.ts'
 import { createTurnFiles } from './turn-files.ts'
@@ -34,6 +34,8 @@ export interface ModelTurns {
   readonly routes: readonly Route[]
   readonly control: ModelTurnControl
   readonly terms: () => ModelTerms
+  /** Answers with what is prepared for the next turns, else with `otherwise`. */
+  readonly scriptedOr: Script['or']
   /** Whether this task of the account may pay for a generation now. */
   readonly fundingOf: (accountId: string, taskId: string) => 'open' | 'closed' | 'unknown'
   /** Ends what the last stop interrupted, and forgets what has expired. */
@@ -56,9 +58,9 @@ export function createModelTurns(needs: ModelTurnsNeeds): ModelTurns {
   const { store, now } = needs
   const rows = createModelTaskStore(store, now)
   const files = createTurnFiles(needs.dataFolder)
-  const script = createScript(rehearsalDriver)
+  const script = createScript()
   let terms = USUAL_TERMS
-  const runs = createTurnRuns({ ...needs, rows, files, driver: script.driver })
+  const runs = createTurnRuns({ ...needs, rows, files, driver: script.or(rehearsalDriver) })
 
   const seen = ({ id, taskId, turnIndex, state }: TurnRow): SeenTurn => ({
     id,
@@ -77,6 +79,7 @@ export function createModelTurns(needs: ModelTurnsNeeds): ModelTurns {
       turns: () => rows.turns().map(seen),
     },
     terms: () => terms,
+    scriptedOr: script.or,
     fundingOf(accountId, taskId) {
       const task = rows.task(taskId)
       if (task?.accountId !== accountId) return 'unknown'

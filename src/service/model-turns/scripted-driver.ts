@@ -29,7 +29,8 @@ export interface ScriptedTurn {
 export interface Script {
   readonly add: (turns: readonly ScriptedTurn[]) => void
   readonly clear: () => void
-  readonly driver: ModelDriver
+  /** `otherwise` answers the turns for which nothing is prepared. */
+  readonly or: (otherwise: ModelDriver) => ModelDriver
 }
 
 const anyText = (value: unknown) => text(value, { allowEmpty: true }, fail)
@@ -81,8 +82,10 @@ function resolved(value: unknown, messages: readonly TurnMessage[]): unknown {
   )
 }
 
-function* pieces(length: number, content: string): Generator<string> {
-  for (let start = 0; start < content.length; start += length) yield content.slice(start, start + length)
+/** Counted in characters: half of one could not be sent. */
+export function* pieces(length: number, content: string): Generator<string> {
+  const characters = Array.from(content)
+  for (let start = 0; start < characters.length; start += length) yield characters.slice(start, start + length).join('')
 }
 
 function* answerPieces(turn: ScriptedTurn, messages: readonly TurnMessage[]): Generator<AnswerPiece> {
@@ -98,7 +101,7 @@ function* answerPieces(turn: ScriptedTurn, messages: readonly TurnMessage[]): Ge
   if (broken) yield { type: 'broken', state: broken }
 }
 
-export function createScript(otherwise: ModelDriver): Script {
+export function createScript(): Script {
   const turns: ScriptedTurn[] = []
 
   async function* answer(turn: ScriptedTurn, messages: readonly TurnMessage[], signal: AbortSignal) {
@@ -114,7 +117,7 @@ export function createScript(otherwise: ModelDriver): Script {
   return Object.freeze<Script>({
     add: (added) => void turns.push(...added),
     clear: () => void turns.splice(0),
-    driver(question, signal) {
+    or: (otherwise) => (question, signal) => {
       const turn = turns.shift()
       return turn ? answer(turn, question.messages, signal) : otherwise(question, signal)
     },

@@ -8,6 +8,7 @@ import type {
 } from '#shared/assistant/model/wire-records.ts'
 import type { MediaKind } from '#shared/canvas/types.ts'
 import { LIMITS } from '#shared/assistant/model/context/contract.ts'
+import type { CloudInputTokenBudget, CloudProcessStreamCapability } from '#shared/models/cloud/assistant-context.ts'
 import { exactRecord, oneOf, optional, safeInteger } from '#shared/kit/records.ts'
 import { withoutAbsent } from '#shared/kit/values.ts'
 import { invalidRequest as fail } from '../http/route.ts'
@@ -49,12 +50,20 @@ export function readModelTerms(value: unknown): Partial<ModelTerms> {
 export const contextTokensOf = ({ inputTokens }: ModelTerms): number =>
   inputTokens + OUTPUT_RESERVE + TOOL_RESERVE + RUNTIME_RESERVE
 
-export const tokenBudgetOf = ({ inputTokens }: ModelTerms) => ({
+export const tokenBudgetOf = ({ inputTokens }: ModelTerms): CloudInputTokenBudget => ({
   protocol: 'runtime-input-tokens-v1',
   maxInputTokens: inputTokens,
   outputReasoningReserveTokens: OUTPUT_RESERVE,
   toolContinuationReserveTokens: TOOL_RESERVE,
   runtimeReserveTokens: RUNTIME_RESERVE,
+})
+
+/** Of the runs that the service drives itself. */
+export const PROCESS_STREAM: CloudProcessStreamCapability = Object.freeze({
+  protocol: 'provider-stream-v1',
+  reasoning: 'summary',
+  answerStreaming: true,
+  toolEvents: true,
 })
 
 export const capacityOf = (terms: ModelTerms) => ({

@@ -1,7 +1,8 @@
-import { appendFileSync, existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { CompletedTurn, TurnInput } from '#shared/assistant/model/wire-records.ts'
 import { replaceFile } from '../store.ts'
+import { appendLine, storedLines } from './event-lines.ts'
 
 /** A turn's long texts. They lie beside the store, which is written whole at every change. */
 export interface TurnFiles {
@@ -28,12 +29,8 @@ export function createTurnFiles(dataFolder: string): TurnFiles {
     input: (turnId) => read(turnId, 'input.json'),
     saveResult: (turnId, result) => replaceFile(pathOf(turnId, 'result.json'), JSON.stringify(result)),
     result: (turnId) => read(turnId, 'result.json'),
-    addEvent: (turnId, eventJson) => appendFileSync(pathOf(turnId, 'events.jsonl'), `${eventJson}\n`),
-    events(turnId) {
-      const path = pathOf(turnId, 'events.jsonl')
-      // A line that a crash cut off was never sent.
-      return existsSync(path) ? readFileSync(path, 'utf8').split('\n').slice(0, -1) : []
-    },
+    addEvent: (turnId, eventJson) => appendLine(pathOf(turnId, 'events.jsonl'), eventJson),
+    events: (turnId) => storedLines(pathOf(turnId, 'events.jsonl')),
     remove: (turnId) => rmSync(folderOf(turnId), { recursive: true, force: true }),
   })
 }

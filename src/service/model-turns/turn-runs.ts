@@ -4,16 +4,17 @@ import type { TurnFailureCode } from '#shared/assistant/model/error-codes.ts'
 import type {
   AssistantMessage,
   CompletedTurn,
-  ModelToolCall,
   TerminalEvent,
   TerminalState,
-  TurnEvent,
   TurnTerminal,
 } from '#shared/assistant/model/wire-records.ts'
-import type { Billing, MicroPoints } from '../accounts/billing.ts'
+import type { Billing } from '../accounts/billing.ts'
 import { tokensIn } from '../media/texts.ts'
+import { priceOfTurn } from './admission.ts'
 import { fundingStateOf, settlementOf, timeText } from './answers.ts'
-import type { AnswerPiece, ModelDriver, TurnQuestion } from './driver.ts'
+import { createAnswer } from './collected-answer.ts'
+import type { ModelDriver, TurnQuestion } from './driver.ts'
+import { createLiveLines, followLines, type LiveLines } from './event-lines.ts'
 import { codecOf } from './inspection.ts'
 import { isRunning, type ModelTaskStore, type TaskRow, type TurnRow } from './tasks.ts'
 import type { TurnFiles } from './turn-files.ts'
@@ -31,26 +32,9 @@ const BROKEN: Readonly<Record<'failed' | 'incomplete', Ending>> = {
   incomplete: { state: 'incomplete', code: 'MODEL_TURN_OUTPUT_LIMIT' },
 }
 
-/** A token of the conversation costs a millionth of a point, and one of the answer twenty. */
-const priceOfTurn = ({ inputTokens, outputTokens }: NonNullable<TurnRow['usage']>): MicroPoints =>
-  inputTokens + 20 * outputTokens
-
 interface LiveTurn {
   readonly stop: AbortController
-  readonly events: string[]
-  changed: Signal
-}
-
-/** Fires once. */
-interface Signal {
-  readonly fire: () => void
-  readonly fired: Promise<void>
-}
-
-function createSignal(): Signal {
-  let fire = () => {}
-  const fired = new Promise<void>((resolve) => (fire = resolve))
-  return { fire, fired }
+  readonly events: LiveLines
 }
 
 export interface TurnRunsNeeds {
@@ -73,56 +57,9 @@ export interface TurnRuns {
   readonly recover: (turns: readonly TurnRow[]) => void
 }
 
-/** Puts the pieces of an answer together, as the client will get them in the result. */
-function createAnswer(turnId: string) {
-  let content = ''
-  let thoughts = ''
-  const calls: { id: string; name: string; argumentsText: string }[] = []
-  const payloads: Readonly<Record<AnswerPiece['type'], (text: string) => Pick<TurnEvent, 'type' | 'payload'>[]>> = {
-    thought(text) {
-      thoughts += text
-      return [{ type: 'reasoning_delta', payload: { mode: 'summary', text } }]
-    },
-    answer(text) {
-      content += text
-      return [{ type: 'answer_delta', payload: { text } }]
-    },
-    call(name) {
-      const index = calls.length
-      const id = `${turnId}-call-${index + 1}`
-      calls.push({ id, name, argumentsText: '' })
-      return [
-        { type: 'tool_delta', payload: { index, field: 'id', text: id } },
-        { type: 'tool_delta', payload: { index, field: 'name', text: name } },
-      ]
-    },
-    arguments(text) {
-      calls.at(-1)!.argumentsText += text
-      return [{ type: 'tool_delta', payload: { index: calls.length - 1, field: 'arguments', text } }]
-    },
-    broken: () => [],
-  }
-  return {
-    add: (piece: AnswerPiece) => payloads[piece.type]('name' in piece ? piece.name : 'text' in piece ? piece.text : ''),
-    message: (): AssistantMessage => ({
-      role: 'assistant',
-      content,
-      reasoning: thoughts === '' ? null : { mode: 'summary', text: thoughts },
-      toolCalls: calls as readonly ModelToolCall[],
-    }),
-  }
-}
-
 export function createTurnRuns(needs: TurnRunsNeeds): TurnRuns {
   const { rows, files, billing, now, stopped } = needs
   const live = new Map<string, LiveTurn>()
-
-  function tell(turn: LiveTurn, line: string): void {
-    turn.events.push(line)
-    const { fire } = turn.changed
-    turn.changed = createSignal()
-    fire()
-  }
 
   /** Settles first: the event that ends a turn says what it cost. */
   function end(turnId: string, ending: Ending, sequence: number, message: AssistantMessage, inputTokens: number): void {
@@ -204,10 +141,10 @@ export function createTurnRuns(needs: TurnRunsNeeds): TurnRuns {
           if (stopped.aborted) return
           if (piece.type === 'broken') ending = BROKEN[piece.state]
           for (const { type, payload } of collected.add(piece)) {
-            const sequence = liveTurn.events.length + 1
+            const sequence = liveTurn.events.lines.length + 1
             const line = canonical({ version: protocol, turnId: turn.id, sequence, type, payload })
             files.addEvent(turn.id, line)
-            tell(liveTurn, line)
+            liveTurn.events.add(line)
           }
         }
       }
@@ -217,12 +154,12 @@ export function createTurnRuns(needs: TurnRunsNeeds): TurnRuns {
     }
     if (stopped.aborted) return
     if (signal.aborted) ending = { state: 'cancelled', code: 'CLIENT_CANCELLED' }
-    end(turn.id, ending, liveTurn.events.length + 1, collected.message(), inputTokens)
+    end(turn.id, ending, liveTurn.events.lines.length + 1, collected.message(), inputTokens)
   }
 
   function start(turn: TurnRow, question: TurnQuestion, inputTokens: number): void {
     const stop = new AbortController()
-    const liveTurn: LiveTurn = { stop, events: [], changed: createSignal() }
+    const liveTurn: LiveTurn = { stop, events: createLiveLines() }
     live.set(turn.id, liveTurn)
     const letGo = new Promise<void>((resolve) => stop.signal.addEventListener('abort', () => resolve(), { once: true }))
     const held = turn.fault === 'hold-task' ? Promise.race([needs.released(), letGo]) : Promise.resolve()
@@ -231,23 +168,12 @@ export function createTurnRuns(needs: TurnRunsNeeds): TurnRuns {
       .catch((failure: unknown) => console.error(failure))
       .finally(() => {
         live.delete(turn.id)
-        liveTurn.changed.fire()
+        liveTurn.events.wake()
       })
   }
 
-  async function* follow(turnId: string, after: number): AsyncGenerator<string> {
-    let next = after
-    const whenStopped = new Promise<void>((resolve) =>
-      stopped.addEventListener('abort', () => resolve(), { once: true }),
-    )
-    for (;;) {
-      const liveTurn = live.get(turnId)
-      const lines = liveTurn?.events ?? eventsOf(turnId)
-      while (next < lines.length) yield lines[next++]!
-      if (!liveTurn || stopped.aborted) return
-      if (next === liveTurn.events.length) await Promise.race([liveTurn.changed.fired, whenStopped])
-    }
-  }
+  const follow = (turnId: string, after: number) =>
+    followLines({ live: () => live.get(turnId)?.events, stored: () => eventsOf(turnId), stopped }, after)
 
   function eventsOf(turnId: string): readonly string[] {
     const { terminal } = rows.turn(turnId)!

@@ -3,6 +3,7 @@ import { normalizeTaskLedger } from '#shared/canvas/assistant/task-ledger.ts'
 import type { AssistantCanvasAction, CanvasActionType, SourceReadReceipt } from '#shared/canvas/assistant/types.ts'
 import { testHarnessRun } from '#shared/canvas/assistant/thread-runs/testing.ts'
 import { testNode } from '#shared/canvas/testing.ts'
+import type { GenerationNodeData } from '#shared/canvas/types.ts'
 import { sourceVersionMarkerOf } from '../engine/ledger/source-reads.ts'
 import type { AssistantActionInput, ExpectedCanvasAction } from '../engine/types.ts'
 import { replyWith, testFacade } from './testing.ts'
@@ -64,6 +65,22 @@ describe('a reply', () => {
     expect(ledger()!.pending).toBeUndefined()
   })
 
+  it('never runs another node that has come to bear the name', () => {
+    const assistantModeId = 'ask-each-step'
+    const asked = open()
+    asked.take('生成图片1', replyWith([{ type: 'v2_run_node', node: '图片1' }]), { assistantModeId })
+    const page = testFacade({ nodes: [testNode('image', 'other')], assistantTaskLedger: asked.ledger()! })
+    expect(page.take('确认', '好的。', { assistantModeId })).toMatchObject({ outcome: 'blocked' })
+    expect(page.effects.startGeneration).not.toHaveBeenCalled()
+  })
+
+  it('says that a change was not made while another one waits', () => {
+    const { places, take } = open()
+    take('把文本向右移动', replyWith([move('文本')]))
+    expect(take('把图片1向右移动', replyWith([move('图片1')])).visibleBody).toContain('仍在等待确认')
+    expect(places()).toEqual([0, 700, 1400])
+  })
+
   it('waits for a word that may also be no, and not for ever', () => {
     const { facade, ledger, places, take } = open()
     const ask = () => take('把文本向右移动', replyWith([move('文本')]))
@@ -103,6 +120,18 @@ describe('a reply', () => {
     })
     expect(places()).toEqual([0, 700, 1400])
   })
+})
+
+it('the prompt of an earlier reply reaches the node whole, unless it is to be changed', () => {
+  const { canvas, take } = open()
+  const prompt = '雨夜港口，主体是一位女子，光线偏冷，真实摄影质感，排除文字水印。'
+  const recentMessages = [{ role: 'assistant', body: `提示词：${prompt}` }] as const
+  const write = (userMessage: string, text: string) => {
+    take(userMessage, replyWith([{ type: 'v2_update_node', node: '图片1', prompt: text }]), { recentMessages })
+    return (canvas().nodes[2]!.data as GenerationNodeData).prompt
+  }
+  expect(write('把刚才的提示词放进图片1', '雨夜港口…')).toBe(prompt)
+  expect(write('把刚才的提示词改成白天', '白天的港口')).toBe('白天的港口')
 })
 
 describe('a plan', () => {

@@ -18,6 +18,7 @@ import { checkExpectedActionCurrent } from '../engine/turns/expected-action.ts'
 import { handlePendingConfirmation, visibleReplyText } from '../engine/turns/pending-confirmation.ts'
 import { storeProposedPlan, type StoredProposal } from '../engine/turns/proposed-plan.ts'
 import type { AssistantActionInput, AssistantTurnResult, PendingConfirmationHolder } from '../engine/types.ts'
+import { applyReusablePrompt, findEarlierPrompt } from '../engine/words/reusable-prompt.ts'
 import { finalizeTurnResult } from '../engine/words/turn-outcome.ts'
 import type { AssistantLedgerOperations } from './ledger-operations.ts'
 import { checkPermission } from './permission-check.ts'
@@ -118,11 +119,20 @@ export function createReplyRunner(needs: ReplyRunnerNeeds): (input: AssistantAct
     })
   }
 
-  /** The user's own words fill in what the model left out. */
-  function complete(actions: readonly AssistantCanvasAction[], { recentMessages, userMessage }: AssistantActionInput) {
+  /** The user's own words, and the prompt that was worked out before, fill in what the model left out. */
+  function complete(
+    actions: readonly AssistantCanvasAction[],
+    { recentMessages, userMessage }: AssistantActionInput,
+    modelReply: string,
+  ) {
     const draft = syncDraftSelection(getDraft(), undefined, host.getCurrentCanvasTargetIds)
     const resourceItems = getResources?.()
-    return completeCreateActions(actions, withoutAbsent({ draft, recentMessages, resourceItems, userMessage })).actions
+    const completed = completeCreateActions(
+      actions,
+      withoutAbsent({ draft, recentMessages, resourceItems, userMessage }),
+    ).actions
+    const lastReusablePrompt = findEarlierPrompt(recentMessages ?? [], draft.assistantTaskLedger?.lastReusablePrompt)
+    return applyReusablePrompt(completed, { lastReusablePrompt, modelReply, userMessage })
   }
 
   function carryOut(input: AssistantActionInput): AssistantTurnResult {
@@ -150,7 +160,7 @@ export function createReplyRunner(needs: ReplyRunnerNeeds): (input: AssistantAct
         host.prepareDraft?.()
         return runActions({
           ...input,
-          actions: complete(actions, input),
+          actions: complete(actions, input, visibleBody),
           confirmationGranted: input.expectedCanvasAction !== undefined,
           visibleBody: parseReplyActions(reply).visibleBody,
         })

@@ -32,6 +32,7 @@ export const runNode = onNodes<'v2_run_node'>((action, state, { effects }, [node
   const label = nodeLabelWithTitle(node!)
   const block = (text: string) => blockedActionResult(state, text, action)
   if (!isGenerationNode(node!)) return block(`${label}不是图片、视频或音频生成节点，不能启动生成。`)
+  if (node!.data.runStatus === 'running') return block(`${label}正在生成，没有重复启动。`)
   if (!effects.startGeneration?.(node!.id)) return block(`现在不能启动${label}的生成。请在节点上点击生成。`)
   return applied(action, state, { summary: `已启动${label}的生成。`, targetIds: [node!.id] })
 })

@@ -163,6 +163,7 @@ describe('an answer to a question', () => {
     ['两', '图片2'],
     ['第一个', '图片1'],
     ['就选图片2', '图片2'],
+    ['图片2吧', '图片2'],
     ['五', undefined],
     ['图片3', undefined],
   ])('%s means %s', (reply, from) => {

@@ -6,7 +6,7 @@ import type { ActionOf } from '../appliers/applied.ts'
 import type { TurnMessage } from '../types.ts'
 import { holdsAny, normalizeMessage, withoutRefusals } from '../words/phrases.ts'
 import { isDisconnectRequest, isExplicitGenerationRequest, isTextTransferRequest } from '../words/request-intents.ts'
-import { extractReusablePrompt, refersToEarlierPrompt } from '../words/reusable-prompt.ts'
+import { findEarlierPrompt, refersToEarlierPrompt } from '../words/reusable-prompt.ts'
 import {
   compactMessage,
   findNodeReferences,
@@ -29,13 +29,9 @@ import { asksForSeveral } from './numbered-creates.ts'
 type Actions = readonly AssistantCanvasAction[]
 type References = readonly NodeReference[]
 
-/** "生成之前先问我", "等我确认再生成": not yet. */
-const WAITS =
-  /(?:生成|运行|开跑|出图|出视频|出音频).{0,12}?(?:之前|以前|(?<!当)前[，,先])|先问我?|等我|(?:确认|同意|决定|看过|检查)(?:好|完)?(?:之?后|了)?才?再|如果|要是|假如/
-
 /** Both the whole message and its orders alone must ask for it: what is only written down starts nothing. */
 export const ordersGeneration = (message: string): boolean =>
-  [message, ordersIn(message)].every(isExplicitGenerationRequest) && !WAITS.test(compactMessage(ordersIn(message)))
+  [message, ordersIn(message)].every(isExplicitGenerationRequest)
 
 // Creating
 
@@ -63,9 +59,8 @@ function promptFor(
   { assistantTaskLedger }: CanvasDraft,
   recent: readonly TurnMessage[],
 ) {
-  if (!refersToEarlierPrompt(message)) return body
-  const reply = recent.findLast(({ role }) => role === 'assistant')?.body ?? ''
-  return assistantTaskLedger?.lastReusablePrompt?.trim() || extractReusablePrompt(reply) || body
+  const earlier = refersToEarlierPrompt(message) && findEarlierPrompt(recent, assistantTaskLedger?.lastReusablePrompt)
+  return earlier || body
 }
 
 export function planSingleCreate(

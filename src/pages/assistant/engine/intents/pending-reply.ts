@@ -23,7 +23,10 @@ export type AnsweredPending = Pick<PendingConfirmationRef, (typeof IDENTITY)[num
   readonly sourceUserMessage: string
 }
 
-const keyOf = (text: string): string => normalizedSelector(text).replace(/[，,。.！!？?；;：:“”"'「」]/g, '')
+const keyOf = (text: string): string =>
+  normalizedSelector(text)
+    .replace(/[，,。.！!？?；;：:“”"'「」]/g, '')
+    .replace(/[吧啊呀]$/, '')
 const numberOf = (numeral: string): number => Number(numeral) || parseChineseNumeral(numeral)
 
 const POSITION = /^第?([1-4一二两三四])个?$/
@@ -93,9 +96,11 @@ export function matchPendingConfirmationReply(
   }
   const label = matchQuickActionReply(reply, pending.quickActions ?? [])
   if (!label) return null
-  const { actions = [], selector = '' } = pending
+  const { actions = [], quickActions = [], selector = '' } = pending
+  // The button's name may have passed to another node since the question.
+  const chosen = quickActions.find((button) => button.label === label)?.nodeId ?? label
   return answer(
-    actions.map((action) => replaceActionSelector(action, selector, label)),
+    actions.map((action) => replaceActionSelector(action, selector, chosen)),
     pending.sourceUserMessage,
   )
 }

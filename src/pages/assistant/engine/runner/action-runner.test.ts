@@ -89,7 +89,7 @@ describe('a batch of actions', () => {
       sourceUserMessage: '',
     } as const
     const answer = matchPendingConfirmationReply('第二个', { current })!
-    expect(answer.actions).toEqual([move('文本2')])
+    expect(answer.actions).toEqual([move('b')])
   })
 
   it('is made again after it was undone, and only then', () => {

@@ -8,6 +8,8 @@ import type {
 import type { CanvasDraft } from '#shared/canvas/types.ts'
 import { unique, withoutAbsent } from '#shared/kit/values.ts'
 import { recordPendingAction } from '../ledger/pending-action.ts'
+import { syncDraftSelection } from '../targets/action-context.ts'
+import { withNodeIds } from '../targets/node-target.ts'
 import type { AssistantActionInput, AssistantTurnResult, LedgerWrites } from '../types.ts'
 import type { ActionNeeds, BatchCandidate } from './candidate.ts'
 import { asStoredLedger, type BatchCommit, blockBatch } from './commit-batch.ts'
@@ -110,13 +112,16 @@ export function askUser(turn: Turn, question: TurnQuestion): AssistantTurnResult
   const { batch, needs } = turn
   const { host, ledger } = needs
   const { actions, expectedCanvasAction: expected, userMessage } = batch
-  const { options, quickActions, selector, text, title } = question
+  const { quickActions, selector, text, title } = question
   const draft = host.getDraft()
+  const { nodes } = syncDraftSelection(draft, undefined, host.getCurrentCanvasTargetIds)
+  const pinned = (given: readonly AssistantCanvasAction[]) => withNodeIds(given, nodes, draft.assistantActionLog)
+  const options = question.options?.map((option) => ({ ...option, actions: pinned(option.actions) }))
   const asked = recordPendingAction(
     withoutAbsent({
       current: draft.assistantTaskLedger,
       kind: options ? ('plan' as const) : ('target' as const),
-      actions: options ? undefined : actions,
+      actions: options ? undefined : pinned(actions),
       options,
       selector,
       summary: text,

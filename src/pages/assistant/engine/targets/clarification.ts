@@ -5,6 +5,8 @@ import { nodeChoiceLabels } from './node-labels.ts'
 import type { UnresolvedTarget } from './node-target.ts'
 
 const MAX_CHOICES = 5
+/** Waiting actions name nodes by their ids, which tell the user nothing. */
+const NODE_ID = /^v\d-/
 
 /** The question that a user is asked when an action's target is not clear. */
 export function targetClarificationText(
@@ -12,7 +14,7 @@ export function targetClarificationText(
   target: UnresolvedTarget,
   fallbackName = '目标',
 ): string {
-  const name = target.selector || fallbackName
+  const name = NODE_ID.test(target.selector) ? fallbackName : target.selector || fallbackName
   if (target.status === 'missing') {
     return `没有找到“${name}”对应的 Vedore Z3 节点。请用 图片1、视频1 这类名称重新点一下。`
   }

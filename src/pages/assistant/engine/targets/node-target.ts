@@ -161,6 +161,26 @@ export function nodeSelectorsOf(action: AssistantCanvasAction): readonly string[
   }
 }
 
+const NODE_FIELDS = ['node', 'table', 'from', 'to', 'connectFrom'] as const
+
+/** With ids in place of names: by the time the user has answered, a name may mean another node. */
+export const withNodeIds = (
+  actions: readonly AssistantCanvasAction[],
+  nodes: Nodes,
+  log?: ActionLog,
+): readonly AssistantCanvasAction[] =>
+  actions.map((action, index) => {
+    const names = action as Partial<Record<(typeof NODE_FIELDS)[number], string>>
+    const ids = NODE_FIELDS.flatMap((field) => {
+      const name = names[field]
+      // "刚才那个" may mean what an earlier action of the batch makes.
+      const isOfBatch = index > 0 && RECENT_WORDS.includes(normalizedSelector(name ?? ''))
+      const target = name && !isOfBatch ? resolveNodeTarget(nodes, name, undefined, log) : undefined
+      return target?.status === 'resolved' ? [[field, target.node.id] as const] : []
+    })
+    return ids.length > 0 ? ({ ...action, ...Object.fromEntries(ids) } as AssistantCanvasAction) : action
+  })
+
 export type UnresolvedTarget = Exclude<SelectorResult, { readonly status: 'resolved' }>
 
 /** With the text by which the action names the target: the user's answer takes its place. */

@@ -16,6 +16,7 @@ import type {
 } from '../types.ts'
 import { classifyUserMessageIntent } from '../words/message-intent.ts'
 import { cleanReplyText } from '../words/reply-text.ts'
+import { isCanvasChangeRequest } from '../words/request-intents.ts'
 import { buildUnfinishedActivity } from '../words/turn-outcome.ts'
 import { expectedActionOf } from './expected-action.ts'
 
@@ -115,7 +116,11 @@ export function handlePendingConfirmation({
 
   const match = matchPendingConfirmationReply(userMessage, pendingRef, now)
   if (!match) {
-    const visibleBody = visibleReplyText(stripPlanBlock(responseBody)) || STILL_WAITING
+    const reply = stripPlanBlock(responseBody)
+    const spoken = visibleReplyText(reply)
+    // "好的。" must not pass for a change that was asked for and not made.
+    const isHeldBack = parseReplyActions(reply).actions.length > 0 && isCanvasChangeRequest(userMessage)
+    const visibleBody = [spoken, (!spoken || isHeldBack) && STILL_WAITING].filter(Boolean).join('\n\n')
     return answer({ quickActions: pending.quickActions, visibleBody })
   }
   const { ok, summary } = checkPendingSources(draft, pending)

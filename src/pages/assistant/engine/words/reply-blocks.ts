@@ -32,12 +32,13 @@ function scanTags(text: string, tags: readonly ReplyTag[]) {
 /** From each opening tag to the first closing one behind it. Given several tags, any of them closes. */
 export const findTagBlocks = (text: string, ...tags: readonly ReplyTag[]): ReplyBlock[] => scanTags(text, tags).blocks
 
-const BEGINS_JSON = /^\s*(?:`{3,}(?:json)?\s*)?[[{]/i
+/** JSON, or the name of a tool with its arguments behind it. */
+const BEGINS_DATA = /^\s*(?:`{3,}(?:json)?\s*)?(?:[[{]|<(?:function|arg_)|[a-z]\w*\s*(?:<|$))/i
 
 /** Without a block that was broken off: from its tag to the end, when data follows the tag. */
 export function withoutBrokenBlock(text: string, ...tags: readonly ReplyTag[]): string {
   const { opening } = scanTags(text, tags)
-  return opening && BEGINS_JSON.test(text.slice(opening.end)) ? text.slice(0, opening.start) : text
+  return opening && BEGINS_DATA.test(text.slice(opening.end)) ? text.slice(0, opening.start) : text
 }
 
 export const holdsTag = (text: string, ...tags: readonly ReplyTag[]): boolean => tagPattern(tags).test(text)

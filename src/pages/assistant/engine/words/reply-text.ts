@@ -36,8 +36,9 @@ function cleanFences(text: string): string {
 }
 
 export function cleanReplyText(reply: string): string {
-  const complete = withoutTagBlocks(withoutTagBlocks(withoutThoughts(reply), 'tessary-actions'), 'tessary-plan')
-  const spoken = withoutBrokenBlock(complete, 'tessary-actions', 'tessary-plan')
+  const tags = ['tessary-actions', 'tessary-plan', 'tool_call'] as const
+  const complete = tags.reduce((text, tag) => withoutTagBlocks(text, tag), withoutThoughts(reply))
+  const spoken = withoutBrokenBlock(complete, ...tags)
   return trimLineEnds(cleanFences(spoken.trim()).replace(INTERNAL_NODE_ID, '目标节点')).trim()
 }
 

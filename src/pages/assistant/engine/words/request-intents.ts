@@ -90,7 +90,7 @@ const WITHHOLDS =
 const NOT_DONE = /(?:没有?|未)能?$/
 /** Behind it: it speaks of what was generated. */
 const IS_PAST =
-  /^(?:的(?!时候)|了|过[的吗没]|中(?:[的吗呢了]|$)|到哪|失败|结果|记录|参数|(?:好|完|完成|成功)[了没的吗])/
+  /^(?:的(?!时候)|了|过[的吗没]|中(?:[的吗呢了]|$)|到哪|失败|结果|记录|参数|(?:好|完|完成|成功)(?:[了没的吗]|之?后?(?:再|就)?(?:告诉|通知|叫|提醒)))/
 
 /** "图片1的生成设置" names a thing. */
 const IS_THING = /的$/
@@ -99,6 +99,12 @@ const THING = /^(?:模型|设置|时间|效果|质量|方式|进度|费用|价�
 const WANTS_WORDS =
   /^(?:请|麻烦|帮我|给我|你|先)*(?:分析|解释|说明|说说|讲讲|介绍|评价|总结|比较|对比|告诉我|看看|看一下|查看|检查|列出|统计)/
 const THEN = /然后|接着|之后|完|再|并|就/
+
+/** "生成图片1之前先问我", "等我确认再生成", "如果不贵就生成": not yet. What is quoted holds no condition. */
+const WAITS =
+  /(?:生成|运行|开跑|出图|出视频|出音频).{0,12}?(?:(?:之前|以前)(?![的那])|(?<!当)前[，,先要得必])|先(?:问|让我|告诉|报价)|等我|(?:确认|同意|决定|看过|检查)(?:好|完)?(?:之?后|了)?才?再|如果|要是|假如|除非/
+const QUOTED = /[“"「][^“”"「」]*[”"」]/g
+const mustWait = (text: string): boolean => WAITS.test(text.replace(QUOTED, ''))
 
 const ordersGeneration = (text: string): boolean =>
   clausesOf(maskHarmless(text)).some((clause) => {
@@ -115,7 +121,7 @@ const ordersGeneration = (text: string): boolean =>
   })
 
 export const isExplicitGenerationRequest = detector((text) => {
-  if (isDoNotGenerateRequest(text) || !ordersGeneration(text)) return false
+  if (isDoNotGenerateRequest(text) || !ordersGeneration(text) || mustWait(text)) return false
   if (asksWith(text, GENERATION_REQUEST)) return true
   return !readsAsQuestion(text) && (OPENING.test(text) || CLOSING.test(text.replace(/[。!~]+$/, '')))
 })
@@ -158,6 +164,9 @@ const TABLE_WRITES = [
     12,
     '组',
   ),
+  // "写进分镜表", "给表格加两行"
+  pattern('[写填加补放]', 24, '[进到]', 8, anyOf(...ASSET_TABLES, '表(?=\\d|里|中|$)')),
+  pattern(anyOf(...ASSET_TABLES), 12, '[加添补增]', 4, '行'),
 ]
 const BARE_CONFIRMATION = /^(?:好的?)?(?:确认|继续|开始|动手|就这样|按这个|按上面)吧?$/
 
@@ -287,8 +296,7 @@ const OBJECT_ORDER = pattern(
     '加上',
     '加到',
     '接到',
-    '连到',
-    '连上',
+    '连(?:起来|接|一下|上|到|在|好)',
     '断开',
     '命名',
     '排成',
@@ -299,8 +307,12 @@ const OBJECT_ORDER = pattern(
     '归到',
   ),
 )
+/** No action deletes or groups, but a reply that only says so must not pass for an answer. */
+const REMOVES = anyOf('删除', '删掉', '去掉', '放大', '缩小', '编组')
+const CANVAS_THING = anyOf('节点', '图片', '视频', '音频', '文本', '表格', '素材', '资料', '连线')
+const THING_ORDERS = [pattern(REMOVES, 8, CANVAS_THING), pattern(CANVAS_THING, 12, REMOVES)]
 const OTHER_ORDER =
-  /移动|移到|挪[到动一]|[往向][左右上下][边面侧方]?(?:移|挪|\d)|[左右上下]移|重命名|改名|改为|换成|换个|换一[个张段下]|再[来加]一[个张段条]|加[个张段条]|对齐|断开|建(?:[两二三四五六七八九十几]|\d+)[个张段条]/
+  /移动|移到|挪[到动一]|[往向][左右上下][边面侧方]?(?:移|挪|\d)|[左右上下]移|重命名|改名|改为|换成|换个|换一[个张段下]|再[来加]一[个张段条]|加一?[个张段条]|对齐|断开|建(?:[两二三四五六七八九十几]|\d+)[个张段条]|连(?:起来|一下|到|在一起)|(?<=\d)连上|接上(?=[图视音文])|放[到在]?[左右上下][边面侧方]|改(?![天日变])[^，,。]{1,3}[点些]|标题叫/
 /** "不要声音" orders it off. */
 const SOUND_ORDER = /(?:不要|别|不用|去掉|关掉|关闭|打开|开启|带上?|加上?)有?(?:声音|有声|音频|配音|声)/
 
@@ -309,5 +321,6 @@ export const isCanvasChangeRequest = detector((text) => {
   const asked = withoutRefusals(text)
   const ordersObject = OBJECT_ORDER.test(asked) || SOUND_ORDER.test(text)
   if (readsAsQuestion(text) && !asksWith(asked, ORDER_WORDS) && !ordersObject) return false
-  return ordersObject || OTHER_ORDER.test(asked) || holdsAny(asked, CHANGE_WORDS) || BUILDS.test(asked)
+  const patterns = [OTHER_ORDER, BUILDS, ...THING_ORDERS]
+  return ordersObject || holdsAny(asked, CHANGE_WORDS) || patterns.some((each) => each.test(asked))
 })

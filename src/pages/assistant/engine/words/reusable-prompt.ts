@@ -1,6 +1,7 @@
 import type { AssistantCanvasAction } from '#shared/canvas/assistant/types.ts'
 import { cutText } from '#shared/canvas/draft/fields.ts'
 import { trimmedText } from '#shared/kit/values.ts'
+import type { TurnMessage } from '../types.ts'
 import { buildDefaultPrompt } from './default-prompt.ts'
 import { normalizeMessage } from './phrases.ts'
 import { extractPromptSubject } from './prompt-subject.ts'
@@ -163,6 +164,7 @@ const KEEPS_WRITTEN_PROMPTS = [
     /(?:重新|重)(?:写|想|设计)|另写|换一[个版段条]|(?:不要|别|不用).{0,8}(?:之前|刚才|刚刚|上一|上次|原来)/.test(
       message,
     ),
+  (message: string) => /(?:提示词|prompt|描述|画面).{0,8}(?:改|换|调|优化|润色|加|去掉|变|翻译)/i.test(message),
 ]
 
 function reusablePromptOf({ lastReusablePrompt = '', modelReply, userMessage }: PromptContext): string {
@@ -170,15 +172,24 @@ function reusablePromptOf({ lastReusablePrompt = '', modelReply, userMessage }: 
   return refersToEarlierPrompt(userMessage) ? lastReusablePrompt.trim() || written : written
 }
 
+/** What the user means by "刚才的提示词": the last reply may quote the prompt that the ledger holds whole. */
+export function findEarlierPrompt(recentMessages: readonly TurnMessage[], lastReusablePrompt = ''): string {
+  const quoted = extractReusablePrompt(recentMessages.findLast(({ role }) => role === 'assistant')?.body ?? '')
+  return quoted && !isShortForm(quoted, lastReusablePrompt) ? quoted : lastReusablePrompt.trim()
+}
+
 const POINTS_ELSEWHERE =
   /^(?:同上|见上文?|如上|略|(?:使用|用)?(?:之前|刚才|上面|上述)的?.{0,8}(?:提示词|描述|画面))[。.]?$/
 const ELLIPSIS = /(?:…+|\.{3,})$/
 
+function isShortForm(text: string, prompt: string): boolean {
+  const [beginning, whole] = [oneLine(text.replace(ELLIPSIS, '')), oneLine(prompt)]
+  return beginning.length < whole.length && whole.includes(beginning)
+}
+
 /** Only an absent or shortened prompt gives way, and any other when the user asked for the earlier one. */
 function givesWay(prompt: string, reusable: string, userMessage: string): boolean {
-  const beginning = prompt.replace(ELLIPSIS, '').trim()
-  const isShortForm = beginning.length < reusable.length && reusable.includes(beginning)
-  return POINTS_ELSEWHERE.test(prompt) || isShortForm || refersToEarlierPrompt(userMessage)
+  return POINTS_ELSEWHERE.test(prompt) || isShortForm(prompt, reusable) || refersToEarlierPrompt(userMessage)
 }
 
 const LEAVES_IT_TO_US = /你来定|你决定|你看着来|自由发挥|随你|按你的审美|[帮替]我(?:想|设计)/
@@ -188,7 +199,8 @@ function completePrompt<Action extends AssistantCanvasAction>(action: Action, us
   if (action.type !== 'v2_create_node' || action.kind === 'text' || !LEAVES_IT_TO_US.test(userMessage)) return action
   const prompt = trimmedText(action.prompt)
   if (prompt && !LEAVES_IT_TO_US.test(prompt)) return action
-  const subject = extractPromptSubject(action.kind, userMessage, action.title ?? '')
+  const title = trimmedText(action.title)
+  const subject = extractPromptSubject(action.kind, userMessage, title) || title
   return { ...action, prompt: buildDefaultPrompt(action.kind, subject) }
 }
 
@@ -205,7 +217,8 @@ export function applyReusablePrompt(
       const written = replaces(trimmedText(action.prompt)) ? { ...action, prompt: reusable } : action
       return completePrompt(written, userMessage)
     }
-    const isPromptUpdate = action.type === 'v2_update_node' && action.prompt !== undefined
-    return isPromptUpdate && replaces(action.prompt.trim()) ? { ...action, prompt: reusable } : action
+    // An empty one clears the node on purpose.
+    const updated = action.type === 'v2_update_node' ? trimmedText(action.prompt) : ''
+    return updated && replaces(updated) ? { ...action, prompt: reusable } : action
   })
 }

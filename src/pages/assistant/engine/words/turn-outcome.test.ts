@@ -87,6 +87,9 @@ test.each([
   ['前\n```json\n{"a": 1', '前'],
   ['前<tessary-actions>\n[{"type":', '前'],
   ['写在 <tessary-plan> 里。', '写在 <tessary-plan> 里。'],
+  ['前<tool_call>{"name": "v2_move', '前'],
+  ['前<tool_call>v2_move_node <arg_key>node', '前'],
+  ['什么是 <tool_call> 标签？', '什么是 <tool_call> 标签？'],
 ])('%j is shown as %j', (reply, shown) => expect(cleanReplyText(reply)).toBe(shown))
 
 test('a model explains a failure in its own words only', () => {

@@ -40,7 +40,12 @@ export const MATERIAL_CHANNELS = Object.freeze({
   /** A PNG picture of at most 960 pixels a side, from a cache outside the canvas. */
   ensureCanvasImageThumbnail: request<
     [OwnedSource & { readonly expectedContentSha256?: string }],
-    Result<{ readonly contentSha256: string; readonly thumbnailPath: string }>
+    Result<{
+      readonly contentSha256: string
+      readonly thumbnailPath: string
+      /** The same picture for a card of at most 384 pixels. */
+      readonly cardPath: string
+    }>
   >('desktop:ensure-canvas-image-thumbnail', GRANTED),
   readMaterialAudioBytes: request<[OwnedSource], Result<{ readonly bytes: Uint8Array }>>(
     'desktop:read-material-audio-bytes',

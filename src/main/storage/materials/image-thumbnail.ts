@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync } from 'node:fs'
 import { isAbsolute, join } from 'node:path'
-import type { HostImages } from '#desktop/images.ts'
+import type { HostImages, ImageConversion } from '#desktop/images.ts'
 import { HEX64_PATTERN, orNull } from '#shared/kit/records.ts'
 import { trimmedText } from '#shared/kit/values.ts'
 import { createQueue } from '#shared/kit/waiting.ts'
@@ -13,6 +13,8 @@ import type { MaterialRequest } from './canvas-root.ts'
 import { readHeldFile } from './held-file.ts'
 
 export const CANVAS_IMAGE_THUMBNAIL_MAX_EDGE = 960
+/** A canvas shows hundreds of small cards at once, and reading as many whole thumbnails takes it seconds. */
+const CARD_MAX_EDGE = 384
 export const THUMBNAIL_FAILED = '图片缩略图生成失败。'
 
 const MAX_IMAGE_SOURCE_BYTES = 134_217_728
@@ -57,13 +59,18 @@ async function readImage(source: StableFileHandle): Promise<ImageDigests & { rea
   return { bytes, contentSha256: content.digest('hex'), cacheIdentity: pathAndContent.digest('hex') }
 }
 
+/** Undefined when it fits already. */
+function scaleToFit(width: number, height: number, maxEdge: number): ImageConversion['scale'] {
+  const factor = maxEdge / Math.max(width, height, 1)
+  const scaled = (length: number) => Math.max(1, Math.round(length * factor))
+  return factor < 1 ? { width: scaled(width), height: scaled(height) } : undefined
+}
+
 /** A PNG file carries no orientation, so a photograph is turned here as a page would show it. */
 async function encodeThumbnail(images: ThumbnailNeeds['images'], bytes: Uint8Array): Promise<Buffer> {
   const { width, height, orientation } = await images.inspect(bytes)
   const [across, down] = orientation >= FIRST_SIDEWAYS_ORIENTATION ? [height, width] : [width, height]
-  const factor = CANVAS_IMAGE_THUMBNAIL_MAX_EDGE / Math.max(across, down, 1)
-  const scaled = (length: number) => Math.max(1, Math.round(length * factor))
-  const scale = factor < 1 ? { width: scaled(across), height: scaled(down) } : undefined
+  const scale = scaleToFit(across, down, CANVAS_IMAGE_THUMBNAIL_MAX_EDGE)
   return (await images.convert(bytes, { applyOrientation: true, scale, format: 'png' })).bytes
 }
 
@@ -104,6 +111,18 @@ export function createImageThumbnails({ images, userDataPath, thumbnailCacheRoot
     return assertOrdinaryAbsolutePath(entry, { expectFile: true }).canonicalPath
   }
 
+  /** The thumbnail once more, as small as a card needs it. */
+  async function ensureCardPicture(thumbnail: string): Promise<string> {
+    const entries = (['jpeg', 'png'] as const).map((format) => `${thumbnail.slice(0, -'.png'.length)}-card.${format}`)
+    const known = entries.find((entry) => existsSync(entry))
+    if (known) return assertOrdinaryAbsolutePath(known, { expectFile: true }).canonicalPath
+    const { width, height, hasAlpha } = await images.inspect(thumbnail)
+    const [entry, format] = hasAlpha ? ([entries[1]!, 'png'] as const) : ([entries[0]!, 'jpeg'] as const)
+    const { bytes } = await images.convert(thumbnail, { scale: scaleToFit(width, height, CARD_MAX_EDGE), format })
+    await publishEntry(entry, bytes)
+    return entry
+  }
+
   /** One at a time, so that only one picture's bytes are in memory. */
   async function ensureThumbnail(request: MaterialRequest) {
     const { bytes, ...digests } = await request.withOwnedCanvasRoot('read', (canvas) =>
@@ -111,7 +130,8 @@ export function createImageThumbnails({ images, userDataPath, thumbnailCacheRoot
     )
     const { contentSha256 } = digests
     verifyCanvasImageThumbnailContentIdentity(request.fields.expectedContentSha256, contentSha256)
-    return { contentSha256, thumbnailPath: await ensureCanvasImageThumbnailFromOwnedBytes(entryOf(digests), bytes) }
+    const thumbnailPath = await ensureCanvasImageThumbnailFromOwnedBytes(entryOf(digests), bytes)
+    return { contentSha256, thumbnailPath, cardPath: await ensureCardPicture(thumbnailPath).catch(() => thumbnailPath) }
   }
 
   return (request: MaterialRequest) => inTurn(() => ensureThumbnail(request))

@@ -98,11 +98,13 @@ describe('a thumbnail', () => {
     writeFileSync(join(root, 'a.jpg'), await picture(width, height, orientation))
     const thumbnail = (expectedContentSha256: string) =>
       ask(CHANNELS.ensureCanvasImageThumbnail, { sourceFilePath: 'a.jpg', expectedContentSha256 })
-    expect(await diskStepsOf(() => thumbnail('malformed'))).toEqual(REPLACED_DURABLY)
+    expect(await diskStepsOf(() => thumbnail('malformed'))).toEqual([...REPLACED_DURABLY, ...REPLACED_DURABLY])
     const first = succeeded(await thumbnail('malformed'))
     expect(await images.inspect(first.thumbnailPath)).toMatchObject({ width: size[0], height: size[1] })
     expect(await thumbnail(first.contentSha256.toUpperCase())).toEqual(first)
-    expect(convert).toHaveBeenCalledOnce()
+    const card = await images.inspect(first.cardPath)
+    expect(Math.max(card.width, card.height)).toBe(384)
+    expect(convert).toHaveBeenCalledTimes(2)
     expect(await thumbnail('0'.repeat(64))).toMatchObject({ error: '图片素材内容身份冲突，请刷新画布后重试。' })
   })
 

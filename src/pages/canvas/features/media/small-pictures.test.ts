@@ -13,9 +13,9 @@ function setUp() {
   const bridge = {
     ensureCanvasImageThumbnail: ({ sourceFilePath }: { readonly sourceFilePath: string }) => {
       asked.push(sourceFilePath)
-      const thumbnailPath = `/cache/${asked.length}.png`
+      const cardPath = `/cache/${asked.length}.png`
       return state.answers
-        ? Promise.resolve({ ok: true, contentSha256: '', thumbnailPath } as const)
+        ? Promise.resolve({ ok: true, contentSha256: '', thumbnailPath: '', cardPath } as const)
         : new Promise<never>(() => {})
     },
   }

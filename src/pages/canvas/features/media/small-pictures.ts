@@ -32,7 +32,7 @@ export function createSmallPictures(
   async function ask(address: string): Promise<string> {
     const sourceFilePath = localFilePath(address)
     const answer = sourceFilePath ? await bridge.ensureCanvasImageThumbnail({ sourceFilePath }) : null
-    return answer?.ok ? localFileUrl(answer.thumbnailPath) : ''
+    return answer?.ok ? localFileUrl(answer.cardPath) : ''
   }
 
   const orEmpty = (address: string) => ask(address).catch(() => '')

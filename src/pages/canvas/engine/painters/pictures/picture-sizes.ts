@@ -89,9 +89,15 @@ export function createSizedTextureLoader({
     return texture
   }
 
+  /** A copy is so small that its size is learnt from the whole picture. */
+  async function decodeCopy(address: string, signal: AbortSignal, side: number): Promise<Texture> {
+    const whole = await createImageBitmap(await readSourceFile(address, signal))
+    return textureOf(whole, whole, side).finally(() => whole.close())
+  }
+
   async function decode(request: TextureLoad, side: number): Promise<Texture> {
     const copy = side <= THUMBNAIL_SIDE && (await smallPictures?.find(request.sourceUrl))
-    const fromCopy = copy && (await decodeAtSide({ ...request, sourceUrl: copy }, side).catch(() => null))
+    const fromCopy = copy && (await decodeCopy(copy, request.signal, side).catch(() => null))
     return fromCopy || decodeAtSide(request, side)
   }
 

@@ -268,6 +268,28 @@ describe('a plan', () => {
   })
 })
 
+it('the canvas is read, and a change of it taken back, for a task that is driven elsewhere', () => {
+  const { facade, places, scope, take } = open()
+  const { workflowScopeKey } = scope
+  const { canvasTransaction, receipt } = take('把文本1向右移动', replyWith([move('文本1')]))
+  const { executionKey, transactionId: canvasTransactionId } = canvasTransaction!
+  expect(facade.readAssistantExecutionReceiptEvidence({ executionKey })).toMatchObject({
+    id: receipt!.id,
+    canvasTransactionId,
+  })
+  const { summary } = facade.captureAssistantMainCanvasContext({ workflowScopeKey })
+  expect(summary.canvasOverview).toMatchObject({ nodeCount: 3 })
+  expect(facade.readAssistantCanvasMutationBindingV2(workflowScopeKey)).toMatchObject({ status: 'current' })
+  expect(facade.readAssistantCanvasActionContext(workflowScopeKey)).toMatchObject({ status: 'current' })
+  expect(facade.readAssistantCanvasActionContext('another')).toBeNull()
+  expect(() => facade.captureAssistantMainCanvasQueryInput({ workflowScopeKey: 'another' })).toThrow()
+
+  const undo = { canvasTransactionId, executionKey, undoTransactionId: 'undo-1' }
+  expect(facade.undoAssistantCanvasAction(undo).status).toBe('undone')
+  expect(places()).toEqual([0, 700, 1400])
+  expect(facade.undoAssistantCanvasAction(undo).status).toBe('duplicate-undo')
+})
+
 describe('the record of the work', () => {
   it('drops what waits when the user turns to something else', () => {
     const { facade, places, take } = open()

@@ -13,19 +13,26 @@ import {
   runPreparedCanvasAction,
 } from '../engine/runner/prepared-action.ts'
 import { createWorkflowPlanContinuation } from '../engine/turns/plan-continuation.ts'
+import {
+  type CanvasAccessNeeds,
+  createAssistantCanvasChangeTable,
+  createAssistantCanvasReadTable,
+} from './canvas-access.ts'
 import { createLedgerOperations, type LedgerNeeds } from './ledger-operations.ts'
 import { createReplyRunner } from './reply-runner.ts'
 
-export type AssistantCanvasFacadeNeeds = ActionNeeds & LedgerNeeds
+export type AssistantCanvasFacadeNeeds = ActionNeeds & LedgerNeeds & CanvasAccessNeeds
 export type AssistantCanvasFacade = ReturnType<typeof createAssistantCanvasFacade>
 
-/** The shown canvas for an assistant whose replies carry the changes themselves. Holds no state of its own. */
+/** All by which an assistant reaches the shown canvas. Holds no state of its own. */
 export function createAssistantCanvasFacade(needs: AssistantCanvasFacadeNeeds) {
   const { host } = needs
   const ledger = createLedgerOperations(needs)
 
   return Object.freeze({
     ...ledger,
+    ...createAssistantCanvasReadTable(needs),
+    ...createAssistantCanvasChangeTable(needs),
     /** What the model of the next turn is told that it may do. */
     buildActionInstructions(terms: Partial<TurnActionTerms> = {}): string {
       const { phase = 'plan', proposalId } = terms

@@ -4,6 +4,7 @@ import type { AssistantCanvasAction } from '#shared/canvas/assistant/types.ts'
 import type { CanvasResourceItem } from '#shared/canvas/resources/resource-item.ts'
 import type { CanvasDraft } from '#shared/canvas/types.ts'
 import type { AssistantActionInput } from '../engine/types.ts'
+import { createCanvasReader } from '../gateway/capture/canvas-reader.ts'
 import { testCanvasHost } from '../gateway/testing.ts'
 import type { AssistantCanvasHost } from '../gateway/types.ts'
 import { createAssistantCanvasFacade } from './canvas-facade.ts'
@@ -30,7 +31,15 @@ export function testFacade(
     getCurrentCanvasTargetIds: () => [...session.sceneStore.getSnapshot().selection.nodeIds],
     ...changedHost,
   }
-  const facade = createAssistantCanvasFacade({ effects, gateway, getResources: () => files, host })
+  const reader = createCanvasReader({
+    gateway,
+    host,
+    getController: () => null,
+    assertCurrent: () => {},
+    readDraft: session.readDraft,
+    save: async () => true,
+  })
+  const facade = createAssistantCanvasFacade({ effects, gateway, getResources: () => files, host, reader })
 
   const ledger = () => session.readDraft().assistantTaskLedger
   const canvas = () => {

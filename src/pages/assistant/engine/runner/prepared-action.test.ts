@@ -1,8 +1,7 @@
 import { expect, it } from 'vitest'
 import { normalizeCanvasDraft } from '#shared/canvas/draft/canvas-draft.ts'
 import { testGroup, testNode } from '#shared/canvas/testing.ts'
-import { testCanvasHost } from '../../gateway/testing.ts'
-import { createAssistantCanvasFacade } from '../../facade/canvas-facade.ts'
+import { testFacade } from '../../facade/testing.ts'
 import type { PreparedCanvasAction } from './prepared-action.ts'
 
 const request: PreparedCanvasAction = {
@@ -13,15 +12,14 @@ const request: PreparedCanvasAction = {
 
 function openCanvas(stored?: object) {
   const nodes = [testNode('text', 'a'), testNode('text', 'b', { x: 700.25, y: 3 })]
-  const page = testCanvasHost(stored ? normalizeCanvasDraft(stored) : { nodes, groups: [testGroup('g', nodes)] })
-  const facade = createAssistantCanvasFacade(page)
+  const page = testFacade(stored ? normalizeCanvasDraft(stored) : { nodes, groups: [testGroup('g', nodes)] })
   const place = () => page.session.readDraft().nodes[1]!.position
   const file = () => JSON.parse(JSON.stringify(page.session.flushDraft())) as object
   return {
     ...page,
     place,
     file,
-    run: (change = {}) => facade.runPreparedAssistantCanvasAction({ ...request, ...change }),
+    run: (change = {}) => page.facade.runPreparedAssistantCanvasAction({ ...request, ...change }),
   }
 }
 
@@ -38,8 +36,7 @@ it('moves a node once, and the move is undone after a reload', () => {
   const later = openCanvas(first.file())
   const repeated = later.run()
   expect(repeated).toMatchObject({ outcome: 'verified', mutationCount: 0, undoRecovery: moved.undoRecovery })
-  const undone = later.gateway.undoAuthorizedTransition({
-    workflowScopeKey: later.gateway.workflowScopeKey,
+  const undone = later.facade.undoAssistantCanvasAction({
     canvasTransactionId: moved.canvasTransaction!.transactionId,
     executionKey: 'execution-1',
     undoTransactionId: 'undo-1',

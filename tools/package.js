@@ -36,13 +36,17 @@ if (!process.env.TESSARY_EXTENSION_KEY) {
     "The built-in extension is signed with this checkout's own key. A release names its key in TESSARY_EXTENSION_KEY.",
   )
 }
-const { module } = await runnerImport(path.join(PROJECT_ROOT, 'tools/package/packages.ts'))
 const made = [...new Set(kinds.length > 0 ? kinds : ['linux', 'windows'])]
 if (made.includes('windows')) await ensureInstallerTools()
 console.log('Packaging…')
-const order = {
-  version: version ?? JSON.parse(readFileSync(path.join(PROJECT_ROOT, 'package.json'), 'utf8')).version,
-  releaseNotes: notes && readFileSync(notes, 'utf8').trim(),
+try {
+  const { module } = await runnerImport(path.join(PROJECT_ROOT, 'tools/package/packages.ts'))
+  const order = {
+    version: version ?? JSON.parse(readFileSync(path.join(PROJECT_ROOT, 'package.json'), 'utf8')).version,
+    releaseNotes: notes && readFileSync(notes, 'utf8').trim(),
+  }
+  const packages = await module.makePackages(made.map((kind) => ({ kind, ...order })))
+  for (const { file } of packages) console.log(path.relative(process.cwd(), file))
+} catch (error) {
+  stopWith(error.message)
 }
-const packages = await module.makePackages(made.map((kind) => ({ kind, ...order })))
-for (const { file } of packages) console.log(path.relative(process.cwd(), file))

@@ -20,13 +20,16 @@ export interface Program {
   readonly version: string
 }
 
-/** Without code cache and snapshot, what the Linux runtime prepares serves every system. */
+/**
+ * Without code cache and snapshot, what the Linux runtime prepares serves every system. The script is named from its own
+ * folder, since the program keeps that name.
+ */
 async function prepareScript(script: string, prepared: string): Promise<Buffer> {
   const settings = `${prepared}.json`
   const options = { disableExperimentalSEAWarning: true, useSnapshot: false, useCodeCache: false }
-  writeFileSync(settings, JSON.stringify({ main: path.resolve(script), output: prepared, ...options }))
+  writeFileSync(settings, JSON.stringify({ main: path.basename(script), output: prepared, ...options }))
   const { program } = await fetchRuntime('linux')
-  await runQuietly(program, ['--experimental-sea-config', settings])
+  await runQuietly(program, ['--experimental-sea-config', settings], { cwd: path.dirname(script) })
   const bytes = readFileSync(prepared)
   for (const file of [settings, prepared]) rmSync(file)
   return bytes

@@ -27,7 +27,12 @@ export const detailFacade: DetailFacade = Object.freeze<DetailFacade>({
   cleanAssistantCanvasNodeDetailFactsV2: cleanFacts,
   createAssistantCanvasNodeDetailFromFactsV2({ facts, ...input }) {
     const { node, nodeRef, selected } = cleanFacts(facts)
-    return createNodeDetailSession({ ...input, nodeRef, facts: { node: node as NodeFacts, selected } })
+    return createNodeDetailSession({
+      ...input,
+      namesParts: true,
+      nodeRef,
+      facts: { node: node as NodeFacts, selected },
+    })
   },
   createCanvasV3AssistantNodeDetailSession: createNodeDetailSession,
 })

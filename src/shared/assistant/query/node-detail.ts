@@ -50,6 +50,8 @@ export interface TextSegment {
   readonly start: number
   readonly end: number
   readonly totalCharacters: number
+  /** With `namesParts`. */
+  readonly rangeRef?: string
 }
 
 export interface NodeDetail {
@@ -60,7 +62,13 @@ export interface NodeDetail {
   readonly columns?: readonly { readonly columnRef: string; readonly title: string }[]
   readonly rows?: readonly {
     readonly rowRef: string
-    readonly cells: readonly { readonly columnRef: string; readonly text: string; readonly reference?: true }[]
+    readonly cells: readonly {
+      readonly columnRef: string
+      readonly text: string
+      readonly reference?: true
+      /** With `namesParts`, unless the cell stands for a group. */
+      readonly cellRef?: string
+    }[]
   }[]
   readonly rowOffset?: number
   readonly totalRows?: number
@@ -116,6 +124,8 @@ export interface NodeDetailInput {
   readonly mediaBundle?: MediaConfigurationBundle | null
   /** A saved transcript is read instead of the prompt that made it. */
   readonly transcriptText?: boolean
+  /** For tools that change a text or a cell by a name of its own. */
+  readonly namesParts?: boolean
   readonly prior?: NodeDetailState
 }
 
@@ -155,11 +165,12 @@ function textSlice(
 }
 
 function tableSlice(
-  { content, id }: NodeFacts,
-  { localRef }: DetailReferenceOwner,
+  { facts, namesParts, referenceOwner }: NodeDetailInput,
   offset: number,
   limit: number | undefined,
 ): Slice {
+  const { content, id } = facts.node
+  const { localRef } = referenceOwner
   const table = normalizeTableContent(content)
   const columns = table.columns.map((column) => ({
     id: column.id,
@@ -175,7 +186,8 @@ function tableSlice(
       cells: columns.map((column) => {
         const isReference = table.cellRefs?.[row.id]?.[column.id] !== undefined
         const cell = { columnRef: column.columnRef, text: tableCellText(row, column.id) }
-        return isReference ? { ...cell, reference: true as const } : cell
+        if (isReference) return { ...cell, reference: true as const }
+        return namesParts ? { ...cell, cellRef: localRef('cell', id, `${row.id}\0${column.id}`) } : cell
       }),
     }
     bytes += utf8Length(JSON.stringify(shown))
@@ -193,14 +205,17 @@ function tableSlice(
 }
 
 function contentSlice(input: NodeDetailInput, entry: QueryNodeEntry, offset: number, limit: number | undefined): Slice {
-  const { facts, mediaBundle, referenceOwner, transcriptText } = input
+  const { facts, mediaBundle, namesParts, referenceOwner, transcriptText } = input
   const { node } = facts
+  const named = (text: TextSegment): TextSegment =>
+    namesParts ? { ...text, rangeRef: referenceOwner.localRef('segment', node.id, `${text.start}-${text.end}`) } : text
   const data = asRecord(node.content)
   const kind = nodeKindOfType(node.definitionId) ?? (entry.descriptor.kind as NodeKind)
   switch (kind) {
     case 'table':
-      return tableSlice(node, referenceOwner, offset, limit)
+      return tableSlice(input, offset, limit)
     case 'text':
+      return textSlice(asText(data.text), offset, limit, (text) => ({ kind, text: named(text) }))
     case 'document':
       return textSlice(asText(data.text), offset, limit, (text) => ({ kind, text }))
     case 'material':

@@ -7,6 +7,12 @@ import {
   cleanAssistantProviderCanvasBasicPlanV2,
 } from './basic-plan.ts'
 import { assertFocusPlanDescriptorV2, cleanFocusPlanV2, FOCUS_PLAN_SCHEMA, type FocusPlan } from './focus-plan.ts'
+import {
+  assertMutationPlanDescriptorV2,
+  cleanAssistantProviderCanvasMutationPlanV2,
+  MUTATION_PLAN_SCHEMA,
+  type MutationPlan,
+} from './mutation-plan.ts'
 import { CALL_KEYS, type PlanFields } from './plan-fields.ts'
 import {
   assertTablePlanDescriptorV2,
@@ -17,7 +23,7 @@ import {
 
 // Whoever gets a plan reads it through here. There is no other kind than these.
 
-export type CanvasPlan = BasicPlan | TablePlan | FocusPlan
+export type CanvasPlan = BasicPlan | TablePlan | FocusPlan | MutationPlan
 
 interface PlanKind<Plan extends CanvasPlan> {
   readonly clean: (value: unknown) => Plan
@@ -41,6 +47,11 @@ const KINDS: { readonly [Schema in CanvasPlan['schema']]: PlanKind<Extract<Canva
     clean: cleanFocusPlanV2,
     assertDescriptor: assertFocusPlanDescriptorV2,
     carrier: () => 'focus',
+  },
+  [MUTATION_PLAN_SCHEMA]: {
+    clean: cleanAssistantProviderCanvasMutationPlanV2,
+    assertDescriptor: assertMutationPlanDescriptorV2,
+    carrier: () => 'mutation',
   },
 }
 

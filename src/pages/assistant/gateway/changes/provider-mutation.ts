@@ -1,6 +1,6 @@
 import { copyBoundedPlainData } from '#shared/assistant/formats/bounded-copy.ts'
 import { buildPrivateGraphPlan, type GraphBinding } from '#shared/assistant/planners/graph-change-plan.ts'
-import { planPrivateNodeUpdate } from '#shared/assistant/planners/node-update-plan.ts'
+import { planPrivateNodeUpdate, RUNTIME_FRAMES } from '#shared/assistant/planners/node-update-plan.ts'
 import { createAssistantCanvasMutationUndoV1 } from '#shared/assistant/plans/mutation-undo.ts'
 import { DIGEST_PORTS } from '#shared/assistant/plans/plan-checks.ts'
 import {
@@ -87,6 +87,8 @@ export function runPreparedAssistantMutationPlanV2(
           ],
           source,
           configurationBundle,
+          // As the main process has planned it.
+          textTableFramePolicy: RUNTIME_FRAMES,
         })
       : buildPrivateGraphPlan({
           source,

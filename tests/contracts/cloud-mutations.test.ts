@@ -1,6 +1,14 @@
 import { expect, it } from 'vitest'
 import { createAssistantCanvasDetailReferencesFromQuery } from '#main/assistant/context/detail-references.ts'
-import { assertPlanDescriptorV2 } from '#main/assistant/cloud-agent/plans/canvas-plan.ts'
+import {
+  assertPlanDescriptorV2,
+  describeAssistantProviderCanvasPlanV2,
+} from '#main/assistant/cloud-agent/plans/canvas-plan.ts'
+import {
+  cleanGenerationActionPlanV2,
+  createGenerationActionPlanV2,
+} from '#main/assistant/cloud-agent/plans/generation-action-plan.ts'
+import { generationExecutionRequestV2 } from '#main/assistant/cloud-agent/plans/generation-plan.ts'
 import {
   cleanAssistantProviderCanvasMutationArgumentsV2,
   type MutationToolName,
@@ -44,7 +52,7 @@ function openCanvas() {
   const nodes = [
     testNode('text', 'text', { data: { text: '一片海' } }),
     testNode('table', 'table', { x: 900, y: 33.3, data: { ...table, updatedAt: 1 } }),
-    testNode('image', 'image', { x: 1800 }),
+    testNode('image', 'image', { x: 1800, data: { prompt: '一片海', modelId: 'painter' } }),
     testNode('text', 'c', { x: 2700 }),
     testNode('text', 'd', { x: 3600 }),
   ]
@@ -70,6 +78,7 @@ function openCanvas() {
     descriptor,
     references: references.exportPrivateState(),
     mediaCatalogFacts: overWire(page.take()!.mediaCatalogFacts),
+    storageBinding: { storage: { storageKind: 'project', canvasId: 'canvas-1', rootPath: '/projects/film' } },
   }
 
   /** As the model has read the node. */
@@ -104,15 +113,14 @@ function openCanvas() {
   }
   const start = startOf(scope, safeSummary)
   const mutationSource = {
-    reference: { queryReference: { sealedDigest: HEX } },
+    reference: { identity: { ...call, toolCallId: 'call' }, queryReference: { sealedDigest: HEX } },
     draft: overWire(page.session.readDraft()),
     bundle,
   } as unknown as MutationPlanInput['source']
+  const planned = { ...call, toolCallId: 'call', requestSequence: 9 }
   function plan(tool: string, args: UnknownRecord, details: readonly MutationDetail[] = []) {
     return createAssistantProviderCanvasMutationPlanV2({
-      ...call,
-      toolCallId: 'call',
-      requestSequence: 9,
+      ...planned,
       toolName: `tessary_canvas_${tool}` as MutationToolName,
       startDescriptor: start,
       argumentsText: JSON.stringify({ snapshotDigest: source.snapshotDigest, ...args }),
@@ -125,8 +133,19 @@ function openCanvas() {
     const details = readDetails(nodeRef, nodeDigest)
     return plan('update_node', { nodeRef, nodeDigest, ...argsOf(details.page.detail) }, [details])
   }
+  /** Of the picture that the canvas holds. */
+  function generate(requestSequence = 9, draft = mutationSource.draft) {
+    const { nodeDigest, nodeRef } = source.nodes[2]!.descriptor
+    return createGenerationActionPlanV2({
+      ...planned,
+      requestSequence,
+      startDescriptor: start,
+      argumentsText: JSON.stringify({ nodeRef, nodeDigest, snapshotDigest: source.snapshotDigest }),
+      source: { ...mutationSource, draft },
+    })
+  }
   const nodeRefs = (...indexes: readonly number[]) => indexes.map((index) => refOf('node', index))
-  return { ...page, start, mutationSource, plan, update, refOf, nodeRefs }
+  return { ...page, start, mutationSource, plan, update, generate, refOf, nodeRefs }
 }
 type Canvas = ReturnType<typeof openCanvas>
 
@@ -161,7 +180,7 @@ it.each<[string, (canvas: Canvas) => ReturnType<Canvas['plan']>, 'low' | 'confir
       update('table', () => ({ operation: 'replace-table', template: 'blank', columns: [{ label: 'x' }], rows: [] })),
     'confirm',
   ],
-  ['a prompt', ({ update }) => update('image', () => ({ operation: 'update-draft', content: '一片海' })), 'low'],
+  ['a prompt', ({ update }) => update('image', () => ({ operation: 'update-draft', content: '一座山' })), 'low'],
   [
     'a move',
     ({ nodeRefs, plan }) =>
@@ -232,6 +251,29 @@ it('a plan stands only while its source gives it', () => {
   expect(() => check(changed(source.draft, 'nodes.0.position.x', 7) as typeof source.draft)).toThrow(
     'differs from original source',
   )
+})
+
+it('one call pays for one run, however often it is taken up', () => {
+  const { generate, start } = openCanvas()
+  const plan = generate()
+  const stored = JSON.parse(canonicalJson(plan)) as unknown
+  expect(assertPlanDescriptorV2(stored, start)).toEqual(plan)
+  expect(describeAssistantProviderCanvasPlanV2(stored).summary).toBe('生成图片（需确认付费）')
+  const { generationPlan } = plan.primitiveIntent
+  const { executionIdentity, request } = generationPlan
+  expect(request.source).toContain('一片海')
+  expect(generate(12).primitiveIntent.generationPlan.executionIdentity).toEqual(executionIdentity)
+  expect(generationExecutionRequestV2(generationPlan)).not.toHaveProperty('recoverOnly')
+  expect(generationExecutionRequestV2(generationPlan, 'task')).toMatchObject({
+    recoverOnly: true,
+    executionIdentity: { ...executionIdentity, expectedTaskId: 'task' },
+    node: { generationSettings: { recoverTaskId: 'task' } },
+  })
+  const paths = ['settlementIdentity', 'request.runIndex', 'confirmationSummary.cost.costPoints', 'nodeId']
+  for (const path of paths) {
+    const change = changed(stored, `primitiveIntent.generationPlan.${path}`, 7)
+    expect(() => cleanGenerationActionPlanV2(change)).toThrow('ASSISTANT_CANVAS_GENERATION_V2_INVALID')
+  }
 })
 
 const ref = (kind: string, digit = '1') => `${kind}-${digit.repeat(48)}`

@@ -8,6 +8,12 @@ import {
 } from './basic-plan.ts'
 import { assertFocusPlanDescriptorV2, cleanFocusPlanV2, FOCUS_PLAN_SCHEMA, type FocusPlan } from './focus-plan.ts'
 import {
+  assertGenerationActionDescriptorV2,
+  cleanGenerationActionPlanV2,
+  GENERATION_ACTION_PLAN_SCHEMA,
+  type GenerationActionPlan,
+} from './generation-action-plan.ts'
+import {
   assertMutationPlanDescriptorV2,
   cleanAssistantProviderCanvasMutationPlanV2,
   MUTATION_PLAN_SCHEMA,
@@ -23,7 +29,7 @@ import {
 
 // Whoever gets a plan reads it through here. There is no other kind than these.
 
-export type CanvasPlan = BasicPlan | TablePlan | FocusPlan | MutationPlan
+export type CanvasPlan = BasicPlan | TablePlan | FocusPlan | MutationPlan | GenerationActionPlan
 
 interface PlanKind<Plan extends CanvasPlan> {
   readonly clean: (value: unknown) => Plan
@@ -52,6 +58,11 @@ const KINDS: { readonly [Schema in CanvasPlan['schema']]: PlanKind<Extract<Canva
     clean: cleanAssistantProviderCanvasMutationPlanV2,
     assertDescriptor: assertMutationPlanDescriptorV2,
     carrier: () => 'mutation',
+  },
+  [GENERATION_ACTION_PLAN_SCHEMA]: {
+    clean: cleanGenerationActionPlanV2,
+    assertDescriptor: assertGenerationActionDescriptorV2,
+    carrier: () => 'generation',
   },
 }
 

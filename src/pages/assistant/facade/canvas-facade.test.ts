@@ -40,6 +40,14 @@ function open() {
 }
 
 describe('a reply', () => {
+  it('without actions says that nothing has changed, and keeps what it answers', () => {
+    const { take } = open()
+    const changed = (answer: string) => take('整理一下你说的要点', answer)
+    expect(changed('一是相遇，二是分离。')).toMatchObject({ outcome: 'blocked', mutationCount: 0 })
+    expect(changed('一是相遇，二是分离。').visibleBody).toMatch(/^一是相遇，二是分离。\n\n这次没有修改画布/)
+    expect(changed('画布已经整理好了。').visibleBody).toMatch(/^这次没有修改画布/)
+  })
+
   it('with one bad action among three changes nothing', () => {
     const { canvas, take } = open()
     const before = canvas()

@@ -19,7 +19,7 @@ import { handlePendingConfirmation, visibleReplyText } from '../engine/turns/pen
 import { storeProposedPlan, type StoredProposal } from '../engine/turns/proposed-plan.ts'
 import type { AssistantActionInput, AssistantTurnResult, PendingConfirmationHolder } from '../engine/types.ts'
 import { applyReusablePrompt, findEarlierPrompt } from '../engine/words/reusable-prompt.ts'
-import { finalizeTurnResult } from '../engine/words/turn-outcome.ts'
+import { claimsCanvasChange, finalizeTurnResult } from '../engine/words/turn-outcome.ts'
 import type { AssistantLedgerOperations } from './ledger-operations.ts'
 import { checkPermission } from './permission-check.ts'
 
@@ -148,8 +148,11 @@ export function createReplyRunner(needs: ReplyRunnerNeeds): (input: AssistantAct
         return { ...answer, outcome: 'waiting', visibleBody: visibleBody || PLAN_STORED }
       case 'repair':
         return writeResult((current) => buildProtocolRepairResult(input, decision, current))
-      case 'block':
-        return writeResult((current) => buildProtocolBlockResult(input, decision, current, quickActions))
+      case 'block': {
+        const blocked = writeResult((current) => buildProtocolBlockResult(input, decision, current, quickActions))
+        const isAnswer = decision.category === 'absent' && !input.expectedCanvasAction
+        return isAnswer ? withAnswer(blocked, visibleBody) : blocked
+      }
       case 'ordinary-absent':
         return answer
       case 'actions': {
@@ -178,6 +181,10 @@ export function createReplyRunner(needs: ReplyRunnerNeeds): (input: AssistantAct
     return finalizeTurnResult(outdated ?? forbid(input) ?? answerPending(input) ?? carryOut(input))
   }
 }
+
+/** What sounds like a request for a change may have been a question: its answer is shown, as long as it claims nothing. */
+const withAnswer = (result: AssistantTurnResult, answer: string): AssistantTurnResult =>
+  answer && !claimsCanvasChange(answer) ? { ...result, visibleBody: `${answer}\n\n${result.visibleBody}` } : result
 
 const repairsProposal = ({ protocolRepairAttempt, protocolRepairSourceCategory }: AssistantActionInput): boolean =>
   protocolRepairAttempt === 1 && protocolRepairSourceCategory === 'unbound-proposal'

@@ -91,7 +91,8 @@ const PAIR = /^(?:和|跟|与|、)$/
 export function planConnection(message: string, references: References): Actions {
   const text = compactMessage(askedIn(message))
   const disconnects = isDisconnectRequest(ordersIn(message))
-  if (!disconnects && !CONNECTS.test(text)) return []
+  // A link alone would be only half of "生成视频1并连到图片1".
+  if ((!disconnects && !CONNECTS.test(text)) || ordersGeneration(message)) return []
   const named = findNodeReferences(text, references)
   if (named.length === 0) return planSelectedPairConnection(references, disconnects)
   const [first, second, ...others] = named

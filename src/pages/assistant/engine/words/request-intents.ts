@@ -95,6 +95,9 @@ const IS_PAST =
 /** "图片1的生成设置" names a thing. */
 const IS_THING = /的$/
 const THING = /^(?:模型|设置|时间|效果|质量|方式|进度|费用|价格|顺序|提示词)/
+/** "生成一首诗" wants an answer, and no node to run. */
+const IS_WRITING =
+  /(?:故事|诗|剧本|脚本|文案|大纲|提纲|梗概|简介|提示词|标题|名字|台词|对白|歌词|介绍|描述|总结|说明|清单|列表|方案|报告|文章|建议)(?:吧|出来|给我|看看)*$/
 /** "请告诉我生成要多久" wants words, "请检查画布然后生成" both. */
 const WANTS_WORDS =
   /^(?:请|麻烦|帮我|给我|你|先)*(?:分析|解释|说明|说说|讲讲|介绍|评价|总结|比较|对比|告诉我|看看|看一下|查看|检查|列出|统计)/
@@ -102,7 +105,7 @@ const THEN = /然后|接着|之后|完|再|并|就/
 
 /** "生成图片1之前先问我", "等我确认再生成", "如果不贵就生成": not yet. What is quoted holds no condition. */
 const WAITS =
-  /(?:生成|运行|开跑|出图|出视频|出音频).{0,12}?(?:(?:之前|以前)(?![的那])|(?<!当)前[，,先要得必])|先(?:问|让我|告诉|报价)|等我|(?:确认|同意|决定|看过|检查)(?:好|完)?(?:之?后|了)?才?再|如果|要是|假如|除非/
+  /(?:生成|运行|开跑|出图|出视频|出音频).{0,12}?(?:(?:之前|以前)(?![的那])|(?<!当)前[，,先要得必])|先(?:问|让我|告诉|报价)|等我|等.{1,12}再|(?:确认|同意|决定|看过|检查)(?:好|完)?(?:之?后|了)?才?再|如果|要是|假如|除非/
 const QUOTED = /[“"「][^“”"「」]*[”"」]/g
 const mustWait = (text: string): boolean => WAITS.test(text.replace(QUOTED, ''))
 
@@ -116,13 +119,15 @@ const ordersGeneration = (text: string): boolean =>
       const after = clause.slice(end, end + 4)
       const isWithheld = (withheldFrom >= 0 && withheldFrom < index) || NOT_DONE.test(before)
       const isThing = IS_PAST.test(after) || (IS_THING.test(before) && THING.test(after))
-      return index >= ordersFrom && !isWithheld && !isThing
+      return index >= ordersFrom && !isWithheld && !isThing && !IS_WRITING.test(clause.slice(end))
     })
   })
 
+const AGAIN = /再(?:生成|跑)一[次遍张个下]/
+
 export const isExplicitGenerationRequest = detector((text) => {
   if (isDoNotGenerateRequest(text) || !ordersGeneration(text) || mustWait(text)) return false
-  if (asksWith(text, GENERATION_REQUEST)) return true
+  if (asksWith(text, GENERATION_REQUEST) || AGAIN.test(text)) return true
   return !readsAsQuestion(text) && (OPENING.test(text) || CLOSING.test(text.replace(/[。!~]+$/, '')))
 })
 
@@ -316,7 +321,19 @@ const OTHER_ORDER =
 /** "不要声音" orders it off. */
 const SOUND_ORDER = /(?:不要|别|不用|去掉|关掉|关闭|打开|开启|带上?|加上?)有?(?:声音|有声|音频|配音|声)/
 
-export const isCanvasChangeRequest = detector((text) => {
+/** "怎么连接两个节点？" and "给我讲讲连接的规则" want an explanation. What a message orders besides still counts. */
+const ASKS_HOW = /怎么(?!样)|怎样|如何|为什么|为何|为啥|是什么|什么是|什么意思/
+const EXPLAIN = /^(?:请|麻烦|帮我|给我|你|先)*(?:分析|解释|说说|讲讲|介绍|评价|告诉我)/
+const ORDERS_AFTER = /然后|接着|之后|再|并|写[入进]|填[入进]|放[到进]|[整做]理?成/
+const withoutQuestions = (text: string): string =>
+  text.replace(/[^，,。；;！!？?\n]+/g, (clause) => {
+    if (ASKS_HOW.test(clause)) return ''
+    const ordersFrom = EXPLAIN.test(clause) ? clause.search(ORDERS_AFTER) : 0
+    return ordersFrom < 0 ? '' : clause.slice(ordersFrom)
+  })
+
+export const isCanvasChangeRequest = detector((message) => {
+  const text = withoutQuestions(message)
   if (SPECIFIC_CHANGES.some((asksFor) => asksFor(text))) return true
   const asked = withoutRefusals(text)
   const ordersObject = OBJECT_ORDER.test(asked) || SOUND_ORDER.test(text)

@@ -1,5 +1,10 @@
 import type { ModelCatalog } from '#pages/canvas/core/model-catalog.ts'
-import { connectDraftNodes as connectByRules, edgeBetween } from '#pages/canvas/features/connections/link-rules.ts'
+import {
+  connectDraftNodes as connectByRules,
+  edgeBetween,
+  judgeLink,
+} from '#pages/canvas/features/connections/link-rules.ts'
+import { connectionRejectionMessage } from '#pages/canvas/features/connections/rejection-messages.ts'
 import { removeReferenceEdges } from '#shared/canvas/connections/reference-sync.ts'
 import { NODE_TYPES } from '#shared/canvas/constants.ts'
 import type { CanvasDraft, CanvasDraftNode } from '#shared/canvas/types.ts'
@@ -34,14 +39,23 @@ export function connectionRefusalText(source: CanvasDraftNode, target: CanvasDra
   return `不能把${from}这样连接到${to}。请确认方向是从上游参考连到下游基础节点。`
 }
 
+/** With what the canvas says when the same link is drawn by hand: a full or unfit target is no matter of direction. */
+export function explainRefusal(
+  draft: CanvasDraft,
+  source: CanvasDraftNode,
+  target: CanvasDraftNode,
+  catalog: ModelCatalog,
+): string {
+  const text = connectionRefusalText(source, target)
+  const verdict = judgeLink({ draft, catalog, sourceNodeId: source.id, targetNodeId: target.id })
+  const isOfNodes = verdict.status === 'rejected' && !['self', 'unsupported-target'].includes(verdict.reason)
+  return isOfNodes ? `${text}（${connectionRejectionMessage(verdict.reason)}）` : text
+}
+
 export const connectNodes = onNodes<'v2_connect_nodes'>((action, state, context, [from, to]) => {
-  const { edges, nodes, status } = connectDraftNodes(
-    { ...context.draft, ...state } as CanvasDraft,
-    from!,
-    to!,
-    catalogOf(context),
-  )
-  if (status === 'blocked') return blockedActionResult(state, connectionRefusalText(from!, to!), action)
+  const [draft, catalog] = [{ ...context.draft, ...state } as CanvasDraft, catalogOf(context)]
+  const { edges, nodes, status } = connectDraftNodes(draft, from!, to!, catalog)
+  if (status === 'blocked') return blockedActionResult(state, explainRefusal(draft, from!, to!, catalog), action)
   const [source, target] = [nodeLabelWithTitle(from!), nodeLabelWithTitle(to!)]
   const summary = status === 'exists' ? `${source}已经连接到${target}。` : `已把${source}连接到${target}。`
   return applied(action, state, { edges, nodes, summary, targetIds: [from!.id, to!.id] })

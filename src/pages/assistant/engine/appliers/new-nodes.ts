@@ -14,7 +14,7 @@ import { blockedActionResult } from '../targets/action-results.ts'
 import { nodeLabelWithTitle } from '../targets/node-labels.ts'
 import type { ActionApplier, ActionContext } from '../types.ts'
 import { type ActionOf, applied, catalogOf, onNodes, withNewNode } from './applied.ts'
-import { connectDraftNodes, connectionRefusalText } from './links.ts'
+import { connectDraftNodes, explainRefusal } from './links.ts'
 import { onResource } from './resources.ts'
 import { applyTableRows, skippedText } from './table-rows.ts'
 
@@ -37,7 +37,9 @@ export const createNode = onNodes<'v2_create_node'>((action, state, context, [so
   const catalog = catalogOf(context)
   const draft = { ...context.draft, ...state, nodes } as CanvasDraft
   const linked = source && connectDraftNodes(draft, source, created, catalog)
-  if (linked?.status === 'blocked') return blockedActionResult(state, connectionRefusalText(source!, created), action)
+  if (linked?.status === 'blocked') {
+    return blockedActionResult(state, explainRefusal(draft, source!, created, catalog), action)
+  }
 
   const final = linked?.nodes.find(({ id }) => id === created.id) ?? created
   const origin = source ? `，并连接自${nodeLabelWithTitle(source)}` : ''

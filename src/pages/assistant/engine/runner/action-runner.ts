@@ -87,15 +87,15 @@ function checkTargets(turn: Turn): AssistantTurnResult | undefined {
 
 /** For a batch after which the canvas is as before: it reached something else, or all was as it should be. */
 function finishOutside(turn: Turn, candidate: BatchCandidate): ExecutionReceipt | undefined {
-  if (orNull(candidate.performEffects) !== true) return undefined
   const { host, ledger } = turn.needs
-  const draft = host.getDraft()
-  const seen = commitOf(turn, { ...candidate, draft })
-  const identity = deriveTransitionIdentity(seen, crypto.randomUUID())
-  const proven = withVerifiedReceipt(draft.assistantTaskLedger, seen, identity)
-  if (!isProvenIn(proven, identity)) return undefined
-  ledger.commitLedger(draft, proven)
-  return findExecutionReceipt(proven, identity.executionKey)
+  const seen = () => commitOf(turn, { ...candidate, draft: host.getDraft() })
+  const identity = deriveTransitionIdentity(seen(), crypto.randomUUID())
+  const proven = () => withVerifiedReceipt(host.getDraft().assistantTaskLedger, seen(), identity)
+  // Nothing is started that could not be recorded: it would be started, and paid for, once more.
+  if (!isProvenIn(proven(), identity) || orNull(candidate.performEffects) !== true) return undefined
+  const record = proven()
+  ledger.commitLedger(host.getDraft(), record)
+  return findExecutionReceipt(record, identity.executionKey)
 }
 
 function selectCreated({ needs }: Turn, { performEffects, result }: BatchCandidate): void {

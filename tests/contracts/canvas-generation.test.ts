@@ -62,10 +62,11 @@ describe('a picture that the assistant generates', () => {
     const readPhase = async () => {
       phase = (await readMainActivities(store.runStore as never, await readRun()))!.at(-1)!.phase
     }
-    tasks.subscribeProgress(() => void readPhase())
+    const stopListening = tasks.subscribeProgress(() => void readPhase())
     service.addFault({ ...CREATE, kind: 'hold-task' })
     await decide((await offered()).confirmationId, 'approve')
     await until('the word for it', () => phase === 'generating' && service.requests(POLL).length > 0)
+    stopListening()
     service.release()
     expect(await settled()).toBe('succeeded')
   })

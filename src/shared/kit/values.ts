@@ -50,6 +50,14 @@ export function codePointLength(text: string): number {
   return length
 }
 
+/** The text in pieces of at most `size` code points; none for an empty one. */
+export function codePointChunks(text: string, size: number): readonly string[] {
+  if (text.length <= size) return text === '' ? [] : [text]
+  const points = Array.from(text)
+  const count = Math.ceil(points.length / size)
+  return Array.from({ length: count }, (_, index) => points.slice(index * size, (index + 1) * size).join(''))
+}
+
 const COLLATORS = { 'en-US': new Intl.Collator('en-US'), 'zh-CN': new Intl.Collator('zh-CN') }
 
 export const compareCodeUnits = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)

@@ -11,7 +11,7 @@ import type {
 } from '../../records/threads/types.ts'
 import { buildLocalSummary, localSummaryReserveTokens } from '../continuity-excerpt.ts'
 import { boundedCanvasContextText } from './canvas-text.ts'
-import { contextBudget, providerInputPolicyOf, type EnvelopeReserves } from './context-budget.ts'
+import { contextBudget, type EnvelopeReserves } from './context-budget.ts'
 import {
   contextError,
   messageEntries,
@@ -22,6 +22,7 @@ import {
   type CarriedSummary,
   type ContextSourceEntry,
 } from './context-sources.ts'
+import { resolveModelInputPolicy } from './input-policy.ts'
 
 // Decides what a model may see of a conversation and its canvas, and proves the decision before the model is asked.
 
@@ -101,7 +102,9 @@ function planSummary(
 
 export function assembleAssistantRuntimeContextV1(input: AssemblyInput): AssembledContext {
   const { checkpointId, createdAt, goalRevision, model, previousCheckpoint, scope, sourceMessageId } = input
-  const inputPolicy = providerInputPolicyOf(model)
+  const inputPolicy = resolveModelInputPolicy(model, (message) => {
+    throw contextError('INPUT_POLICY_INVALID', message)
+  })
   const budget = contextBudget(
     model.status === 'reported' ? model.contextTokens : undefined,
     input.reserves,

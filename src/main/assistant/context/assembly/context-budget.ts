@@ -1,9 +1,3 @@
-import {
-  cloudInputTokenBudgetMatchesContextTokens,
-  createCloudInputTokenBudgetDigest,
-  type CloudInputTokenBudget,
-} from '#shared/models/cloud/assistant-context.ts'
-import type { AssistantModelContextCapability } from '#shared/models/cloud/model-choice.ts'
 import { withoutAbsent } from '#shared/kit/values.ts'
 import type { ContextBudget, ProviderInputPolicyV2 } from '../../records/threads/types.ts'
 
@@ -24,27 +18,6 @@ export interface EnvelopeReserves {
 const countOr = (value: number | undefined, fallback: number, min = 0): number =>
   value !== undefined && Number.isSafeInteger(value) && value >= min ? value : fallback
 
-/** The policy of a model whose service counts the input itself; nothing for any other. */
-export function providerInputPolicyOf(model: AssistantModelContextCapability): ProviderInputPolicyV2 | undefined {
-  if (model.status !== 'reported') return undefined
-  const { budgetDigest, contextTokens, inputTokenBudget, modelId } = model
-  const isOffered =
-    inputTokenBudget &&
-    budgetDigest !== undefined &&
-    cloudInputTokenBudgetMatchesContextTokens(contextTokens, inputTokenBudget) &&
-    createCloudInputTokenBudgetDigest(modelId, contextTokens, inputTokenBudget) === budgetDigest
-  if (!isOffered) return undefined
-  const budget: CloudInputTokenBudget = inputTokenBudget
-  return Object.freeze({
-    policyVersion: 2,
-    mode: 'provider-input-admission',
-    contextTokens,
-    maxInputTokens: budget.maxInputTokens,
-    budgetDigest,
-    inputTokenBudget: budget,
-  })
-}
-
 /** System first; of the rest a sixth each for memory and canvas, and the conversation gets what remains. */
 function sharesOf(input: number, system: number) {
   const available = input - system
@@ -52,28 +25,37 @@ function sharesOf(input: number, system: number) {
   return { systemTokens: system, memoryTokens: part, canvasTokens: part, historyTokens: available - 2 * part }
 }
 
-const systemTokensOf = (input: number, { reservedSystemTokens }: EnvelopeReserves) =>
-  countOr(reservedSystemTokens, Math.min(SYSTEM_RESERVE, Math.max(1024, Math.floor(input * 0.63))), 512)
+const systemTokensOf = (input: number, { reservedSystemTokens }: EnvelopeReserves, usual = SYSTEM_RESERVE) =>
+  countOr(reservedSystemTokens, Math.min(usual, Math.max(1024, Math.floor(input * 0.63))), 512)
+
+const fixedTokensOf = ({ reservedMediaTokens, reservedToolTokens }: EnvelopeReserves) =>
+  countOr(reservedToolTokens, 0) + countOr(reservedMediaTokens, 0)
+
+/** Shares out what the service itself admits; its own reserves lie outside of that. */
+export function providerContextBudgetV2(
+  { contextTokens, maxInputTokens }: ProviderInputPolicyV2,
+  reserves: EnvelopeReserves,
+  systemReserve: number,
+): ContextBudget {
+  const system = systemTokensOf(maxInputTokens, reserves, systemReserve) + fixedTokensOf(reserves)
+  return Object.freeze({
+    capabilityStatus: 'reported',
+    negotiatedContextTokens: contextTokens,
+    clientSafetyCapTokens: contextTokens,
+    effectiveContextTokens: contextTokens,
+    totalTokens: maxInputTokens,
+    ...sharesOf(maxInputTokens, Math.min(maxInputTokens - 1, system)),
+    reserveOutputTokens: contextTokens - maxInputTokens,
+  })
+}
 
 export function contextBudget(
   capacity: number | undefined,
   reserves: EnvelopeReserves,
   policy?: ProviderInputPolicyV2,
 ): ContextBudget {
-  const fixed = countOr(reserves.reservedToolTokens, 0) + countOr(reserves.reservedMediaTokens, 0)
-  if (policy) {
-    const { contextTokens, maxInputTokens } = policy
-    const system = Math.min(maxInputTokens - 1, systemTokensOf(maxInputTokens, reserves) + fixed)
-    return Object.freeze({
-      capabilityStatus: 'reported',
-      negotiatedContextTokens: contextTokens,
-      clientSafetyCapTokens: contextTokens,
-      effectiveContextTokens: contextTokens,
-      totalTokens: maxInputTokens,
-      ...sharesOf(maxInputTokens, system),
-      reserveOutputTokens: contextTokens - maxInputTokens,
-    })
-  }
+  if (policy) return providerContextBudgetV2(policy, reserves, SYSTEM_RESERVE)
+  const fixed = fixedTokensOf(reserves)
   const reported =
     capacity !== undefined && Number.isSafeInteger(capacity) && capacity >= MIN_CONTEXT ? capacity : undefined
   const effective = Math.min(CLIENT_SAFETY_CAP, reported ?? UNKNOWN_CONTEXT_FALLBACK)

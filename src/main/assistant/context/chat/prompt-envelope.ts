@@ -1,8 +1,10 @@
 import type { AssistantModelContextCapability } from '#shared/models/cloud/model-choice.ts'
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
 import { codedError } from '#shared/kit/errors.ts'
+import { orNull } from '#shared/kit/records.ts'
 import { asList, asRecord, asText, withoutAbsent, type UnknownRecord } from '#shared/kit/values.ts'
-import { CLIENT_SAFETY_CAP, providerInputPolicyOf, type EnvelopeReserves } from '../assembly/context-budget.ts'
+import { CLIENT_SAFETY_CAP, type EnvelopeReserves } from '../assembly/context-budget.ts'
+import { resolveModelInputPolicy } from '../assembly/input-policy.ts'
 import { estimateAssistantContextTokensV1 as tokensOf } from '../token-estimate.ts'
 import { buildCloudPrompt } from './chat-prompt.ts'
 
@@ -38,7 +40,7 @@ export function measureAssistantPromptEnvelopeV1({
 }: EnvelopeInput): Required<Omit<EnvelopeReserves, 'reservedSourceTokens'>> {
   const { contextModel, referenceAssets, userMessage } = input
   const media = estimateAssistantReferenceMediaTokensV1(referenceAssets)
-  const contextInputPolicy = providerInputPolicyOf(contextModel)
+  const contextInputPolicy = orNull(() => resolveModelInputPolicy(contextModel, () => {})) ?? undefined
   const contextBudget = contextInputPolicy
     ? {
         totalTokens: contextInputPolicy.maxInputTokens,

@@ -8,7 +8,7 @@ import { digest, snapshotExact } from '#shared/kit/canonical-json.ts'
 import { codedError, errorCode, errorMessage } from '#shared/kit/errors.ts'
 import { orNull } from '#shared/kit/records.ts'
 import { type RunScope, runScope, scopeDigest } from '#shared/kit/runtime-scopes.ts'
-import { codePointLength, isOneOf, isRecord } from '#shared/kit/values.ts'
+import { codePointChunks, codePointLength, isOneOf, isRecord } from '#shared/kit/values.ts'
 import type { FinishReason, ItemSource, TokenUsage } from '#shared/assistant/runtime/run-terms.ts'
 import type { RunItem, RunItemStart } from '../../records/runs/types.ts'
 import { fieldId } from '../../tasks/task-fields.ts'
@@ -337,10 +337,7 @@ export function createAssistantRuntimeProviderAdapterV1(options: ProviderAdapter
       if (output.trim() === '') invalid('atomic output is invalid')
       const usage = cleanUsage(fields.usage)
       const { itemId } = await open(bound, 'answer', 'final-answer', 'provider-answer')
-      const points = Array.from(output)
-      for (let start = 0; start < points.length; start += MAX_DELTA) {
-        await append(bound, 'answer', points.slice(start, start + MAX_DELTA).join(''))
-      }
+      for (const delta of codePointChunks(output, MAX_DELTA)) await append(bound, 'answer', delta)
       await complete(bound, 'answer', 'atomic', usage)
       isClosed = true
       return Object.freeze({ status: 'completed', itemId })

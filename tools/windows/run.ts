@@ -18,7 +18,7 @@ export async function testOnWindows(filters: readonly string[]): Promise<number>
     updates: Object.fromEntries(updates),
   }
   console.log('Starting Wine…')
-  const prefix = createCompanionFolder('wine-')
+  const prefix = createCompanionFolder('tessary-wine-')
   const wine = await startWine(prefix.path)
   const log = path.join(PACKAGES, 'windows-tests.log')
   try {

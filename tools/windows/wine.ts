@@ -1,7 +1,8 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { closeSync, openSync, writeFileSync } from 'node:fs'
+import { closeSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { orNull } from '../../src/shared/kit/records.ts'
 import { runQuietly } from '../package/paths.ts'
 import { randomLibrary } from './random-library.ts'
 
@@ -39,7 +40,11 @@ export async function startWine(folder: string) {
       closeSync(output)
       return status ?? 1
     },
-    /** Ends whatever still runs in it. */
-    stop: () => runQuietly('wineserver', ['-k'], { env }).catch(() => {}),
+    /** Ends whatever still runs in it. Debian's Wine then leaves a folder of sockets, whose name it keeps here. */
+    async stop() {
+      await runQuietly('wineserver', ['-k'], { env }).catch(() => {})
+      const sockets = orNull(() => readFileSync(path.join(folder, 'wineserver'), 'utf8').trim())
+      if (sockets?.match(/^wine-\w+$/)) rmSync(path.join('/tmp', sockets), { recursive: true, force: true })
+    },
   }
 }

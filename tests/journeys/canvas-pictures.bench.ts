@@ -68,10 +68,11 @@ const timeDecoding = ({ page }: Application, pictures: readonly string[]): Promi
       const startedAt = performance.now()
       const rest = addresses.values()
       const read = (address: string) =>
-        new Promise<Blob>((resolve) => {
+        new Promise<Blob>((resolve, reject) => {
           const request = new XMLHttpRequest()
           request.responseType = 'blob'
           request.onload = () => resolve(request.response as Blob)
+          request.onerror = request.onabort = () => reject(new Error(`${address} was not read.`))
           request.open('GET', address)
           request.send()
         })

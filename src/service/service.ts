@@ -80,29 +80,10 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
     released: faults.released,
     stopped,
   })
-  const modelTurns = createModelTurns({
-    dataFolder,
-    store,
-    nextId,
-    now,
-    sessions,
-    billing,
-    assets,
-    released: faults.released,
-    stopped,
-  })
-  const processStreams = createProcessStreams({
-    dataFolder,
-    store,
-    nextId,
-    now,
-    sessions,
-    billing,
-    terms: modelTurns.terms,
-    scriptedOr: modelTurns.scriptedOr,
-    released: faults.released,
-    stopped,
-  })
+  const assistantNeeds = { dataFolder, store, nextId, now, sessions, billing, released: faults.released, stopped }
+  const modelTurns = createModelTurns({ ...assistantNeeds, assets })
+  const { terms, scriptedOr, fundingOf } = modelTurns
+  const processStreams = createProcessStreams({ ...assistantNeeds, terms, scriptedOr })
   const serve = (served: readonly Route[]) => createExchange({ routes: served, faults, log, stopped })
   const updates = createUpdates({ dataFolder, serve })
   const control: ServiceControl = {
@@ -119,11 +100,10 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
   }
 
   const controlSecret = randomHex(24)
-  const { fundingOf } = modelTurns
   const routes = [
     ...accountRoutes({ accounts, sessions, billing }),
     ...applicationRoutes({ sessions, updates }),
-    ...catalogRoutes({ sessions, terms: modelTurns.terms }),
+    ...catalogRoutes({ sessions, terms }),
     ...assetRoutes({ sessions, assets, now }),
     ...firstPathRoutes({ sessions, billing, assets, runner, nextId }),
     ...generationRunRoutes({ sessions, store, billing, assets, runner, nextId, now, quoteLifetimeMs, fundingOf }),

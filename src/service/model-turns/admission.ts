@@ -5,7 +5,8 @@ import type {
   TurnAdmissionV2,
   TurnQuote,
 } from '#shared/assistant/model/wire-records.ts'
-import { amountText, type MicroPoints } from '../accounts/billing.ts'
+import { amountText, type Charge, type MicroPoints } from '../accounts/billing.ts'
+import type { Model } from '../catalog/model.ts'
 import { randomHex, sha256Hex } from '../ids.ts'
 import type { Store } from '../store.ts'
 import { availableOf, timeText } from './answers.ts'
@@ -15,6 +16,17 @@ import { capacityOf, contextTokensOf } from './terms.ts'
 
 /** The most that a turn costs. */
 export const TURN_RESERVE: MicroPoints = 50_000
+
+/** Taken at the start; what was not used goes back. */
+export const chargeOfTurn = (model: Model, taskType: string): Charge => ({
+  cost: TURN_RESERVE,
+  billingMode: 'token',
+  capability: model.capability,
+  model: model.title,
+  specId: model.specs?.[0]?.id ?? null,
+  taskType,
+  prompt: '',
+})
 
 /** A token of the conversation costs a millionth of a point, and one of the answer twenty. */
 export const priceOfTurn = ({ inputTokens, outputTokens }: NonNullable<TurnRow['usage']>): MicroPoints =>

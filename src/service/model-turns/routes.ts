@@ -19,7 +19,7 @@ import { MODELS } from '../catalog/models.ts'
 import { type Answer, eventStream, json, type Method, type Route, type ServiceRequest } from '../http/route.ts'
 import type { NextId } from '../ids.ts'
 import type { Store } from '../store.ts'
-import { admissionOf, createAdmissionSeal, TURN_RESERVE } from './admission.ts'
+import { admissionOf, chargeOfTurn, createAdmissionSeal, TURN_RESERVE } from './admission.ts'
 import {
   type MediaPlace,
   mediaSnapshotOf,
@@ -262,15 +262,7 @@ export function modelTurnRoutes(needs: ModelTurnNeeds): Route[] {
     const turnId = nextId('model-turn')
     files.saveInput(turnId, inspected.inputJson)
     const turn = rows.transaction(() => {
-      const { id: billingRowId } = billing.charge(account.id, {
-        cost: TURN_RESERVE,
-        billingMode: 'token',
-        capability: model.capability,
-        model: model.title,
-        specId: model.specs?.[0]?.id ?? null,
-        taskType: 'assistant.turn',
-        prompt: '',
-      })
+      const { id: billingRowId } = billing.charge(account.id, chargeOfTurn(model, 'assistant.turn'))
       rows.changeTask(task.id, {
         createdTurns: task.createdTurns + 1,
         reserved: task.reserved + TURN_RESERVE,

@@ -16,7 +16,7 @@ import {
   type ServiceRequest,
 } from '../http/route.ts'
 import { type NextId, sha256Hex } from '../ids.ts'
-import { TURN_RESERVE } from '../model-turns/admission.ts'
+import { chargeOfTurn } from '../model-turns/admission.ts'
 import type { ModelDriver, TurnQuestion } from '../model-turns/driver.ts'
 import { contextTokensOf, type ModelTerms, tokenBudgetOf } from '../model-turns/terms.ts'
 import { createRuns, type RunRow, type RunsNeeds } from './runs.ts'
@@ -97,15 +97,7 @@ export function createProcessStreams(needs: ProcessStreamsNeeds): ProcessStreams
     const admission = admissionOf(question, terms())
     if (!admission.fits) refuseTooLong(admission)
     const run = store.transaction(() => {
-      const { id: billingRowId } = billing.charge(account.id, {
-        cost: TURN_RESERVE,
-        billingMode: 'token',
-        capability: model.capability,
-        model: model.title,
-        specId: model.specs?.[0]?.id ?? null,
-        taskType: 'assistant.chat',
-        prompt: '',
-      })
+      const { id: billingRowId } = billing.charge(account.id, chargeOfTurn(model, 'assistant.chat'))
       return runs.add({
         id: nextId('process-run'),
         accountId: account.id,

@@ -1,5 +1,7 @@
 import { expect, it } from 'vitest'
 import { createAssistantCanvasDetailReferencesFromQuery } from '#main/assistant/context/detail-references.ts'
+import { getAssistantToolCapabilityV2 } from '#main/assistant/cloud-agent/catalogue/catalogues.ts'
+import type { ObjectSchema } from '#main/assistant/cloud-agent/catalogue/types.ts'
 import {
   assertPlanDescriptorV2,
   describeAssistantProviderCanvasPlanV2,
@@ -25,6 +27,7 @@ import { buildSafeCanvasSummary } from '#pages/assistant/gateway/capture/safe-su
 import { runPreparedAssistantMutationPlanV2 } from '#pages/assistant/gateway/changes/provider-mutation.ts'
 import { testCanvasHost } from '#pages/assistant/gateway/testing.ts'
 import { cleanAssistantSafeCanvasSummaryV1 } from '#shared/assistant/capabilities/safe-summary.ts'
+import { checkProviderMutationOperation, UPDATE_TOOL } from '#shared/assistant/provider/mutation-intent.ts'
 import { detailFacade } from '#shared/assistant/facades/detail.ts'
 import { testEdge, testGroup, testNode } from '#shared/canvas/testing.ts'
 import { createTableData } from '#shared/canvas/table/templates.ts'
@@ -274,6 +277,13 @@ it('one call pays for one run, however often it is taken up', () => {
     const change = changed(stored, `primitiveIntent.generationPlan.${path}`, 7)
     expect(() => cleanGenerationActionPlanV2(change)).toThrow('ASSISTANT_CANVAS_GENERATION_V2_INVALID')
   }
+})
+
+it('the page takes every setting that the model may change', () => {
+  const { configuration } = getAssistantToolCapabilityV2(UPDATE_TOOL)!.inputSchema.properties
+  const names = Object.keys((configuration as ObjectSchema).properties)
+  const settings = Object.fromEntries(names.map((name) => [name, HEX]))
+  checkProviderMutationOperation({ type: 'media-update', configuration: settings }, UPDATE_TOOL)
 })
 
 const ref = (kind: string, digit = '1') => `${kind}-${digit.repeat(48)}`

@@ -14,6 +14,7 @@ import {
 } from '#shared/kit/records.ts'
 import { runScope, type RunScope } from '#shared/kit/runtime-scopes.ts'
 import { isOneOf, type UnknownRecord } from '#shared/kit/values.ts'
+import { FIELDS as IMAGE_CONTROLS } from '#shared/models/midjourney/image-controls.ts'
 import type { CreationContext } from '../formats/creation-context.ts'
 import { assertDistinct, keyOf, MUTATION_KINDS } from '../plans/plan-checks.ts'
 import { PROJECT_UNDO_POLICY, type MutationChange, type MutationIntent, type PlanBinding } from '../plans/types.ts'
@@ -100,6 +101,7 @@ const SETTINGS = [
   'voiceChoiceId',
   'voiceDescription',
   'volume',
+  ...IMAGE_CONTROLS,
 ] as const
 
 const content = (value: unknown) => text(value, { maxLength: MAX_TEXT_LENGTH, allowEmpty: true }, fail)

@@ -207,6 +207,39 @@ describe('the items of one model call', () => {
     expect([...assistantProviderItemIdsForModelCallV1(events, 'call-b')]).toEqual(['answer-call-b'])
   })
 
+  it('are found again under ids of earlier versions, unless they leave a choice', async () => {
+    const run = await openRun()
+    const start = async (itemId: string) => {
+      const { cursor: expected } = (await run.runStore.getRun({ scope: RUN }))!
+      const facts = { itemId, kind: 'reasoning', source: 'provider-reasoning-summary', startedAt: 1_600 } as const
+      const item = { schema: 'assistant-realtime-item-start-v1', scope: RUN, ...facts } as const
+      await run.runStore.startItem({ expected, goalRevision: 1, item })
+    }
+    const entries = durable(think('先看'), say('好'), END)
+    await start('earlier')
+    await follow(run, entries, { projected: 0 })
+    expect((await run.readItems()).map(({ itemId, content }) => [itemId, content])).toEqual([
+      ['earlier', '先看'],
+      ['answer', '好'],
+    ])
+    Object.assign(run, await openRun())
+    await start('one')
+    await start('two')
+    await expect(follow(run, entries, { projected: 0 })).rejects.toThrow('ambiguous legacy reasoning items')
+  })
+
+  it('hold a stored question against another answer', async () => {
+    const run = await openRun()
+    const asked = await consumerOf(run).finalize(QUESTION, 'streaming', USAGE)
+    const onRecoveryInvalid = (message: string) => {
+      throw new Error(`recovery: ${message}`)
+    }
+    const recover = (output: string) =>
+      consumerOf(run, { recoverProviderProjection: true, onRecoveryInvalid }).finalize(output, 'streaming', USAGE)
+    expect(await recover(QUESTION)).toEqual(asked)
+    await expect(recover(QUESTION.replace('北海', '南海'))).rejects.toThrow('recovery: durable clarification conflicts')
+  })
+
   it('have names that stored runs are found by', () => {
     const identity = { scope: RUN, modelCallRef: 'call-a', source: 'provider-reasoning-summary' } as const
     const id = createAssistantProviderReasoningItemIdV1(identity)

@@ -9,7 +9,7 @@ import { removeReferenceEdges } from '#shared/canvas/connections/reference-sync.
 import { NODE_TYPES } from '#shared/canvas/constants.ts'
 import type { CanvasDraft, CanvasDraftNode } from '#shared/canvas/types.ts'
 import { blockedActionResult } from '../targets/action-results.ts'
-import { nodeLabelWithTitle } from '../targets/node-labels.ts'
+import { nodeLabelWithTitle, nodeNameIn } from '../targets/node-labels.ts'
 import type { ActionDraftState } from '../types.ts'
 import { applied, catalogOf, onNodes } from './applied.ts'
 
@@ -56,13 +56,13 @@ export const connectNodes = onNodes<'v2_connect_nodes'>((action, state, context,
   const [draft, catalog] = [{ ...context.draft, ...state } as CanvasDraft, catalogOf(context)]
   const { edges, nodes, status } = connectDraftNodes(draft, from!, to!, catalog)
   if (status === 'blocked') return blockedActionResult(state, explainRefusal(draft, from!, to!, catalog), action)
-  const [source, target] = [nodeLabelWithTitle(from!), nodeLabelWithTitle(to!)]
+  const [source, target] = [from!, to!].map((node) => nodeNameIn(state.nodes, node))
   const summary = status === 'exists' ? `${source}已经连接到${target}。` : `已把${source}连接到${target}。`
   return applied(action, state, { edges, nodes, summary, targetIds: [from!.id, to!.id] })
 })
 
 export const disconnectNodes = onNodes<'v2_disconnect_nodes'>((action, state, _context, [from, to]) => {
-  const [source, target] = [nodeLabelWithTitle(from!), nodeLabelWithTitle(to!)]
+  const [source, target] = [from!, to!].map((node) => nodeNameIn(state.nodes, node))
   const linksFrom = (start: CanvasDraftNode, end: CanvasDraftNode) =>
     state.edges.filter((edge) => edge.source === start.id && edge.target === end.id)
   // "断开图片1和视频1" names no direction.

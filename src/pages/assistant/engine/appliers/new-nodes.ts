@@ -11,7 +11,7 @@ import type { CanvasDraft, CanvasDraftNode, Point } from '#shared/canvas/types.t
 import { trimmedText, withoutAbsent } from '#shared/kit/values.ts'
 import { buildCreatedNode } from '../../gateway/changes/created-node.ts'
 import { blockedActionResult } from '../targets/action-results.ts'
-import { nodeLabelWithTitle } from '../targets/node-labels.ts'
+import { nodeLabelWithTitle, nodeNameIn } from '../targets/node-labels.ts'
 import type { ActionApplier, ActionContext } from '../types.ts'
 import { type ActionOf, applied, catalogOf, onNodes, withNewNode } from './applied.ts'
 import { connectDraftNodes, explainRefusal } from './links.ts'
@@ -42,7 +42,7 @@ export const createNode = onNodes<'v2_create_node'>((action, state, context, [so
   }
 
   const final = linked?.nodes.find(({ id }) => id === created.id) ?? created
-  const origin = source ? `，并连接自${nodeLabelWithTitle(source)}` : ''
+  const origin = source ? `，并连接自${nodeNameIn(state.nodes, source)}` : ''
   const quote = summarizeText(content, '', MAX_QUOTE)
   return applied(action, state, {
     nodes: linked?.nodes ?? nodes,
@@ -61,7 +61,7 @@ export const duplicateNode = onNodes<'v2_duplicate_node'>((action, state, contex
   return applied(action, state, {
     nodes: change.nodes,
     createdNodes: [...state.createdNodes, created],
-    summary: `已复制${nodeLabelWithTitle(node!)}。`,
+    summary: `已复制${nodeNameIn(state.nodes, node!)}。`,
     targetIds: [created.id],
   })
 })

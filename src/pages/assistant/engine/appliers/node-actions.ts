@@ -4,11 +4,11 @@ import { isGenerationNode } from '#shared/canvas/nodes/node-types.ts'
 import type { CanvasDraftNode } from '#shared/canvas/types.ts'
 import { trimmedText } from '#shared/kit/values.ts'
 import { blockedActionResult } from '../targets/action-results.ts'
-import { nodeLabelWithTitle } from '../targets/node-labels.ts'
+import { nodeNameIn } from '../targets/node-labels.ts'
 import { applied, isLocked, LOCKED, onNodes, withNewNode, withNode } from './applied.ts'
 
 export const moveNode = onNodes<'v2_move_node'>((action, state, _context, [node]) => {
-  const label = nodeLabelWithTitle(node!)
+  const label = nodeNameIn(state.nodes, node!)
   const { deltaX, deltaY } = action
   const isHeld = isLocked(node!) || state.groups.some(({ locked, nodeIds }) => locked && nodeIds.includes(node!.id))
   if (isHeld) return blockedActionResult(state, label + LOCKED, action)
@@ -21,7 +21,7 @@ export const moveNode = onNodes<'v2_move_node'>((action, state, _context, [node]
 })
 
 export const selectNode = onNodes<'v2_select_node'>((action, state, { effects }, [node]) => {
-  const label = nodeLabelWithTitle(node!)
+  const label = nodeNameIn(state.nodes, node!)
   if (!effects.selectNode?.(node!.id, action.focus)) {
     return blockedActionResult(state, `现在不能选中${label}。`, action)
   }
@@ -29,7 +29,7 @@ export const selectNode = onNodes<'v2_select_node'>((action, state, { effects },
 })
 
 export const runNode = onNodes<'v2_run_node'>((action, state, { effects }, [node]) => {
-  const label = nodeLabelWithTitle(node!)
+  const label = nodeNameIn(state.nodes, node!)
   const block = (text: string) => blockedActionResult(state, text, action)
   if (!isGenerationNode(node!)) return block(`${label}不是图片、视频或音频生成节点，不能启动生成。`)
   if (node!.data.runStatus === 'running') return block(`${label}正在生成，没有重复启动。`)
@@ -44,7 +44,7 @@ function readableText(node: CanvasDraftNode): string {
 }
 
 export const transferNodeText = onNodes<'v2_transfer_node_text'>((action, state, context, [source, named]) => {
-  const from = nodeLabelWithTitle(source!)
+  const from = nodeNameIn(state.nodes, source!)
   const block = (text: string) => blockedActionResult(state, text, action)
   const text = readableText(source!)
   if (!text) return block(`${from}里没有可以写入的文字。`)
@@ -62,7 +62,7 @@ export const transferNodeText = onNodes<'v2_transfer_node_text'>((action, state,
   const others = state.nodes.filter(({ id, type }) => type === NODE_TYPES.text && id !== source!.id)
   const target = named ?? (others.length === 1 ? others[0] : undefined)
   if (!target) return block('请说明要写入哪个文本节点，例如 文本1。')
-  const to = nodeLabelWithTitle(target)
+  const to = nodeNameIn(state.nodes, target)
   if (target.type !== NODE_TYPES.text) return block(`${to}不是文本节点，不能写入文字。`)
   if (target.id === source!.id) return block(`不能把${from}写入它自己。`)
   if (isLocked(target)) return block(to + LOCKED)

@@ -12,7 +12,7 @@ import { equalValues } from '#shared/canvas/scene/freeze.ts'
 import type { AppliedGenerationPreset, CanvasDraftNode, DraftNodeOf } from '#shared/canvas/types.ts'
 import { trimmedText, withoutAbsent } from '#shared/kit/values.ts'
 import { blockedActionResult } from '../targets/action-results.ts'
-import { nodeLabelWithTitle } from '../targets/node-labels.ts'
+import { nodeNameIn } from '../targets/node-labels.ts'
 import { applied, isLocked, LOCKED, onNodes, withNode } from './applied.ts'
 import {
   isPictureTarget,
@@ -162,7 +162,7 @@ function refusedSettings(asked: NodeUpdatePatch, patch: NodeUpdatePatch, models:
 }
 
 export const updateNode = onNodes<'v2_update_node'>((action, state, { models, now }, [node]) => {
-  const label = nodeLabelWithTitle(node!)
+  const label = nodeNameIn(state.nodes, node!)
   const block = (text: string) => blockedActionResult(state, text, action)
   if (isLocked(node!)) return block(label + LOCKED)
   const finish = (changed: CanvasDraftNode, summary: string) =>
@@ -182,7 +182,9 @@ export const updateNode = onNodes<'v2_update_node'>((action, state, { models, no
   // A ratio that the user has chosen is not replaced by that of a later reference.
   const chosen = isPictureTarget(changed) && action.aspectRatio ? { aspectRatioAuthority: 'explicit' } : {}
   const result = { ...changed, data: { ...changed.data, ...chosen } } as CanvasDraftNode
-  return finish(result, nodeUpdateSummary(label, patch))
+  // "2K" as it was asked for, and not the id of the spec that it stands for.
+  const { qualityId = patch.qualityId, resolution = patch.resolution } = action
+  return finish(result, nodeUpdateSummary(label, withoutAbsent({ ...patch, qualityId, resolution })))
 })
 
 /** A title concerns no model. */

@@ -32,6 +32,10 @@ export const shortNodeLabel = (node: CanvasDraftNode): string =>
 export const nodeLabelWithTitle = (node: CanvasDraftNode): string =>
   node.type === NODE_TYPES.table ? named('表格节点', draftNodeTitle(node)) : labelOf(node, draftNodeTitle)
 
+/** A text node has no title to tell it from others: there its name is "文本1". */
+export const nodeNameIn = (nodes: readonly CanvasDraftNode[], node: CanvasDraftNode): string =>
+  (node.type === NODE_TYPES.text && canvasNodeAliases(nodes).get(node.id)) || nodeLabelWithTitle(node)
+
 /** "图片1（图片节点「开场」）": the name to answer with, and what it is. */
 export function nodeChoiceLabels(
   nodes: readonly CanvasDraftNode[],

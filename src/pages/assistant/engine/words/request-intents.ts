@@ -98,6 +98,7 @@ const THING = /^(?:模型|设置|时间|效果|质量|方式|进度|费用|价�
 /** "生成一首诗" wants an answer, and no node to run. */
 const IS_WRITING =
   /(?:故事|诗|剧本|脚本|文案|大纲|提纲|梗概|简介|提示词|标题|名字|台词|对白|歌词|介绍|描述|总结|说明|清单|列表|方案|报告|文章|建议)(?:吧|出来|给我|看看)*$/
+const MAX_CLOSING = 16
 /** "请告诉我生成要多久" wants words, "请检查画布然后生成" both. */
 const WANTS_WORDS =
   /^(?:请|麻烦|帮我|给我|你|先)*(?:分析|解释|说明|说说|讲讲|介绍|评价|总结|比较|对比|告诉我|看看|看一下|查看|检查|列出|统计)/
@@ -113,13 +114,13 @@ const ordersGeneration = (text: string): boolean =>
   clausesOf(maskHarmless(text)).some((clause) => {
     const withheldFrom = clause.search(WITHHOLDS)
     const ordersFrom = WANTS_WORDS.test(clause) ? clause.search(THEN) : 0
-    if (ordersFrom < 0) return false
+    if (ordersFrom < 0 || IS_WRITING.test(clause.slice(-MAX_CLOSING))) return false
     return [...clause.matchAll(GENERATION)].some(({ 0: word, index }) => {
       const [before, end] = [clause.slice(Math.max(0, index - 3), index), index + word.length]
       const after = clause.slice(end, end + 4)
       const isWithheld = (withheldFrom >= 0 && withheldFrom < index) || NOT_DONE.test(before)
       const isThing = IS_PAST.test(after) || (IS_THING.test(before) && THING.test(after))
-      return index >= ordersFrom && !isWithheld && !isThing && !IS_WRITING.test(clause.slice(end))
+      return index >= ordersFrom && !isWithheld && !isThing
     })
   })
 

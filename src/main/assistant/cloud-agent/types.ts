@@ -163,6 +163,9 @@ export interface RecordFamily {
   readonly operations?: (ports: ProcessStorePorts) => Readonly<Record<string, ProcessStoreOperation>>
 }
 
+/** What a read of the process store answers: a journal that does not fold is "corrupt", not a failure. */
+export type ReadAnswer<Value> = ({ readonly status: 'ok' } & Value) | { readonly status: 'missing' | 'corrupt' }
+
 export type ProcessStoreOperation = (input: unknown, hooks?: object) => Promise<unknown>
 
 /** One model call of a run. A later one proves that the question of the call before it was answered. */

@@ -9,6 +9,7 @@ import type {
   ProcessStoreOperation,
   ProcessStorePorts,
   ProviderProcessRunState,
+  ReadAnswer,
   RecordFamily,
   RoutedRun,
 } from '../types.ts'
@@ -28,8 +29,6 @@ export interface ProcessRunStoreOptions {
   readonly journalFaults?: JournalOptions['faults']
   readonly clock?: () => number
 }
-
-export type ReadAnswer<Value> = ({ readonly status: 'ok' } & Value) | { readonly status: 'missing' | 'corrupt' }
 
 /**
  * One turn for each run of a folder, whoever opened the store. A preparation writes several journals, and no start may

@@ -1,4 +1,4 @@
-import { exactRecord, matching, refuseBare, text } from '#shared/kit/records.ts'
+import { exactRecord, matching, plainRecord, refuse, refuseBare, text } from '#shared/kit/records.ts'
 import { runScope, type RunScope } from '#shared/kit/runtime-scopes.ts'
 
 /** Names one tool call of a cloud run that was accepted for execution. */
@@ -11,7 +11,7 @@ export interface AcceptedToolIdentity {
 }
 
 const KEYS = ['scope', 'requestId', 'providerRunId', 'modelCallRef', 'toolCallId'] as const
-const fail = refuseBare('ASSISTANT_PROVIDER_ACCEPTED_SOURCE_V2_INVALID')
+const fail = refuse('ASSISTANT_PROVIDER_ACCEPTED_SOURCE_V2_INVALID')
 const refuseId = refuseBare('ASSISTANT_PROVIDER_PROCESS_RUN_STORE_INVALID')
 
 function localId(value: unknown): string {
@@ -22,7 +22,7 @@ function localId(value: unknown): string {
 export function cleanAssistantProviderAcceptedToolIdentityV2(value: unknown): AcceptedToolIdentity {
   const identity = exactRecord(value, KEYS, fail)
   return Object.freeze({
-    scope: runScope(identity.scope),
+    scope: runScope(plainRecord(identity.scope, fail)),
     requestId: localId(identity.requestId),
     providerRunId: matching(identity.providerRunId, /^[A-Za-z0-9._:-]{1,80}$/, refuseId),
     modelCallRef: localId(identity.modelCallRef),

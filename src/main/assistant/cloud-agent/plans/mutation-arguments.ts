@@ -2,6 +2,7 @@ import { utf8Length } from '#primitives'
 import { frozenJsonClone } from '#shared/kit/canonical-json.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { asList, codePointLength, isOneOf, isRecord, type UnknownRecord } from '#shared/kit/values.ts'
+import { assertDeclaredArguments } from '../catalogue/declared-arguments.ts'
 import { getAssistantToolCapabilityV2 } from '../catalogue/catalogues.ts'
 import {
   CONNECT_NODES_TOOL_NAME,
@@ -10,7 +11,6 @@ import {
   LAYOUT_NODES_TOOL_NAME,
   UPDATE_NODE_TOOL_NAME,
 } from '../catalogue/tool-names.ts'
-import type { ToolSchema } from '../catalogue/types.ts'
 
 // The arguments of the five tools that change what is on the canvas: first as they are declared, then as each operation
 // needs them. A failure here proves that the model's arguments are wrong, and nothing else.
@@ -26,53 +26,9 @@ export type MutationToolName = (typeof MUTATION_TOOLS)[number]
 
 const MAX_ARGUMENT_BYTES = 65_536
 const MAX_DELETED = 32
-const FORBIDDEN_KEYS = ['__proto__', 'prototype', 'constructor']
 
 function fail(text: string): never {
   throw codedError('ASSISTANT_PROVIDER_CANVAS_MUTATION_V2_ARGUMENTS_INVALID', text)
-}
-
-/** Refuses a value that the tool's declaration does not allow. */
-function assertDeclared(value: unknown, schema: ToolSchema): void {
-  switch (schema.type) {
-    case 'object': {
-      if (!isRecord(value) || Array.isArray(value)) return fail('object shape')
-      const { properties, required = [] } = schema
-      const areKnown = Object.keys(value).every(
-        (key) => !FORBIDDEN_KEYS.includes(key) && Object.hasOwn(properties, key),
-      )
-      if (!areKnown || !required.every((key) => Object.hasOwn(value, key))) fail('unknown or missing field')
-      for (const [key, member] of Object.entries(value)) assertDeclared(member, properties[key]!)
-      return
-    }
-    case 'array': {
-      const { items, maxItems = Infinity, minItems = 0 } = schema
-      if (!Array.isArray(value) || value.length < minItems || value.length > maxItems) return fail('array limit')
-      for (const item of value) assertDeclared(item, items)
-      return
-    }
-    case 'string': {
-      const { enum: choices, maxLength = Infinity, minLength = 0, pattern } = schema
-      const length = typeof value === 'string' ? codePointLength(value) : -1
-      const isText =
-        typeof value === 'string' &&
-        length >= minLength &&
-        length <= maxLength &&
-        (pattern === undefined || new RegExp(pattern, 'u').test(value)) &&
-        !/[\u0000\b\v\f]/.test(value)
-      if (!isText) fail('text or reference')
-      if (choices && !choices.includes(value as string)) fail('unsupported choice')
-      return
-    }
-    case 'boolean':
-      if (typeof value !== 'boolean') fail('boolean')
-      return
-    default: {
-      const { maximum = Infinity, minimum = -Infinity, type } = schema
-      const isNumber = type === 'integer' ? Number.isSafeInteger(value) : Number.isFinite(value)
-      if (!isNumber || (value as number) < minimum || (value as number) > maximum) fail('number limit')
-    }
-  }
 }
 
 /** The fields of an operation beside those that every call of its tool has. */
@@ -183,7 +139,7 @@ export function cleanAssistantProviderCanvasMutationArgumentsV2(
   } catch {
     return fail('invalid JSON')
   }
-  assertDeclared(args, getAssistantToolCapabilityV2(toolName)!.inputSchema)
+  assertDeclaredArguments(args, getAssistantToolCapabilityV2(toolName)!.inputSchema, fail)
   if (toolName === UPDATE_NODE_TOOL_NAME) assertUpdate(args as UnknownRecord)
   else assertGraph(toolName, args as UnknownRecord)
   return frozenJsonClone(args) as UnknownRecord & { readonly snapshotDigest: string }

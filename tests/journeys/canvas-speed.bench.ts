@@ -2,11 +2,13 @@ import { readFileSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Browser } from 'playwright-core'
 import sharp from 'sharp'
+import { build, type Rolldown } from 'vite'
 import { testCanvas } from '#main/storage/projects/testing.ts'
-import type { Benchmark, Figure } from '#shared/kit/benchmark.ts'
+import { median, type Benchmark, type Figure } from '#shared/kit/benchmark.ts'
 import { testDraft, testEdge, testNode } from '#shared/canvas/testing.ts'
 import type { CanvasDraft, CanvasDraftNode } from '#shared/canvas/types.ts'
 import { pause } from '#shared/kit/waiting.ts'
+import { PROJECT_ROOT } from '../../tools/setup/project.js'
 import { type Application, type Keeper, startApplication } from '../support/application.ts'
 import { canvasPoint, createNode, drag, readSavedCanvas } from '../support/canvas.ts'
 import { chooseModel, runButtonOf, untilPriced, writePrompt } from '../support/generation.ts'
@@ -25,6 +27,8 @@ const PASTED = { columns: 25, rows: 20, zoom: 0.08 }
 const MANY_ORIGIN = { x: 80, y: 60 }
 const MOVES = 40
 const WAITING_MS = 5000
+const OPENINGS = 3
+const BARE_OPENING = 'src/pages/canvas/engine/benchmark/bare-opening.ts'
 
 interface Limits {
   readonly opening: number
@@ -121,6 +125,65 @@ async function scriptTime(app: Application, browser: Browser, work: () => Promis
     end = call.ts + (call.dur ?? 0)
   }
   return sum
+}
+
+/** From the click in the sidebar until every visible card and picture is on the screen. */
+async function timeOpening(app: Application, title: string): Promise<number> {
+  const { page } = app
+  await page.evaluate(() => {
+    performance.clearMarks()
+    addEventListener('click', () => performance.mark('canvas-wanted'), { capture: true, once: true })
+  })
+  await openCanvas(app, title)
+  const complete = await page.waitForFunction(() => {
+    const [end] = performance.getEntriesByName('canvas-complete')
+    return end && end.startTime - performance.getEntriesByName('canvas-wanted')[0]!.startTime
+  })
+  return Number(await complete.jsonValue())
+}
+
+/** The scene graph alone, in the same page. */
+async function prepareBareOpening({
+  page,
+}: Application): Promise<(file: string, pictures: readonly string[]) => Promise<number>> {
+  const lib = { entry: path.join(PROJECT_ROOT, BARE_OPENING), formats: ['iife' as const], name: 'bareOpening' }
+  const options = { configFile: false, root: PROJECT_ROOT, logLevel: 'error', build: { lib, write: false } } as const
+  const [output] = (await build(options)) as Rolldown.RolldownOutput[]
+  const session = await page.context().newCDPSession(page)
+  const evaluate = (expression: string) => session.send('Runtime.evaluate', { expression, awaitPromise: true })
+  await evaluate(output!.output[0].code)
+  return async (file, pictures) => {
+    const { result, exceptionDetails } = await evaluate(
+      `bareOpening.openBare(${JSON.stringify(file)}, ${JSON.stringify(pictures)})`,
+    )
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+    return Number(result.value)
+  }
+}
+
+/** In turn, so that whatever else the machine does slows both alike. */
+async function measureOpenings(
+  app: Application,
+  folder: string,
+  pictures: readonly string[],
+  counts: readonly number[],
+): Promise<Figure[]> {
+  const openBare = await prepareBareOpening(app)
+  const figures: Figure[] = []
+  for (const count of counts) {
+    const title = `speed-${count}`
+    const [own, bare]: [number[], number[]] = [[], []]
+    for (let round = 0; round < OPENINGS; round += 1) {
+      await openCanvas(app, 'speed-0')
+      await pause(1000)
+      bare.push(await openBare(path.join(folder, `${title}.kelpflow.json`), pictures))
+      await pause(500)
+      own.push(await timeOpening(app, title))
+    }
+    const name = `opening, ${count.toLocaleString('en')} nodes: complete picture, against a bare scene graph`
+    figures.push({ name, value: median(own), baseline: median(bare), limit: 1.5 })
+  }
+  return figures
 }
 
 async function measureCanvas(app: Application, browser: Browser, folder: string, count: number): Promise<Figure[]> {
@@ -255,6 +318,7 @@ const benchmark: Benchmark = async () => {
       await openCanvas(app, `many-${count}`)
       figures.push(...(await measureMany(app, browser, folder, count)))
     }
+    figures.push(...(await measureOpenings(app, folder, pictures, counts)))
     return [...figures, await measureWaiting(app, browser)]
   } finally {
     for (const release of releases) await release()

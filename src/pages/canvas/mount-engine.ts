@@ -59,6 +59,11 @@ export function mountEngine(
   })
   workspace.engine.set(engine)
   host.onRegisterCanvasSurfaceReadiness(engine?.ready ?? Promise.resolve())
+  // Seen in recordings of the page's work.
+  void engine?.ready.then(
+    () => performance.mark('canvas-complete'),
+    () => {},
+  )
   return () => {
     stopFollowingEditors()
     workspace.engine.set(null)

@@ -115,6 +115,11 @@ describe('table rows', () => {
     expect(rowsAfter(input, mode)).toEqual(expected)
   })
 
+  it('fill a new shot list from its first row', () => {
+    const { data } = applyTableRows(createTemplateTableData('shot-list'), [{ 画面内容: '雨' }, { 镜号: '7' }], 'append')
+    expect(data.rows.map(({ cells }) => Object.values(cells).join(''))).toEqual(['1雨', '7', '3'])
+  })
+
   it('stay as they are when nothing fits their columns', () => {
     const write = applyTableRows(filled, [{ 海拔: '9' }], 'replace-confirmed')
     expect(write).toEqual({ changedCount: 0, skippedCount: 1, data: filled })

@@ -30,7 +30,11 @@ const plain = (text: string): string =>
     .toLowerCase()
     .replace(/[^\p{L}\p{N}]+/gu, '')
 
-const isBlankRow = ({ cells }: TableRow): boolean => Object.values(cells).every((cell) => cell.trim() === '')
+/** The numbers that a new shot list comes with are no content. */
+function isBlankRow(columns: readonly TableColumn[], { cells }: TableRow): boolean {
+  const numbers = columns.filter(({ role }) => role === 'shot-number').map(({ id }) => id)
+  return Object.entries(cells).every(([id, cell]) => cell.trim() === '' || numbers.includes(id))
+}
 
 function findColumn(columns: readonly TableColumn[], name: string): TableColumn | undefined {
   const wanted = plain(name)
@@ -80,18 +84,20 @@ export function applyTableRows(
   const replaces = mode === 'replace-confirmed' || mode === 'create'
   // New rows never take the id of one that they replace: links and references would come to stand at another content.
   let table: TableNodeData = data
-  const made: string[] = []
+  const written = new Set<string>()
   let changedCount = 0
 
   function add(cells: TableCells): void {
     if (!canAddTableRow(replaces ? { ...table, rows: table.rows.slice(data.rows.length) } : table)) return
     const row = withCells(createTableRow(table), cells)
     table = { ...table, rows: [...table.rows, row] }
-    made.push(row.id)
+    written.add(row.id)
     changedCount += 1
   }
   function fill(index: number, cells: TableCells): void {
-    table = { ...table, rows: table.rows.with(index, withCells(table.rows[index]!, cells)) }
+    const row = table.rows[index]!
+    table = { ...table, rows: table.rows.with(index, withCells(row, cells)) }
+    written.add(row.id)
     changedCount += 1
   }
 
@@ -104,7 +110,7 @@ export function applyTableRows(
     const reference = input[position]!.row
     const index =
       mode === 'append'
-        ? table.rows.findIndex(isBlankRow)
+        ? table.rows.findIndex((row) => !written.has(row.id) && isBlankRow(table.columns, row))
         : reference === undefined
           ? position
           : findTableRow(data, reference)
@@ -114,7 +120,7 @@ export function applyTableRows(
 
   const counts = { changedCount, skippedCount: input.length - changedCount }
   if (changedCount === 0) return { ...counts, data }
-  if (replaces) table = { ...table, cellRefs: undefined, rows: table.rows.filter(({ id }) => made.includes(id)) }
+  if (replaces) table = { ...table, cellRefs: undefined, rows: table.rows.filter(({ id }) => written.has(id)) }
   return { ...counts, data: normalizeTableContent({ ...table, autoFocus: false, updatedAt: now }) }
 }
 

@@ -89,6 +89,8 @@ test.each([
   ['把资源3导入画布', 'import change'],
   ['断开图片1和视频1的连线', 'cut change'],
   ['把文本1的内容复制到文本2', 'transfer change'],
+  ['把资料1写入文字节点', 'transfer change'],
+  ['把文本1移到文本2右边', 'change'],
   ['收藏资源2', 'star change'],
   ['给资源2加上标签夜景', 'details change'],
   ['把编组1分类为角色', 'group change'],

@@ -195,11 +195,16 @@ export const isDisconnectRequest = orderDetector(pattern(CUTS, 40, LINK), patter
 
 const TEXT = anyOf('文字', '文本', '文案', '内容', '正文', '提示词')
 const TRANSFERS = anyOf('转', '移', '复制', '拷贝', '搬', '写', '填', '放', '追加', '粘贴', '存')
-export const isTextTransferRequest = orderDetector(
+const INTO_TEXT = anyOf('文字', '文本', '文案')
+/** "文本1移到文本2右边" moves the node. */
+const PLACES_BESIDE = /[移放挪搬]到.{1,12}(?:旁边|[左右][边侧]|[上下][面方边])/
+const transfersText = orderDetector(
+  pattern(anyOf('资料', '文档'), 6, TRANSFERS, '[到进入成为]', 12, INTO_TEXT),
   pattern(TEXT, 12, TRANSFERS, '[到进入成为]', 24, anyOf('文字', '文本', '节点', '文案')),
   pattern(anyOf('复制', '拷贝', '转移', '搬'), 24, TEXT, 4, '[到进入]'),
   /转(?:成|为|到)?(?:文字|文本)/,
 )
+export const isTextTransferRequest = detector((text) => !PLACES_BESIDE.test(text) && transfersText(text))
 
 const FILE = anyOf('资源', '素材', '文件', '图片', '图像', '照片', '视频', '音频', '文档')
 const STAR = anyOf('收藏', '标星', '加星', '星标')

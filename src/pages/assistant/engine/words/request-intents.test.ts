@@ -41,6 +41,7 @@ test.each([
   ['别忘了生成图片1，现在就开始', 'generate change'],
   ['请生成视频1，提示词是“等我回来”', 'generate change'],
   ['再生成一次图片1', 'generate change'],
+  ['如果可以的话，请帮我生成图片1', 'generate change'],
   // Words are wanted, and no node is to run.
   ['请生成一首关于雨夜的诗', ''],
   ['帮我生成图片1的提示词', ''],

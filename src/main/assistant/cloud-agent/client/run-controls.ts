@@ -85,6 +85,10 @@ export function createRunControls(core: ClientCore) {
       cancelling ??= requestCancel().finally(() => (cancelling = undefined))
       return cancelling
     },
+    /** The run goes on without this client. */
+    leave(): void {
+      root.abort()
+    },
     async submitToolResult(input: ToolResultInput): Promise<StreamOutcome> {
       const result = checkResult(input)
       submitting.add(result.toolCallId)

@@ -21,6 +21,8 @@ export interface ProcessStreamClient {
   readonly start: () => Promise<StreamOutcome>
   /** Answers when the service has taken the stop; the run's own end is the service's to say. */
   readonly cancel: () => Promise<StreamOutcome>
+  /** Stops listening and asks for nothing. */
+  readonly leave: () => void
   readonly submitToolResult: (input: ToolResultInput) => Promise<StreamOutcome>
 }
 

@@ -1,0 +1,255 @@
+import { errorCode } from '#shared/kit/errors.ts'
+import type { UnknownRecord } from '#shared/kit/values.ts'
+import { type Deferred, defer, untilAborted, within } from '#shared/kit/waiting.ts'
+import type { ProcessStreamClient } from '../client/stream-client.ts'
+import { nowFromRuntimeClockV1, providerProcessRuntimeFailV1 } from '../items/runtime-checks.ts'
+import { isOpen } from '../schema/run-records.ts'
+import { toolNameDigest } from '../records/tool-families.ts'
+import { CATALOG_V2 } from '../schema/catalog-binding.ts'
+import type { ProviderProcessRunState, ProviderProcessToolRecord } from '../types.ts'
+import { type ProcessRunStorePort, type ProviderEventsPort, readRunState, type RuntimeStorePort } from './ports.ts'
+import { type CallLog, type CallOwner, type RequestedCall, toolRequestOf, type Verdict } from './tool-requests.ts'
+import { submitAssistantProviderToolResultV1 } from './tool-submission.ts'
+import type { ToolSupport } from './tool-support.ts'
+import { createProviderToolAcknowledgementRecorder, createProviderToolResultRecorder } from './tool-versions.ts'
+
+// The calls of one run, one at a time in the order in which the model made them: each is executed by its owner, its
+// result written down and posted, and the next one waits until the service has taken it.
+
+/** The service took a result if it says so in the stream; until then nobody knows. */
+const VERDICT_MS = 15_000
+/** After a refused post, before the next. */
+const REFUSED_PAUSES_MS = [1_000, 3_000]
+
+export interface ExecutionHooks {
+  /** Fires when nobody waits for the result any more. */
+  readonly signal: AbortSignal
+  /** There is something for the user to see or to decide. */
+  readonly onPrepared: () => void
+}
+
+/** Leads each call to its owner. */
+export interface ExecutionBridge {
+  readonly execute: (request: UnknownRecord, hooks: ExecutionHooks) => Promise<unknown>
+  /** Of a call whose execution was cut off. */
+  readonly canResumeExecuting: (request: UnknownRecord) => Promise<boolean> | boolean
+}
+
+/** Says what a failure leaves uncertain. */
+export interface ToolRecoveryTracker {
+  readonly anyRequired: () => boolean
+  readonly requireExecution: (stage: 'execute' | 'persist-result') => void
+  readonly setExecutionRequired: (isRequired: boolean) => void
+  readonly setSubmissionRequired: (isRequired: boolean) => void
+  readonly uncertainResult: () => { readonly handled: true; readonly result: UnknownRecord }
+}
+
+export interface ToolCallsOptions {
+  readonly log: CallLog
+  readonly owner: () => CallOwner
+  readonly bridge: ExecutionBridge
+  readonly processRunStore: ProcessRunStorePort
+  readonly providerEvents: Pick<ProviderEventsPort, 'read'>
+  readonly runtimeStore: RuntimeStorePort
+  readonly support: ToolSupport
+  readonly clock: () => number
+  readonly transport: () => Pick<ProcessStreamClient, 'submitToolResult'>
+  readonly tracker: ToolRecoveryTracker
+  readonly onState: (state: ProviderProcessRunState) => void
+  readonly onProgress: () => void
+  /** A call has failed, and with it the run. */
+  readonly onFailure: () => void
+}
+
+export function createToolCalls(options: ToolCallsOptions) {
+  const { bridge, clock, log, onProgress, onState, processRunStore, runtimeStore, support, tracker } = options
+  const now = () => nowFromRuntimeClockV1(clock)
+  const recordResult = createProviderToolResultRecorder(options)
+  const acknowledgements = createProviderToolAcknowledgementRecorder(options)
+  const stopping = new AbortController()
+  const verdicts = new Map<string, Deferred<void>>()
+  const done = new Set<string>()
+  let working: Promise<void> | undefined
+  let executing: Promise<unknown> | undefined
+  let failure: unknown
+
+  function verdictOn(toolCallId: string): Deferred<void> {
+    const known = verdicts.get(toolCallId) ?? defer()
+    verdicts.set(toolCallId, known)
+    return known
+  }
+  const isTold = (toolCallId: string, limitMs: number): Promise<boolean> =>
+    within(
+      limitMs,
+      verdictOn(toolCallId).promise.then(() => true),
+    ).then((isTaken) => isTaken === true)
+
+  function identityOf(toolCallId: string) {
+    const { providerRunId, requestId, scope } = options.owner()
+    return { scope, requestId, providerRunId, toolCallId }
+  }
+
+  async function readState(): Promise<ProviderProcessRunState> {
+    const { requestId, scope } = options.owner()
+    const lost = 'provider tool call lost its durable run'
+    const state =
+      (await readRunState(processRunStore, { scope, requestId })) ??
+      providerProcessRuntimeFailV1('STATE_PERSIST_FAILED', lost)
+    onState(state)
+    return state
+  }
+
+  const toolOf = ({ tools }: ProviderProcessRunState, toolCallId: string): ProviderProcessToolRecord | undefined =>
+    tools.find((each) => each.toolCallId === toolCallId)
+
+  /** Undefined once the run has ended or is to be stopped. */
+  async function enter({ name, requestSequence, toolCallId }: RequestedCall) {
+    const state = await readState()
+    if (!isOpen(state)) return undefined
+    const known = toolOf(state, toolCallId)
+    if (known) return known
+    const entry = { ...identityOf(toolCallId), requestSequence, nameDigest: toolNameDigest(name), now: now() }
+    const next = await processRunStore.recordToolRequest(entry)
+    onState(next)
+    return toolOf(next, toolCallId)
+  }
+
+  async function execute(call: RequestedCall): Promise<void> {
+    const identity = identityOf(call.toolCallId)
+    const request = toolRequestOf(options.owner(), call)
+    await support.writeRequestItem(identity, call.name)
+    const { state, status } = await processRunStore.beginToolExecution({ ...identity, now: now() })
+    onState(state)
+    tracker.setExecutionRequired(true)
+    if (status === 'uncertain' && !(await bridge.canResumeExecuting(request))) {
+      tracker.requireExecution('execute')
+      providerProcessRuntimeFailV1('TOOL_STATE_INVALID', 'tool execution was cut off')
+    }
+    let result: unknown
+    try {
+      result = await bridge.execute(request, { signal: stopping.signal, onPrepared: onProgress })
+    } catch (error) {
+      tracker.requireExecution('execute')
+      throw error
+    }
+    try {
+      const next = await recordResult({ ...identity, result })
+      if (next) onState(next)
+      await support.writeRequestItem(identity, call.name, true)
+    } catch (error) {
+      tracker.requireExecution('persist-result')
+      throw error
+    }
+    tracker.setExecutionRequired(false)
+    onProgress()
+  }
+
+  const submit = (toolCallId: string): Promise<void> => {
+    const { requestId, scope, startDescriptor } = options.owner()
+    return submitAssistantProviderToolResultV1({
+      scope,
+      requestId,
+      toolCallId,
+      toolCatalogVersion: startDescriptor.toolCatalogVersion,
+      runtimeStore,
+      processRunStore,
+      transport: options.transport(),
+      now,
+      readResultText: support.readToolResultText,
+      onState,
+      onSubmissionRequired: tracker.setSubmissionRequired,
+    })
+  }
+
+  /** A refused post has delivered nothing and is repeated. Any other failure is settled by the stream or not at all. */
+  async function deliver(toolCallId: string, attempt = 0): Promise<void> {
+    try {
+      await submit(toolCallId)
+    } catch (error) {
+      const isRefused = errorCode(error) === 'PROVIDER_STREAM_TOOL_RESULT_REJECTED'
+      const pauseMs = isRefused ? REFUSED_PAUSES_MS[attempt] : VERDICT_MS
+      if (pauseMs !== undefined && (await isTold(toolCallId, pauseMs))) return
+      if (!isRefused || pauseMs === undefined) throw error
+      await deliver(toolCallId, attempt + 1)
+    }
+  }
+
+  async function settle(call: RequestedCall): Promise<void> {
+    const { toolCallId } = call
+    const tool = await enter(call)
+    if (!tool || tool.submissionState === 'submitted') return
+    if (tool.submissionState === 'submitting') {
+      if (await isTold(toolCallId, VERDICT_MS)) return
+      providerProcessRuntimeFailV1('TOOL_STATE_INVALID', 'tool result may have been delivered')
+    }
+    if (tool.submissionState === 'not-ready') {
+      executing = execute(call).finally(() => (executing = undefined))
+      await executing
+    }
+    await deliver(toolCallId)
+    const isAcknowledged = options.owner().startDescriptor.toolCatalogVersion === CATALOG_V2
+    if (isAcknowledged) await verdictOn(toolCallId).promise
+  }
+
+  const next = () => log.calls().find(({ toolCallId }) => !done.has(toolCallId))
+
+  async function work(): Promise<void> {
+    for (let call = next(); call && !stopping.signal.aborted; call = next()) {
+      await untilAborted(stopping.signal, settle(call), () => stopping.signal.reason)
+      done.add(call.toolCallId)
+    }
+  }
+
+  function start(): void {
+    if (working || failure !== undefined || stopping.signal.aborted || !next()) return
+    working = work()
+      .catch((error: unknown) => {
+        if (stopping.signal.aborted) return
+        failure = error ?? new Error('tool call failed')
+        options.onFailure()
+      })
+      .finally(() => {
+        working = undefined
+        start()
+      })
+  }
+
+  /** Of the first catalogue, whose results are otherwise settled by the answer to their post. */
+  async function settleFirstVersion(toolCallId: string): Promise<void> {
+    const state = await readState()
+    const tool = toolOf(state, toolCallId)
+    if (!isOpen(state) || !(tool?.submissionState === 'ready' || tool?.submissionState === 'submitting')) return
+    onState(await processRunStore.recordToolSubmitted({ ...identityOf(toolCallId), now: now() }))
+  }
+
+  async function acknowledge(event: Verdict): Promise<void> {
+    const { modelCallRef, requestId, scope, startDescriptor } = options.owner()
+    const { toolCallId } = event.payload
+    if (startDescriptor.toolCatalogVersion === CATALOG_V2) {
+      const state = await acknowledgements.record({ scope, requestId, modelCallRef, event })
+      if (state) onState(state)
+    } else await settleFirstVersion(toolCallId)
+    const { tools } = await readState()
+    if (!tools.some(({ submissionState }) => submissionState === 'submitting')) tracker.setSubmissionRequired(false)
+    verdictOn(toolCallId).resolve()
+  }
+
+  return Object.freeze({
+    start,
+    acknowledge,
+    failure: () => failure,
+    /** Undefined unless a call is being executed now. Never fails. */
+    executing: (): Promise<unknown> | undefined => executing?.catch(() => {}),
+    /** Whatever is still being executed is asked to end, and given some time for it. */
+    async stop(): Promise<void> {
+      stopping.abort()
+      if (executing)
+        await within(
+          VERDICT_MS,
+          executing.catch(() => {}),
+        )
+    },
+  })
+}
+
+export type ToolCalls = ReturnType<typeof createToolCalls>

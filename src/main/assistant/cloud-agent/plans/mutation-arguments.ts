@@ -1,7 +1,7 @@
 import { utf8Length } from '#primitives'
 import { frozenJsonClone } from '#shared/kit/canonical-json.ts'
 import { codedError } from '#shared/kit/errors.ts'
-import { asList, codePointLength, isOneOf, isRecord, type UnknownRecord } from '#shared/kit/values.ts'
+import { asList, isOneOf, type UnknownRecord } from '#shared/kit/values.ts'
 import { assertDeclaredArguments } from '../catalogue/declared-arguments.ts'
 import { getAssistantToolCapabilityV2 } from '../catalogue/catalogues.ts'
 import {

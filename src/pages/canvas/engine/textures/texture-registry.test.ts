@@ -15,14 +15,14 @@ function setUp() {
       now: () => clock.now,
     },
   })
-  const prepare = async (resourceId: string, source: string, generation = 0) =>
+  const prepare = async (resourceId: string, source: string, generation = 0, sourceUrl = source) =>
     (
       await registry.prepare({
         resourceId,
         generation,
         kind: 'image-texture',
         sourceIdentity: source,
-        sourceUrl: source,
+        sourceUrl,
       })
     ).status
   async function finish(index: number, texture: Texture | null = new Texture()) {
@@ -77,6 +77,26 @@ describe('texture registry', () => {
     await sweepAt(60_000)
     expect(destroyed).toHaveLength(1)
     expect(registry.getSnapshot()).toMatchObject({ entryCount: 0, resourceSlotCount: 0, sharedSourceCount: 0 })
+  })
+
+  it('reads a file once for all sources that had asked by then, and anew for a later one', async () => {
+    const { registry, loads, destroyed, prepare, finish, present, sweepAt } = setUp()
+    const results = ['a', 'b'].map((name) => prepare(name, name, 0, 'file'))
+    const texture = await finish(0)
+    expect([await Promise.all(results), present('a'), present('b')]).toEqual([
+      ['ready', 'ready'],
+      'presented',
+      'presented',
+    ])
+    void prepare('c', 'c', 0, 'file')
+    await finish(1)
+    expect([loads.length, present('c')]).toEqual([2, 'presented'])
+    registry.releaseResource('a')
+    await sweepAt(30_000)
+    expect([destroyed, registry.getPresentedTexture('b')]).toEqual([[], texture])
+    registry.releaseResource('b')
+    await sweepAt(60_000)
+    expect(destroyed).toEqual([texture])
   })
 
   it('keeps the shown picture through a failure, retries, and never lets an older answer overtake', async () => {

@@ -28,23 +28,38 @@ export interface TextureSourcePool {
   readonly dispose: () => Promise<void>
 }
 
+/**
+ * What was loaded from one address. Copies of a node are sources of their own, and would load the same file a hundred
+ * times; they share it when it was read after each of them had asked, and so is as new as they can expect.
+ */
+interface LoadedFile {
+  readonly key: string
+  readonly startedAt: number
+  readonly abortController: AbortController
+  readonly texture: Promise<Texture>
+  users: number
+}
+
 interface SharedSource {
   readonly key: string
   readonly sourceUrl: string
   readonly kind: TextureKind
-  readonly abortController: AbortController
+  readonly askedAt: number
   consumers: number
-  texture: Texture | null
-  load: Promise<Texture> | null
+  file: LoadedFile | null
 }
 
 const released = () => codedError('RENDERER_TEXTURE_SOURCE_RELEASED')
 
 export function createTextureSourcePool({ loadTexture, destroyTexture }: TextureHooks): TextureSourcePool {
   const sources = new Map<string, SharedSource>()
+  /** The latest of each address. */
+  const files = new Map<string, LoadedFile>()
   const loads = new Set<Promise<Texture>>()
   const destructions = new Set<Promise<unknown>>()
   let disposed = false
+  /** Counts what happens, to tell the order. */
+  let now = 0
 
   function destroyLater(texture: Texture): void {
     const destruction = Promise.allSettled([Promise.resolve(texture).then(destroyTexture)]).then(() =>
@@ -53,32 +68,61 @@ export function createTextureSourcePool({ loadTexture, destroyTexture }: Texture
     destructions.add(destruction)
   }
 
-  function discard(source: SharedSource): void {
-    sources.delete(source.key)
-    source.abortController.abort()
-    if (source.texture) destroyLater(source.texture)
-    source.texture = null
+  function forget(file: LoadedFile): void {
+    if (files.get(file.key) === file) files.delete(file.key)
   }
 
-  async function load(source: SharedSource): Promise<Texture> {
-    const { signal } = source.abortController
-    const texture = await loadTexture({ kind: source.kind, signal, sourceUrl: source.sourceUrl })
+  function letGo(source: SharedSource): void {
+    const { file } = source
+    source.file = null
+    if (!file || (file.users -= 1) > 0) return
+    forget(file)
+    file.abortController.abort()
+  }
+
+  function discard(source: SharedSource): void {
+    sources.delete(source.key)
+    letGo(source)
+  }
+
+  async function load({ kind, sourceUrl }: SharedSource, signal: AbortSignal): Promise<Texture> {
+    const texture = await loadTexture({ kind, signal, sourceUrl })
     if (!texture) throw codedError('RENDERER_TEXTURE_HANDLE_INVALID')
     if (signal.aborted) {
       destroyLater(texture)
       throw released()
     }
-    source.texture = texture
+    signal.addEventListener('abort', () => destroyLater(texture))
     return texture
   }
 
-  function startLoad(source: SharedSource): Promise<Texture> {
-    const running = load(source).finally(() => {
-      source.load = null
-      loads.delete(running)
-    })
-    loads.add(running)
-    return running
+  function startLoad(source: SharedSource, key: string): LoadedFile {
+    const abortController = new AbortController()
+    const texture = load(source, abortController.signal).finally(() => loads.delete(texture))
+    loads.add(texture)
+    const file = { key, startedAt: (now += 1), abortController, texture, users: 0 }
+    files.set(key, file)
+    return file
+  }
+
+  function fileFor(source: SharedSource): LoadedFile {
+    const key = JSON.stringify([source.sourceUrl, source.kind])
+    const latest = files.get(key)
+    const file = latest && latest.startedAt > source.askedAt ? latest : startLoad(source, key)
+    file.users += 1
+    return file
+  }
+
+  async function textureOf(source: SharedSource): Promise<Texture> {
+    const file = (source.file ??= fileFor(source))
+    try {
+      return await file.texture
+    } catch (error) {
+      // The next attempt reads it anew.
+      forget(file)
+      if (source.file === file) source.file = null
+      throw error
+    }
   }
 
   function leaseOn(source: SharedSource): SourceLease {
@@ -87,7 +131,7 @@ export function createTextureSourcePool({ loadTexture, destroyTexture }: Texture
     return Object.freeze({
       async prepare() {
         if (ended || disposed) throw released()
-        const texture = source.texture ?? (await (source.load ??= startLoad(source)))
+        const texture = await textureOf(source)
         if (ended || disposed) throw released()
         return texture
       },
@@ -105,7 +149,7 @@ export function createTextureSourcePool({ loadTexture, destroyTexture }: Texture
     const key = JSON.stringify([sourceIdentity, sourceUrl, kind])
     let source = sources.get(key)
     if (!source) {
-      source = { key, sourceUrl, kind, abortController: new AbortController(), consumers: 0, texture: null, load: null }
+      source = { key, sourceUrl, kind, askedAt: (now += 1), consumers: 0, file: null }
       sources.set(key, source)
     }
     return leaseOn(source)

@@ -30,12 +30,13 @@ const hasAny = (tool: object, ...parts: readonly string[]): boolean =>
 export const isRetainedCandidateV2 = (tool: object | null | undefined): boolean =>
   Boolean(tool) && RETAINED.has(asRecord(tool).nameDigest as string)
 
+/** Whether the main process has answered the call. */
+export const hasRetainedOwnerV2 = (tool: object): boolean =>
+  hasAny(tool, 'retainedOutcomeV2', 'ownerRetainedV2') || ownerSchemaOf(tool) === 'assistant-provider-retained-owner-v2'
+
 export function isRetainedToolV2(tool: object | null | undefined, start?: ProviderStartDescriptor): boolean {
   if (!tool) return false
-  const isOwned =
-    hasAny(tool, 'retainedOutcomeV2', 'ownerRetainedV2') ||
-    ownerSchemaOf(tool) === 'assistant-provider-retained-owner-v2'
-  return isOwned || (start?.toolCatalogVersion === CATALOG_V2 && isRetainedCandidateV2(tool))
+  return hasRetainedOwnerV2(tool) || (start?.toolCatalogVersion === CATALOG_V2 && isRetainedCandidateV2(tool))
 }
 
 export const isQueryToolV2 = (tool: object): boolean =>

@@ -1,23 +1,17 @@
-import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
-import {
-  registerAssistantCanvasQueryCaptureIpcV2,
-  type OpenedQuery,
-  type QueryCaptureNeeds,
-} from '#main/assistant/context/cloud-captures/capture-owner.ts'
+import { beforeEach, expect, it, vi } from 'vitest'
+import type { OpenedQuery, QueryCaptureNeeds } from '#main/assistant/context/cloud-captures/capture-owner.ts'
 import { captureLifetimeForPreparation } from '#main/assistant/context/cloud-captures/capture-rules.ts'
 import { restoreAssistantCanvasQueryInventoryReferencesV2 } from '#main/assistant/context/cloud-captures/capture-inventory.ts'
 import { createAssistantCanvasDetailReferencesV2 } from '#main/assistant/context/detail-references.ts'
 import { buildAssistantCanvasContext } from '#pages/assistant/gateway/capture/canvas-binding.ts'
-import { createCanvasReader } from '#pages/assistant/gateway/capture/canvas-reader.ts'
-import { createCloudCaptures } from '#pages/assistant/gateway/capture/cloud-captures.ts'
 import { buildSafeCanvasSummary } from '#pages/assistant/gateway/capture/safe-summary.ts'
 import { readAssistantNodeCapabilityDescriptorV2 } from '#shared/assistant/capabilities/descriptor.ts'
 import { cleanAssistantSafeCanvasSummaryV1 } from '#shared/assistant/capabilities/safe-summary.ts'
-import { cleanAssistantCanvasQueryCaptureEventV2, type CaptureEvent } from '#shared/assistant/formats/capture-events.ts'
 import { ASSISTANT_CHANNELS } from '#shared/bridge/assistant.ts'
 import { testEdge, testNode } from '#shared/canvas/testing.ts'
 import { digest } from '#shared/kit/canonical-json.ts'
 import { overWire } from './canvas-capture.ts'
+import { connectCaptures } from './cloud-canvas.ts'
 import { showCanvas } from './shown-canvas.ts'
 
 const reported: string[] = []
@@ -29,28 +23,7 @@ const code = (reason: string) => `ASSISTANT_CANVAS_QUERY_CAPTURE_V2_${reason}`
 async function openRun({ answers = true, ...needs }: Partial<QueryCaptureNeeds> & { readonly answers?: boolean } = {}) {
   const nodes = [testNode('text', 'a', { data: { text: 'old' } }), testNode('image', 'b', { x: 900 })]
   const page = await showCanvas({ nodes, edges: [testEdge('a', 'b')] })
-  const { save, tab, thread } = page
-  const reader = createCanvasReader({
-    ...page,
-    getController: () => null,
-    assertCurrent: () => {},
-    readDraft: page.session.readDraft,
-  })
-  const answer = createCloudCaptures(reader)
-  const heard: CaptureEvent['phase'][] = []
-  Object.assign(tab.event().sender, {
-    send(_name: string, value: unknown) {
-      const event = cleanAssistantCanvasQueryCaptureEventV2(overWire(value))
-      heard.push(event.phase)
-      if (answers)
-        void answer(event).then(
-          (response) =>
-            response && tab.request(ASSISTANT_CHANNELS.answerAssistantCanvasQueryCaptureV2, overWire(response)),
-        )
-      return true
-    },
-  })
-
+  const { save, thread } = page
   const safeCanvasSummary = overWire(buildSafeCanvasSummary(buildAssistantCanvasContext(page.take()!)))
   const start = { safeCanvasSummary }
   const descriptor = readAssistantNodeCapabilityDescriptorV2(cleanAssistantSafeCanvasSummaryV1(safeCanvasSummary))
@@ -68,19 +41,12 @@ async function openRun({ answers = true, ...needs }: Partial<QueryCaptureNeeds> 
       },
     },
   })
-  const owner = registerAssistantCanvasQueryCaptureIpcV2({
-    registrar: page.registrar,
-    router: { hasSenderBinding: () => true },
-    storage: page.storage,
-    records: {
-      readOpened: async ({ toolCallId }) => opened(toolCallId),
-      validatePreparation: async () => {},
-      readStartDescriptor: async () => start,
-    },
-    ...needs,
-  })
-  onTestFinished(owner.dispose)
-  owner.attach(tab.event(), page.scope, 1)
+  const records = {
+    readOpened: async ({ toolCallId }: { readonly toolCallId: string }) => opened(toolCallId),
+    validatePreparation: async () => {},
+    readStartDescriptor: async () => start,
+  }
+  const { heard, owner } = connectCaptures(page, { records, ...needs }, answers)
   const scope = { ...thread, runId: 'run' }
   const call = (toolCallId: string) => ({
     scope,

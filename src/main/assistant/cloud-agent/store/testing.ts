@@ -58,10 +58,11 @@ export function openRunStore(rootDirectory = temporaryFolder(), options: Partial
 export type TestStore = ReturnType<typeof openRunStore>
 
 /** A run that the service is driving. */
-export async function startRun(store: TestStore, startDescriptor = START): Promise<void> {
-  await store.prepare({ identity: IDENTITY, startDescriptor })
-  await store.recordAttempt({ ...REQUEST, kind: 'start', now: 1001 })
-  await store.bindRun({ ...REQUEST, providerRunId: 'cloud-1', now: 1002 })
+export async function startRun(store: TestStore, startDescriptor = START, scope = RUN): Promise<void> {
+  const request = { ...REQUEST, scope }
+  await store.prepare({ identity: { ...IDENTITY, scope }, startDescriptor })
+  await store.recordAttempt({ ...request, kind: 'start', now: 1001 })
+  await store.bindRun({ ...request, providerRunId: 'cloud-1', now: 1002 })
 }
 
 export const eventsFrom = (first: number, count: number, lastType = 'answer_delta') =>

@@ -6,6 +6,7 @@ import * as materialLimit from '../formats/material-limit-pause.ts'
 import * as modelBudget from '../formats/model-budget-confirmation.ts'
 import * as modelTurn from '../formats/model-turn-confirmation.ts'
 import * as voiceConsent from '../formats/voice-consent-confirmation.ts'
+import * as references from '../plans/canvas-action-references.ts'
 import * as mutation from '../plans/mutation-confirmation.ts'
 import { ASSISTANT_MODES } from '../runtime/risk-policy.ts'
 import { digestText, exactFields, identifier, isCount, type Refusal, refusalOf } from './contract-rules.ts'
@@ -27,6 +28,14 @@ const OWNERS: Readonly<Record<string, Owner>> = {
   [modelBudget.SCHEMA]: { clean: modelBudget.clean, refusal: 'model budget confirmation is invalid' },
   [modelTurn.SCHEMA]: { clean: modelTurn.clean, refusal: 'model turn confirmation is invalid' },
   [voiceConsent.SCHEMA]: { clean: voiceConsent.clean, refusal: 'voice consent confirmation is invalid' },
+  [references.ACTION_REFERENCE_SCHEMA]: {
+    clean: references.cleanAssistantProviderCanvasProductReferenceV2,
+    refusal: 'v2 Canvas product reference is invalid',
+  },
+  [references.CONFIRMATION_V2_SCHEMA]: {
+    clean: references.cleanAssistantProviderCanvasConfirmationReferenceV2,
+    refusal: 'v2 Canvas confirmation reference is invalid',
+  },
   [mutation.SCHEMA]: mutations,
   [mutation.TABLE_SCHEMA]: mutations,
   [mutation.GRAPH_SCHEMA]: mutations,

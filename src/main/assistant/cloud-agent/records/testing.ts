@@ -13,7 +13,7 @@ import type { AcceptedToolIdentity } from '../../records/tools/accepted-identity
 import { createAssistantOwnedProviderEventStoreV1 } from '../../store/provider-events.ts'
 import { createAssistantRuntimeStoreV1 } from '../../store/runtime-store.ts'
 import { threadScopeOf } from '../../store/thread-of-run.ts'
-import type { FolderRuntimeStore } from '../../store/types.ts'
+import type { ExecutionOwners, FolderRuntimeStore } from '../../store/types.ts'
 import { listAssistantToolCapabilitiesV2 } from '../catalogue/catalogues.ts'
 import { hash, openRunStore, REQUEST, START_V2, startRun, type TestStore } from '../store/testing.ts'
 import type { ProviderProcessToolRecord, ProviderStartDescriptor, RecordFamily } from '../types.ts'
@@ -61,17 +61,23 @@ function createTicking(): () => number {
   return () => (time += 1)
 }
 
+interface ToolRunOptions {
+  readonly scope?: RunScope
+  readonly clock?: () => number
+  readonly executionOwners?: ExecutionOwners
+}
+
 /** `scope` and `clock` for a run whose canvas a page shows. */
 export async function openToolRun(
   families: readonly RecordFamily[],
   start = TOOL_START,
-  { scope = RUN, clock = createTicking() }: { readonly scope?: RunScope; readonly clock?: () => number } = {},
+  { scope = RUN, clock = createTicking(), executionOwners }: ToolRunOptions = {},
 ): Promise<ToolRun> {
   const root = temporaryFolder()
   const request = { ...REQUEST, scope }
   const threadScope = threadScopeOf(scope)
   const store = openRunStore(root, { families, clock }) as Store
-  const folder = createAssistantRuntimeStoreV1({ ownedRoot: root })
+  const folder = createAssistantRuntimeStoreV1({ ownedRoot: root, ...(executionOwners && { executionOwners }) })
   const { runStore, threadStore } = folder
   const thread = await threadStore.createThread({ scope: threadScope, now: 1 })
   await threadStore.appendMessage({

@@ -11,6 +11,7 @@ export const MESSAGE_SOURCES = Object.freeze([
   'legacy-import',
   'thread-copy',
   'model-presentation',
+  'run-unexecuted-actions-note',
 ] as const)
 
 export const SUBMISSION_CLASSIFICATIONS = Object.freeze(['pending', 'steer', 'queued-task', 'new-thread'] as const)

@@ -5,7 +5,7 @@ import type { ModelBudgetConfirmation } from '../formats/model-budget-confirmati
 import type { ModelTurnConfirmation } from '../formats/model-turn-confirmation.ts'
 import type { MutationConfirmation } from '../plans/mutation-confirmation.ts'
 import type { VoiceConsentConfirmation } from '../formats/voice-consent-confirmation.ts'
-import type { ProviderCanvasActionReference, ProviderCanvasConfirmation } from '../plans/canvas-action-references.ts'
+import type { ProviderCanvasActionReference, ProviderCanvasConfirmation } from './canvas-action-references.ts'
 import type { MutationUndoReference } from '../plans/types.ts'
 
 // How a change of the canvas is taken back. The page hands over a recovery proof with every verified change; when the

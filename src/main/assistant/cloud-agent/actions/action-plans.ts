@@ -29,6 +29,13 @@ export function familyOf(toolName: string): ActionFamily {
   return isOneOf(toolName, MUTATION_TOOLS) ? 'mutation' : failOwner('UNAVAILABLE', 'the tool changes no canvas')
 }
 
+/** Whether everything is there that the tool's owner needs. */
+export function isFamilyWhole(toolName: string, families: ActionFamilies): boolean {
+  const family = familyOf(toolName)
+  const isMade = family === 'focus' || Boolean(families[family === 'create' ? 'creation' : family])
+  return isMade && typeof families.createContinuation === 'function'
+}
+
 /** Proof that a call ends without any change. */
 export interface PreclaimEvidence {
   readonly schema: 'assistant-provider-canvas-preclaim-evidence-v2'

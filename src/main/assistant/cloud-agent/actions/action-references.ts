@@ -2,7 +2,7 @@ import {
   ACTION_REFERENCE_SCHEMA,
   cleanAssistantProviderCanvasProductReferenceV2,
   type ProviderCanvasActionReference,
-} from '#shared/assistant/plans/canvas-action-references.ts'
+} from '#shared/assistant/undo/canvas-action-references.ts'
 import { digest } from '#shared/kit/canonical-json.ts'
 import { refuseBare } from '#shared/kit/records.ts'
 import { cleanAssistantProviderCanvasActionGrantV2 } from '../evidence/action-grant.ts'

@@ -29,14 +29,15 @@ it('takes a new node from the call to the answer, and lets one page make it once
   ])
 
   const owner = answer.identity as never
-  const receipt = () => store.recordToolReceiptV2!({ ...(owner as object), now: clock() }, { runtimeStore })
+  const { providerProcessRuns: records } = runtimeStore
+  const receipt = () => records.recordToolReceiptV2({ ...(owner as object), now: clock() }, { runtimeStore })
   expect(await receipt()).toMatchObject({ disposition: 'transitioned', result: { status: 'succeeded' } })
   expect(await receipt()).toMatchObject({ disposition: 'replay' })
   const call = { scope: RUN, requestId: 'request-1', providerRunId: 'cloud-1', toolCallId: 'call-1' }
   await store.recordToolSubmitting({ ...call, now: clock() })
   const sequence = await send({ phase: 'result_accepted', round: 1, toolCallId: 'call-1' } as never)
   const { providerEvents } = run
-  await store.recordToolAcknowledgementV2!({ ...(owner as object), sequence, now: clock() }, { providerEvents })
+  await records.recordToolAcknowledgementV2({ ...(owner as object), sequence, now: clock() }, { providerEvents })
   expect(await readTool()).toMatchObject({ executionState: 'succeeded', submissionState: 'submitted' })
 })
 

@@ -4,7 +4,7 @@ import {
   CONFIRMATION_V2_MAX_AGE,
   CONFIRMATION_V2_SCHEMA,
   type ProviderCanvasConfirmation,
-} from '#shared/assistant/plans/canvas-action-references.ts'
+} from '#shared/assistant/undo/canvas-action-references.ts'
 import { digest } from '#shared/kit/canonical-json.ts'
 import { exactRecord, type Fail, oneOf, refuse, safeInteger } from '#shared/kit/records.ts'
 import { type RunScope, runScope } from '#shared/kit/runtime-scopes.ts'

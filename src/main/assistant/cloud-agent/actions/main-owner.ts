@@ -25,7 +25,13 @@ import { CATALOG_V2 } from '../schema/catalog-binding.ts'
 import { sameCanonical } from '../schema/fields.ts'
 import type { CanvasActionReference, ToolOwnerIdentity } from '../types.ts'
 import { ACTION_FAMILIES, type ActionFamilies, type EnvelopeStatus, type ReportReaders } from './action-families.ts'
-import { type ActionPlanNeeds, createActionPlans, familyOf, type PreclaimEvidence } from './action-plans.ts'
+import {
+  type ActionPlanNeeds,
+  createActionPlans,
+  familyOf,
+  isFamilyWhole,
+  type PreclaimEvidence,
+} from './action-plans.ts'
 import { type CanvasActionStore, hasAssistantProviderCanvasBasicPortsV2 } from './action-stores.ts'
 import { createAssistantProviderCanvasAuthorityOwnerV2, type ImplementedOwner, PREPARED_SCHEMA } from './authority.ts'
 import { claimEnvelopeOf, referenceOf } from './claim-envelopes.ts'
@@ -89,14 +95,13 @@ export function createAssistantProviderCanvasActionMainOwnerV2(
   exactRecord(options, ['runtimeStore', 'verifiedReferences'], invalid, OPTIONAL)
   const { clock = Date.now, readBoundCanvasSummary, runtimeStore, verifiedReferences } = options
   const { executionTruthWaitMs, queryCaptureOwner, toolName = CREATE_NODE_TOOL_NAME } = options
-  const operations = [clock, readBoundCanvasSummary ?? clock, verifiedReferences?.note, families.createContinuation]
+  const operations = [clock, readBoundCanvasSummary ?? clock, verifiedReferences?.note]
   const isWhole =
     hasAssistantProviderCanvasBasicPortsV2(runtimeStore) && operations.every((each) => typeof each === 'function')
   if (!isWhole) failOwner('UNAVAILABLE', 'stores or operations are missing')
   const family = familyOf(toolName)
   const { generation } = families
-  const isFamilyWhole = family === 'focus' || Boolean(families[family === 'create' ? 'creation' : family])
-  if (!isFamilyWhole) failOwner('UNAVAILABLE', 'nobody carries out this tool')
+  if (!isFamilyWhole(toolName, families)) failOwner('UNAVAILABLE', 'nobody carries out this tool')
   const { capabilityId, permission } = getAssistantToolCapabilityV2(toolName)!
   const { providerProcessRuns: records, runStore } = runtimeStore
 

@@ -3,7 +3,7 @@ import {
   FOCUS_V2_SUMMARY,
   GENERATION_V2_PREFIX,
   isGenerationSummaryV2,
-} from '#shared/assistant/plans/canvas-action-references.ts'
+} from '#shared/assistant/undo/canvas-action-references.ts'
 import { refuse } from '#shared/kit/records.ts'
 import { BASIC_PLAN_SCHEMA } from '../plans/basic-plan.ts'
 import type { CanvasPlan } from '../plans/canvas-plan.ts'

@@ -5,7 +5,7 @@ import {
   type ProviderCanvasConfirmation,
   type ProviderCanvasRecovery,
   RECOVERY_SCHEMA,
-} from '#shared/assistant/plans/canvas-action-references.ts'
+} from '#shared/assistant/undo/canvas-action-references.ts'
 import { deepFreeze, digest } from '#shared/kit/canonical-json.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { exactRecord } from '#shared/kit/records.ts'

@@ -1,7 +1,7 @@
 import {
   cleanAssistantProviderCanvasRecoveryV2,
   type ProviderCanvasRecovery,
-} from '#shared/assistant/plans/canvas-action-references.ts'
+} from '#shared/assistant/undo/canvas-action-references.ts'
 import { MAIN_HARNESS_PROTOCOL } from '#shared/assistant/runtime/run-terms.ts'
 import { runScope, type RunScope, scopeDigest, type ThreadScope } from '#shared/kit/runtime-scopes.ts'
 import { unique } from '#shared/kit/values.ts'

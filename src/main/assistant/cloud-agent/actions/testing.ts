@@ -6,7 +6,7 @@ import {
   CONFIRMATION_V2_SCHEMA,
   type ProviderCanvasActionReference,
   type ProviderCanvasConfirmation,
-} from '#shared/assistant/plans/canvas-action-references.ts'
+} from '#shared/assistant/undo/canvas-action-references.ts'
 import type { AssistantRuntimeMode } from '#shared/assistant/runtime/risk-policy.ts'
 import { digest } from '#shared/kit/canonical-json.ts'
 import { asRecord, type UnknownRecord } from '#shared/kit/values.ts'

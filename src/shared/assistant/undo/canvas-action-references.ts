@@ -13,7 +13,7 @@ import {
 import { type RunScope, runScope } from '#shared/kit/runtime-scopes.ts'
 import { codePointLength } from '#shared/kit/values.ts'
 import { ASSISTANT_MODES, type AssistantRuntimeMode } from '../runtime/risk-policy.ts'
-import { isAssistantCanvasMutationSummaryV2, MUTATION_CAPABILITIES } from './mutation-description.ts'
+import { isAssistantCanvasMutationSummaryV2, MUTATION_CAPABILITIES } from '../plans/mutation-description.ts'
 
 // What the page and the user see of a change that a cloud run has planned. Neither record permits anything: the plan and
 // its grant stay in the main process.

@@ -19,7 +19,9 @@ async function run(): Promise<void> {
     },
   })
   const beside = join(dirname(OWN_COMMAND.at(-1)!), UPDATE_FILES.manifest)
-  const attempt = await openAttempt(values.manifest ?? beside, values['manifest-sha256'])
+  // Only the system's own command is too short for a digest. Somebody who starts this program by hand changes nothing.
+  const sha256 = values.recover ? undefined : (values['manifest-sha256'] ?? '')
+  const attempt = await openAttempt(values.manifest ?? beside, sha256)
   // A folder that a program stands in cannot be removed on Windows.
   process.chdir(homedir())
   if (values.recover) await recoverAfterRestart(attempt)

@@ -137,6 +137,15 @@ it('leaves the application alone that still runs, when the updater died before i
   expect([await update.outcome(), update.installed(), update.started()]).toEqual([NOTHING_DONE, 'old', []])
 })
 
+it('changes nothing when somebody starts it by hand: the update that goes on keeps its backup', async () => {
+  const update = rehearse({ ...REFUSED, stopAt: 'half installed' })
+  await update.update()
+  await update.untilStopped()
+  await update.startByHand()
+  update.letGo()
+  expect([await update.outcome(), update.installed()]).toEqual(['rolled_back UPDATE_NEW_VERSION_FAILED', 'old'])
+})
+
 it('brings the old version back at the next sign-in when that has failed before', async () => {
   const update = rehearse({ ...REFUSED, stopAt: 'installing' })
   await update.update()

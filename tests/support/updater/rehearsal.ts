@@ -138,6 +138,8 @@ function rehearseUpdate(workFolder: string, options: RehearsalOptions) {
     letGo: () => rmSync(reachedFile),
     killHelper: () => end(helper),
     killWatch: () => process.kill(Number(read('accepted')['recoveryPid']), 'SIGKILL'),
+    /** As a user does who finds it in its folder. */
+    startByHand: () => once(start(), 'exit'),
     /** As the system runs it at the next sign-in. */
     recover: () => once(start('--recover'), 'exit'),
     async outcome() {

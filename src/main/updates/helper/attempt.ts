@@ -123,7 +123,9 @@ export async function openAttempt(manifestPath: string, expectedSha256?: string)
       replaceJsonDurable(recovery.statePath, { ...notice, phase, backup } satisfies RecoveryState),
     async readState() {
       // Without a state nothing has been changed: it is on the disk before the installer starts.
-      const state = asRecord(await unlessMissing(readUnlocked(recovery.statePath), null)) as Partial<RecoveryState>
+      const found = await unlessMissing(readUnlocked(recovery.statePath), notice)
+      const state = asRecord(found) as Partial<RecoveryState>
+      if (state.manifestSha256 !== manifestSha256) throw codedError('UPDATE_MANIFEST_INVALID')
       return {
         isChanged: isOneOf(state.phase, CHANGED_PHASES),
         isRollingBack: state.phase === 'rolling_back',

@@ -8,6 +8,7 @@ import type { UpdateAttempt } from './attempt.ts'
 import { commit, giveUp, isDiskFull, rollBack } from './endings.ts'
 import { flushProgram, measureProgram, mirrorProgram, waitUntilUnused } from './program-files.ts'
 import {
+  flushAtNextSignIn,
   isRunning,
   OWN_COMMAND,
   runAtNextSignIn,
@@ -105,7 +106,7 @@ export const hasApplicationEnded = ({ manifest: { parent } }: UpdateAttempt): Pr
 
 /** Nothing of the installed program is touched before its copy is whole and on the disk. */
 async function backUp(attempt: UpdateAttempt): Promise<void> {
-  const { backup, installer, installRoot } = attempt.manifest
+  const { backup, installer, installRoot, recovery } = attempt.manifest
   attempt.notePhase('backing_up')
   const { byteLength, digest } = await digestFile(installer.path)
   if (byteLength !== installer.sizeBytes || digest !== installer.sha256) throw codedError('UPDATE_INSTALLER_INVALID')
@@ -113,7 +114,7 @@ async function backUp(attempt: UpdateAttempt): Promise<void> {
   if (availableBytesOf(attempt.folder) < bytes + backup.minimumFreeBytes) {
     throw codedError('UPDATE_DISK_SPACE_INSUFFICIENT')
   }
-  await mirrorProgram(installRoot, backup.path)
+  await Promise.all([mirrorProgram(installRoot, backup.path), flushAtNextSignIn(recovery.runOnceName)])
   await waitUntilUnused(installRoot, UNUSED_LIMIT_MS)
   attempt.notePhase('installing', await measureProgram(backup.path))
 }

@@ -32,3 +32,10 @@ it("brings back what differs, on the disk when it returns, and leaves the rest a
   expect(statSync(join(installed, 'main', 'start.js')).ino).toBe(ino)
   if (!IS_WINDOWS) expect(readlinkSync(join(installed, 'node_modules', '.bin', 'tool'))).toBe('old')
 })
+
+it('writes nothing where nothing differs, so that it succeeds on a full disk', async () => {
+  const [backup, installed] = [programWith('old'), programWith('old')]
+  const { mtimeMs } = statSync(installed)
+  await mirrorProgram(backup, installed)
+  expect(statSync(installed).mtimeMs).toBe(mtimeMs)
+})

@@ -53,17 +53,20 @@ export async function measureProgram(root: string): Promise<ProgramSize> {
 
 /**
  * Makes the program in `to` the same as the one in `from`, and returns when that is on the disk. Equal files are left
- * alone, so that it costs little to repeat after an interruption.
+ * alone, so that it costs little to repeat after an interruption, and succeeds on a full disk when nothing differs.
  */
 export async function mirrorProgram(from: string, to: string): Promise<void> {
   const incoming = join(to, INSTALLER_FOLDERS.incoming)
   const outgoing = join(to, INSTALLER_FOLDERS.outgoing)
   const [wanted, present] = await Promise.all([listProgram(from), listProgram(to)])
-  await rm(incoming, { recursive: true, force: true })
-  for (const folder of [incoming, outgoing]) await mkdir(folder, { recursive: true })
+  // What an installer has left there may take the room that is needed now.
+  await rm(incoming, { recursive: true, force: true }).catch(() => {})
 
   /** Windows removes no file that is in use, but lets it be moved. */
-  const moveAside = (path: string) => rename(path, join(outgoing, randomUUID()))
+  async function moveAside(path: string): Promise<void> {
+    await mkdir(outgoing, { recursive: true })
+    await rename(path, join(outgoing, randomUUID()))
+  }
 
   async function removeSurplus(): Promise<void> {
     for (const [path, kind] of [...present].toReversed()) {
@@ -78,6 +81,7 @@ export async function mirrorProgram(from: string, to: string): Promise<void> {
   async function copyUnlessSame(path: string): Promise<void> {
     const [source, target, copy] = [join(from, path), join(to, path), join(incoming, randomUUID())]
     if (present.get(path) === 'file' && (await hasSameContent(source, target))) return
+    await mkdir(incoming, { recursive: true })
     await copyFile(source, copy)
     await unlessLocked(renameAtomicAsync(copy, target), async () => {
       await moveAside(target)
@@ -86,6 +90,7 @@ export async function mirrorProgram(from: string, to: string): Promise<void> {
   }
 
   await removeSurplus()
+  await mkdir(to, { recursive: true })
   for (const path of pathsOf(wanted, 'folder')) await mkdir(join(to, path), { recursive: true })
   for (const path of pathsOf(wanted, 'link')) await copyLink(join(from, path), join(to, path))
   // One file that fails does not keep the others, and nothing goes on in the background after it.
@@ -104,7 +109,7 @@ export async function mirrorProgram(from: string, to: string): Promise<void> {
  * entry that cannot be removed stays whole.
  */
 async function clearOutgoing(outgoing: string): Promise<void> {
-  for (const name of await readdir(outgoing)) {
+  for (const name of await readdir(outgoing).catch(() => [])) {
     const aside = join(outgoing, randomUUID())
     const remove = () => rm(aside, { recursive: true, force: true })
     await rename(join(outgoing, name), aside)

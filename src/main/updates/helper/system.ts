@@ -11,11 +11,14 @@ import { IS_WINDOWS } from '#main/platform/files/paths.ts'
 // All that differs by system: running an installer, ending programs, and what the system runs after a power cut.
 // Elsewhere than on Windows an update is only rehearsed: the installer is a shell script, and nothing runs by itself.
 
-const RUN_ONCE_KEY = String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\RunOnce`
+const RUN_ONCE = String.raw`Software\Microsoft\Windows\CurrentVersion\RunOnce`
+const RUN_ONCE_KEY = `HKCU\\${RUN_ONCE}`
 
 /** This program. While it is developed, it is a script that Node runs. */
 export const OWN_COMMAND: readonly string[] = [process.execPath, ...(isSea() ? [] : process.argv.slice(1, 2))]
 
+/** One that hangs must not keep the old version from coming back. */
+const SYSTEM_PROGRAM_LIMIT_MS = 30_000
 const KILL_LIMIT_MS = 5000
 const KILL_POLL_MS = 50
 
@@ -71,12 +74,24 @@ export function startInstaller(installer: string, installRoot: string): StartedP
   return start(installer, args, { argv0: `"${installer}"`, windowsVerbatimArguments: true })
 }
 
-const systemProgram = (name: string): string => join(process.env['SystemRoot'] ?? 'C:\\Windows', 'System32', name)
+/** The exit status of a program of Windows. */
+async function runSystemProgram(name: string, args: readonly string[], env?: Record<string, string>): Promise<number> {
+  const program = join(process.env['SystemRoot'] ?? 'C:\\Windows', 'System32', name)
+  const { ended } = start(program, args, { env: { ...process.env, ...env } })
+  return (await within(SYSTEM_PROGRAM_LIMIT_MS, ended)) ?? 1
+}
+
+const runPowerShell = (command: string, env: Record<string, string>): Promise<number> =>
+  runSystemProgram(
+    'WindowsPowerShell\\v1.0\\powershell.exe',
+    ['-NoProfile', '-NonInteractive', '-Command', command],
+    env,
+  )
 
 async function endTree(pid: number, signal: 'SIGTERM' | 'SIGKILL'): Promise<void> {
   if (IS_WINDOWS) {
     const force = signal === 'SIGKILL' ? ['/F'] : []
-    await start(systemProgram('taskkill.exe'), ['/PID', String(pid), '/T', ...force]).ended
+    await runSystemProgram('taskkill.exe', ['/PID', String(pid), '/T', ...force])
   } else {
     // Every program that is started here leads a group of its own.
     orNull(() => process.kill(-pid, signal))
@@ -108,9 +123,7 @@ const WINDOWS_END_MARKED = [
  */
 export async function endMarked(marks: readonly string[]): Promise<void> {
   if (IS_WINDOWS) {
-    const program = systemProgram('WindowsPowerShell\\v1.0\\powershell.exe')
-    const env = { ...process.env, TESSARY_MARKS: marks.join('|') }
-    await start(program, ['-NoProfile', '-NonInteractive', '-Command', WINDOWS_END_MARKED], { env }).ended
+    await runPowerShell(WINDOWS_END_MARKED, { TESSARY_MARKS: marks.join('|') })
     return
   }
   const deadline = performance.now() + KILL_LIMIT_MS
@@ -132,10 +145,21 @@ function findMarked(marks: readonly string[]): number[] {
 export async function runAtNextSignIn(name: string, command: string): Promise<void> {
   if (!IS_WINDOWS) return
   const value = ['/v', name, '/t', 'REG_SZ', '/d', command]
-  const status = await start(systemProgram('reg.exe'), ['add', RUN_ONCE_KEY, ...value, '/f']).ended
+  const status = await runSystemProgram('reg.exe', ['add', RUN_ONCE_KEY, ...value, '/f'])
   if (status !== 0) throw new Error('The recovery command could not be registered.')
 }
 
+/** The registry reaches the disk only at some later time, unless a key is flushed that has just been written to. */
+const WINDOWS_FLUSH_RUN_ONCE = [
+  `$key = [Microsoft.Win32.Registry]::CurrentUser.OpenSubKey('${RUN_ONCE}', $true);`,
+  '$key.SetValue($env:TESSARY_NAME, $key.GetValue($env:TESSARY_NAME)); $key.Flush()',
+].join(' ')
+
+/** A power cut can no longer take the command, as far as the system can be told so. */
+export async function flushAtNextSignIn(name: string): Promise<void> {
+  if (IS_WINDOWS) await runPowerShell(WINDOWS_FLUSH_RUN_ONCE, { TESSARY_NAME: name })
+}
+
 export async function forgetAtNextSignIn(name: string): Promise<void> {
-  if (IS_WINDOWS) await start(systemProgram('reg.exe'), ['delete', RUN_ONCE_KEY, '/v', name, '/f']).ended
+  if (IS_WINDOWS) await runSystemProgram('reg.exe', ['delete', RUN_ONCE_KEY, '/v', name, '/f'])
 }

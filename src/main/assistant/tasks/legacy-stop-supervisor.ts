@@ -23,7 +23,7 @@ export interface ProviderInput {
 }
 
 export interface CloudRunState {
-  readonly cancelIntent?: string
+  readonly cancelIntent: { readonly state: string }
 }
 
 export interface LegacyStopNeeds<State extends CloudRunState> {
@@ -65,7 +65,7 @@ export function createLegacyStopSupervisor<State extends CloudRunState>(
       const run = await runtimeStore.runStore.getRun({ scope })
       const state = await readState(scope)
       if (!run || run.terminal || !state) return
-      if (!run.stopIntent && state.cancelIntent !== 'requested') return
+      if (!run.stopIntent && state.cancelIntent.state !== 'requested') return
       await needs.recover({ scope, trigger: 'user-stop', onProgress })
       await Promise.resolve('terminal')
         .then(onProgress)

@@ -51,7 +51,7 @@ test.each([
     active,
     recoveries: new Map(),
     runtimeStore: { captureRunStorageOwner: take, runStore: { getRun: async () => ({ stopIntent: {} }) as never } },
-    readState: async () => ({ cancelIntent: 'requested' }),
+    readState: async () => ({ cancelIntent: { state: 'requested' } }),
     recover: async ({ trigger }) => recovered.push(trigger),
     settleUnconfirmed: async () => undefined,
   })

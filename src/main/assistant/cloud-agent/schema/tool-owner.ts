@@ -1,4 +1,4 @@
-import { canonicalJson, deepFreeze, frozenJsonClone } from '#shared/kit/canonical-json.ts'
+import { canonicalJson, deepFreeze, digest, frozenJsonClone } from '#shared/kit/canonical-json.ts'
 import { errorCode, errorMessage } from '#shared/kit/errors.ts'
 import { boolean, oneOf, orNull, safeInteger, text, type Fail } from '#shared/kit/records.ts'
 import { isOneOf, type UnknownRecord } from '#shared/kit/values.ts'
@@ -250,4 +250,23 @@ export function zeroWriteDispositionOf(result: ToolOwnerResult): ZeroWriteDispos
   if (!isOneOf(status, ['rejected', 'cancelled', 'failed']) || mutationCount !== 0) return null
   const [reason, disposition] = ZERO_WRITES[status]
   return reasonCode === reason ? disposition : null
+}
+
+export type ZeroWriteChoice = 'reject' | 'cancel' | 'fail'
+
+const ZERO_WRITE_ENDS = {
+  reject: ['rejected', '用户没有批准这个画布操作，本次没有修改。'],
+  cancel: ['cancelled', '用户已经取消这个画布操作，本次没有修改。'],
+  fail: ['failed', '画布操作没有开始执行，本次没有修改。'],
+} as const
+
+/** Of a change that ended before any page could write. */
+export function createAssistantProviderCanvasZeroWriteResultV1(
+  { executionKey, intentDigest }: Pick<ToolOwnerResult, 'executionKey' | 'intentDigest'>,
+  choice: ZeroWriteChoice,
+): ToolOwnerResult {
+  const [status, summary] = ZERO_WRITE_ENDS[choice]
+  const [reasonCode] = ZERO_WRITES[status]
+  const core = { status, mutationCount: 0, summary, executionKey, intentDigest, undoAvailable: false, reasonCode }
+  return deepFreeze({ ...core, resultDigest: digest('assistant-provider-canvas-owner-result-v1', core) })
 }

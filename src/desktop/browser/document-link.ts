@@ -17,6 +17,8 @@ export const wire = createWire(
   (value) => (value instanceof JsonList ? value : undefined),
 )
 
+const MOST_UNDER_WAY = 4
+
 /** The answers of one page's synchronous calls. The page may ask for an answer before its call has arrived. */
 export interface SyncAnswers {
   readonly put: (callId: string, pieces: Iterable<string>) => void
@@ -106,12 +108,14 @@ export function createDocumentLink(needs: DocumentLinkNeeds): DocumentLink {
       sendPieces(wire.asTexts([bytes])),
     )
 
-  // Each piece of a long message waits for the one before, so that the main loop turns in between.
+  // The pieces of a long message wait for earlier ones, so that the main loop turns in between. A few are under way at
+  // once: the page would spend most of its time waiting for the next.
   async function sendPieces(pieces: Iterable<Piece>): Promise<void> {
+    const underWay: Promise<unknown>[] = []
     for (const piece of pieces) {
       if (detached) return
-      const taken = typeof piece === 'string' ? enter('receive', piece).catch(() => {}) : sendLargeBytes(piece)
-      if (typeof piece !== 'string' || !piece.startsWith('M')) await taken
+      if (typeof piece !== 'string') await sendLargeBytes(piece)
+      else if (underWay.push(enter('receive', piece).catch(() => {})) >= MOST_UNDER_WAY) await underWay.shift()
     }
   }
 

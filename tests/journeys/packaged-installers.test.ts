@@ -82,6 +82,28 @@ it.each<[string, Files, number, Files, ((installer: string) => void)?]>([
   expect(read(root)).toEqual(after)
 })
 
+/** Removes one file of the program, and ends whoever asked for the removal of all. */
+const REMOVES_HALF = `#!/bin/sh
+for folder; do
+  if [ -e "$folder/package.json" ]; then /bin/rm "$folder/package.json"; kill -9 $PPID; exit; fi
+done
+exec /bin/rm "$@"
+`
+
+it('the next installer takes nothing back that the last one was removing when it was killed', async () => {
+  const [source, root, folder] = [temporaryFolder(), temporaryFolder(), temporaryFolder()]
+  write(source, NEW)
+  write(root, OLD)
+  const installer = path.join(folder, 'setup.exe')
+  await writeRehearsalInstaller(source, installer)
+  const install = (env?: NodeJS.ProcessEnv) => spawnSync('sh', [installer, ...silentInstallArguments(root)], { env })
+  writeFileSync(path.join(folder, 'rm'), REMOVES_HALF, { mode: 0o755 })
+  expect(install({ PATH: `${folder}:${process.env['PATH']}` }).signal).toBe('SIGKILL')
+  cutOff(installer)
+  expect(install().status).toBe(failed)
+  expect(read(root)).toEqual(NEW)
+})
+
 it('the installer leaves a running program alone', async () => {
   const [source, root] = [temporaryFolder(), temporaryFolder()]
   write(source, NEW)

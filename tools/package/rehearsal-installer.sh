@@ -40,5 +40,6 @@ tail -c "+$START" -- "$0" | tar -xz -C "$incoming" || fail 'The files could not 
 move_entries "$folder" "$outgoing" || fail 'An old file could not be moved.'
 has_room=yes
 move_entries "$incoming" "$folder" || fail 'A new file could not be moved.'
-rm -rf -- "$incoming" "$outgoing"
+# The old version, whose removal may be cut off, must not be taken for one that is to come back.
+rm -rf -- "$incoming" && mv -T -- "$outgoing" "$incoming" && rm -rf -- "$incoming"
 exit 0

@@ -70,9 +70,13 @@ Var HasRoom
 !macro BringBack ENTRY
   ${If} $HasRoom == "yes"
   ${OrIf} ${FileExists} "$INSTDIR\${OUTGOING}\${ENTRY}"
-    Rename "$INSTDIR\${ENTRY}" "$INSTDIR\${INCOMING}\${ENTRY}"
+    StrCpy $R1 "$INSTDIR\${ENTRY}"
+    StrCpy $R2 "$INSTDIR\${INCOMING}\${ENTRY}"
+    Call ${UN}MoveIfThere
   ${EndIf}
-  Rename "$INSTDIR\${OUTGOING}\${ENTRY}" "$INSTDIR\${ENTRY}"
+  StrCpy $R1 "$INSTDIR\${OUTGOING}\${ENTRY}"
+  StrCpy $R2 "$INSTDIR\${ENTRY}"
+  Call ${UN}MoveIfThere
 !macroend
 
 !macro SharedFunctions
@@ -87,6 +91,12 @@ Var HasRoom
       Sleep ${TRY_MS}
     ${Next}
     StrCpy $R0 "locked"
+  FunctionEnd
+
+  Function ${UN}MoveIfThere
+    ${If} ${FileExists} "$R1"
+      Call ${UN}Move
+    ${EndIf}
   FunctionEnd
 
   ; A running program could be moved, but its next start of a part would meet another version. $R0 tells it.
@@ -110,6 +120,15 @@ Var HasRoom
     ${Next}
     MessageBox MB_RETRYCANCEL|MB_ICONEXCLAMATION "Tessary Hub 正在运行。请先从托盘图标退出它，然后重试。" /SD IDCANCEL IDRETRY again
     StrCpy $R0 "running"
+  FunctionEnd
+
+  ; The old version, whose removal may be cut off, must not be taken for one that is to come back.
+  Function ${UN}RemoveOutgoing
+    RMDir /r "$INSTDIR\${INCOMING}"
+    StrCpy $R1 "$INSTDIR\${OUTGOING}"
+    StrCpy $R2 "$INSTDIR\${INCOMING}"
+    Call ${UN}Move
+    RMDir /r "$INSTDIR\${INCOMING}"
   FunctionEnd
 
   ; Everything as it was before.
@@ -192,8 +211,7 @@ Section
     SetErrorLevel 2
     Abort "有文件正在使用，安装没有完成。原来的版本保持不变。"
   ${EndIf}
-  RMDir /r "$INSTDIR\${INCOMING}"
-  RMDir /r "$INSTDIR\${OUTGOING}"
+  Call RemoveOutgoing
 
   ; Whoever has removed the entry from the Start menu does not want it back with each update.
   ReadRegStr $R1 HKCU "${REGISTRY}" "InstallLocation"
@@ -234,7 +252,7 @@ Section "Uninstall"
     SetErrorLevel 2
     Abort "有文件正在使用，没有卸载。"
   ${EndIf}
-  RMDir /r "$INSTDIR\${OUTGOING}"
+  Call un.RemoveOutgoing
   Delete "$SMPROGRAMS\Tessary Hub.lnk"
   DeleteRegKey HKCU "${REGISTRY}"
   ; Gone only when it is empty: the user's canvases stay.

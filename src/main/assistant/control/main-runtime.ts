@@ -17,10 +17,11 @@ import { createProjectionNotices } from './channel/notices.ts'
 import { createProjectionReader } from './channel/projection-reader.ts'
 import { registerAssistantRuntimeIpc, type RuntimeChannelNeeds } from './channel/runtime-channel.ts'
 import { createAssistantRuntimeChoiceOwnershipV1 } from './choice-ownership.ts'
+import { createAssistantProviderCanvasRecoveryProjectionV2 } from '../cloud-agent/actions/recovery-projection.ts'
 import { createAssistantRuntimeControlProductV1 } from './product/control-product.ts'
 import { readCanvasRuntimeReference } from './projection/canvas-reference.ts'
 import { createRunDetailReader, type DetailNeeds, type DetailStore } from './projection/run-detail.ts'
-import { createTerminalRecoveryReader } from './projection/terminal-recoveries.ts'
+import { createTerminalRecoveryReader, type ReadTerminalRecoveries } from './projection/terminal-recoveries.ts'
 import { createAssistantRuntimeStartupReconcilerV1 } from './startup-reconciliation.ts'
 
 export interface MainRuntimeNeeds
@@ -120,6 +121,11 @@ export function registerAssistantRuntimeMainV1(needs: MainRuntimeNeeds): MainRun
     readUndo: productCoordinator.readUndo,
     isDriven: (scope) => ownsRun(scope) || isStarting(scope),
   })
+  const recoveries = createAssistantProviderCanvasRecoveryProjectionV2({
+    runtime: { runStore },
+    product: needs.versionedCanvas ?? {},
+  })
+  const canvasKeyOf = (scope: CanvasScope) => scopeDigest(canvasScopeOf(scope))
   const execute = createCommandExecution({
     router,
     product,
@@ -154,6 +160,11 @@ export function registerAssistantRuntimeMainV1(needs: MainRuntimeNeeds): MainRun
         runStore,
         readRecovery: needs.providerCanvas?.readTerminalRecovery,
       }),
+      // They are read again with the next projection; the thread itself can be shown without them.
+      readProviderRecoveries: (thread) =>
+        recoveries.read(thread, canvasKeyOf(thread.scope)).catch(() => []) as ReturnType<ReadTerminalRecoveries>,
+      forgetOtherThreads: (canvas, threads) =>
+        recoveries.prune(canvasKeyOf(canvas), new Set(threads.map((scope) => scopeDigest(scope)))),
       readRunDetail,
       notices,
       routesNewTasks: () => modelTaskRuntime?.routesNewTasks === true,

@@ -21,6 +21,8 @@ import { isAssistantCanvasMutationSummaryV2, MUTATION_CAPABILITIES } from '../pl
 export const CONFIRMATION_V2_SCHEMA = 'assistant-provider-canvas-confirmation-reference-v2'
 export const ACTION_REFERENCE_SCHEMA = 'assistant-provider-canvas-tool-reference-v2'
 export const RECOVERY_SCHEMA = 'assistant-provider-canvas-recovery-v2'
+/** What the plan rests on has become too old while the user was thinking. */
+export const CONFIRMATION_V2_EXPIRED = 'ASSISTANT_PROVIDER_CANVAS_CONFIRMATION_V2_EXPIRED'
 /** Five minutes: exactly so long may the user take. */
 export const CONFIRMATION_V2_MAX_AGE = 300_000
 export const CONFIRMATION_V2_IDENTITY = Object.freeze([

@@ -1,11 +1,13 @@
 import {
   cleanAssistantProviderCanvasConfirmationReferenceV2,
+  CONFIRMATION_V2_EXPIRED,
   CONFIRMATION_V2_IDENTITY,
   CONFIRMATION_V2_MAX_AGE,
   CONFIRMATION_V2_SCHEMA,
   type ProviderCanvasConfirmation,
 } from '#shared/assistant/undo/canvas-action-references.ts'
 import { digest } from '#shared/kit/canonical-json.ts'
+import { codedError } from '#shared/kit/errors.ts'
 import { exactRecord, type Fail, oneOf, refuse, safeInteger } from '#shared/kit/records.ts'
 import { type RunScope, runScope } from '#shared/kit/runtime-scopes.ts'
 import { isOneOf, pickMembers } from '#shared/kit/values.ts'
@@ -264,7 +266,9 @@ export function createAssistantProviderCanvasConfirmationOwnerV2(needs: Confirma
         if (!decision) {
           // The claim could not be made any more: approving it would only end the run.
           const source = 'querySource' in plan ? plan.querySource : undefined
-          if (choice === 'approve' && source && now() >= source.expiresAt) fail('confirmation expired')
+          if (choice === 'approve' && source && now() >= source.expiresAt) {
+            throw codedError(CONFIRMATION_V2_EXPIRED, 'the query behind the plan has expired')
+          }
           await append(kind, reference)
         }
         const answer = answerOf(findRequired(await readEvents(scope), confirmationId))

@@ -135,6 +135,24 @@ export function createAssistantProviderCanvasProductV2(
     return found.status === 'found' ? found : fail('action is unavailable')
   }
 
+  /** To work the plan out again at every look would keep the process busy for as long as the user thinks. */
+  async function untilAnswered(
+    { expiresAt, goalRevision, scope, summaryDigest }: ProviderCanvasConfirmation,
+    signal: AbortSignal | undefined,
+  ): Promise<void> {
+    let isOpen = true
+    while (isOpen) {
+      await wait(scope, signal)
+      const run = await runStore.getRun({ scope })
+      const isAsking = run?.goal.revision === goalRevision && !run.terminal && !run.stopIntent && !signal?.aborted
+      const isAnswered = async () =>
+        (await readEvents(scope)).some(
+          ({ evidenceDigest, kind }) => evidenceDigest === summaryDigest && kind !== 'confirmation-required',
+        )
+      isOpen = isAsking && clock() < expiresAt && !(await isAnswered())
+    }
+  }
+
   const preclaimResult = (identity: AcceptedToolIdentity, outcomeDigest: string): ActionResultReference =>
     deepFreeze({ protocol: PRECLAIM_REFERENCE, identity, outcomeDigest })
 
@@ -241,7 +259,7 @@ export function createAssistantProviderCanvasProductV2(
         if (answer.status !== 'waiting-confirmation') return answer as ActionAnswer
         const reference = answer.reference as ProviderCanvasConfirmation
         await publish(reference.summaryDigest, reference)
-        await wait(scope, signal)
+        await untilAnswered(reference, signal)
       }
     }
 

@@ -1,13 +1,16 @@
 import { deepFreeze } from '#shared/kit/canonical-json.ts'
 import { type RunScope, runScope } from '#shared/kit/runtime-scopes.ts'
+import { isOneOf } from '#shared/kit/values.ts'
+import { ACTION_REFERENCE_SCHEMA, CONFIRMATION_V2_SCHEMA } from '#shared/assistant/undo/canvas-action-references.ts'
 import type { ActionIntent, ProviderCanvasToolReference } from '#shared/assistant/undo/types.ts'
 import type { AssistantRun, RuntimeEvent } from '../../records/runs/types.ts'
 import { readAllAssistantRuntimeEventsV1 } from '../../store/page-cursors.ts'
 import { type ActionContext, actionId, failAction } from './action-context.ts'
 import type { PreparedIntent } from './prepared-actions.ts'
-import type { Decision, ProviderCanvasOwner } from './provider-canvas.ts'
+import type { Decision, ProviderCanvasOwner, VersionedCanvasOwner } from './provider-canvas.ts'
 
 const CANCELED = '已取消，本次没有修改画布。'
+const TOOL_REFERENCES = ['assistant-provider-canvas-tool-reference-v1', ACTION_REFERENCE_SCHEMA] as const
 const INTENT_KINDS = ['confirmation-required', 'authorization-recorded'] as const
 
 export interface PendingIntent {
@@ -26,9 +29,11 @@ export interface ConfirmActionInput {
 export type ConfirmActionAnswer =
   | { readonly status: 'execute'; readonly actionIntent: ActionIntent }
   | { readonly status: 'rejected' }
+  /** Of an owner that carries the action on by itself. */
+  | { readonly status: 'approved' }
 
 function intentId(intent: ActionIntent): unknown {
-  if (intent.schema === 'assistant-provider-canvas-tool-reference-v1') return intent.actionRef
+  if (isOneOf(intent.schema, TOOL_REFERENCES) && 'actionRef' in intent) return intent.actionRef
   return 'confirmationId' in intent ? intent.confirmationId : undefined
 }
 
@@ -65,6 +70,7 @@ export async function findPendingIntent(
 export function createActionDecisions(
   context: ActionContext,
   provider?: Pick<ProviderCanvasOwner, 'authorize' | 'reject'>,
+  versioned?: Pick<VersionedCanvasOwner, 'decideConfirmation'>,
 ) {
   const { runtimeStore, runStore, now, newId, appendEvent, say } = context
 
@@ -112,6 +118,12 @@ export function createActionDecisions(
   return {
     async confirmAction({ confirmationId, decision, ...input }: ConfirmActionInput): Promise<ConfirmActionAnswer> {
       const { scope, intent } = await findPendingIntent(context, input.scope, confirmationId, ['confirmation-required'])
+      if (intent.schema === CONFIRMATION_V2_SCHEMA) {
+        const { intentDigest, summaryDigest } = intent
+        const owner = versioned ?? failAction('UNAVAILABLE', 'versioned Canvas confirmation owner is unavailable')
+        const answer = { scope, confirmationId, intentDigest, summaryDigest, decision }
+        return (await owner.decideConfirmation(answer)) as ConfirmActionAnswer
+      }
       if (!isWaiting(await runStore.getRun({ scope }))) refuse('run is not waiting for confirmation')
       if (intent.schema === 'assistant-provider-canvas-tool-reference-v1') {
         return decideProviderTool(scope, intent, decision)

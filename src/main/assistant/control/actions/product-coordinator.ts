@@ -18,7 +18,7 @@ export function createAssistantRuntimeProductCoordinatorV1(needs: ProductCoordin
   const evidence = createUndoEvidence(needs)
   return Object.freeze({
     ...createPreparedActions(context),
-    ...createActionDecisions(context, needs.providerCanvas),
+    ...createActionDecisions(context, needs.providerCanvas, needs.versionedCanvas),
     ...createActionResults(context, needs.executions),
     ...createAssistantRuntimeProductUndoV1(context, evidence),
     ...createProviderToolRouting(needs),

@@ -2,6 +2,7 @@ import type { JsonObject } from '#shared/kit/canonical-json.ts'
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
 import { asRecord, type UnknownRecord } from '#shared/kit/values.ts'
 import type { ProviderCanvasToolReference } from '#shared/assistant/undo/types.ts'
+import type { ConfirmationDecision } from '../../cloud-agent/actions/confirmation-owner.ts'
 import { failAction } from './action-context.ts'
 
 // The canvas tools that runs of the cloud service ask for. Their owners keep what each call has come to; the page that
@@ -63,10 +64,15 @@ export interface ProviderCanvasOwner extends ToolExecutor {
   readonly readTerminalRecovery: (scope: RunScope) => Promise<TerminalCanvasRecovery | null>
 }
 
+/** Of the calls that name a version of their protocol. */
+export interface VersionedCanvasOwner extends ToolExecutor {
+  readonly decideConfirmation: (decision: ConfirmationDecision) => Promise<{ readonly status: string }>
+  readonly readRecoveries: (scope: RunScope) => Promise<unknown>
+}
+
 export interface ProviderCanvasNeeds {
   readonly providerCanvas?: ProviderCanvasOwner
-  /** Of the calls that name a version of their protocol. */
-  readonly versionedCanvas?: ToolExecutor
+  readonly versionedCanvas?: VersionedCanvasOwner
 }
 
 const isVersioned = (request: ToolRequest) => asRecord(request).protocol === 'assistant-provider-tool-request-v2'

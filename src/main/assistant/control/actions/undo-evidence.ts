@@ -34,7 +34,7 @@ export interface UndoEvidenceNeeds {
 }
 
 function identityOf(intent: ActionIntent | undefined): readonly [string, string] | null {
-  if (intent?.schema === 'assistant-provider-canvas-tool-reference-v1') return [intent.actionRef, intent.executionKey]
+  if (intent && 'actionRef' in intent) return [intent.actionRef, intent.executionKey]
   return intent && isOneOf(intent.schema, MOVE_INTENTS) && 'actionId' in intent
     ? [intent.actionId, intent.executionKey]
     : null

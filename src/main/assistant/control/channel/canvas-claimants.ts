@@ -1,6 +1,7 @@
 import type { HostFrame, HostPage } from '#desktop/host.ts'
 import type { Release } from '#shared/kit/disposal.ts'
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
+import { onPageLost } from '#main/platform/requests/page-loss.ts'
 import type { ProviderCanvasOwner } from '../actions/provider-canvas.ts'
 
 // A page that carries out a canvas tool of a cloud run holds its claim. When the page can no longer report, the claim is
@@ -24,19 +25,6 @@ interface Registration {
 function isLive(sender: ClaimantPage, frame: HostFrame | null): boolean {
   const main = sender.mainFrame()
   return !sender.isDestroyed() && !frame?.isDetached() && (!frame || !main || frame === main)
-}
-
-function watch(sender: ClaimantPage, onLost: () => void): Release {
-  const releases = [
-    sender.on('destroyed', onLost),
-    sender.on('crashed', onLost),
-    sender.on('navigation', ({ isMainFrame, isSameDocument }) => {
-      if (isMainFrame && !isSameDocument) onLost()
-    }),
-  ]
-  return () => {
-    for (const release of releases) release()
-  }
 }
 
 export function createProviderCanvasClaimantRegistryV1({ owner, fail, onReleased }: ClaimantNeeds) {
@@ -79,7 +67,7 @@ export function createProviderCanvasClaimantRegistryV1({ owner, fail, onReleased
     if (known && (known.sender !== sender || known.frame !== frame)) return false
     if (known) known.actionRefs.set(actionRef, scope)
     else {
-      const unwatch = watch(sender, () => releaseClaimant(claimantId))
+      const unwatch = onPageLost(sender, () => releaseClaimant(claimantId))
       registrations.set(claimantId, { sender, frame, actionRefs: new Map([[actionRef, scope]]), unwatch })
     }
     return true
@@ -96,7 +84,7 @@ export function createProviderCanvasClaimantRegistryV1({ owner, fail, onReleased
     /** Covers a claim between its start and its registration, when nothing else would notice that its page is lost. */
     begin(sender: ClaimantPage, frame: HostFrame | null, claimantId: string) {
       let isValid = isLive(sender, frame)
-      const cancel = watch(sender, () => (isValid = false))
+      const cancel = onPageLost(sender, () => (isValid = false))
       return Object.freeze({
         cancel,
         async commit(actionRef: string, scope: RunScope): Promise<boolean> {

@@ -1,6 +1,6 @@
 import type { CanvasProjection, RunDetail, ThreadProjection } from '#shared/bridge/assistant-projection.ts'
 import { deepFreeze } from '#shared/kit/canonical-json.ts'
-import { type RunScope, scopeDigest } from '#shared/kit/runtime-scopes.ts'
+import { type CanvasScope, type RunScope, scopeDigest, type ThreadScope } from '#shared/kit/runtime-scopes.ts'
 import type { OwnedRuntimeRouter } from '../../store/router-types.ts'
 import type { ReadRunDetail } from '../projection/run-detail.ts'
 import { projectCanvas, readOpenThread, type ThreadReaderNeeds } from '../projection/thread-projection.ts'
@@ -14,16 +14,22 @@ export interface ProjectionReaderNeeds extends ThreadReaderNeeds {
   readonly readRunDetail: ReadRunDetail
   readonly notices: Pick<ProjectionNotices, 'lastRevision'>
   readonly routesNewTasks: () => boolean
+  /** Threads that a canvas no longer has are not kept in mind. */
+  readonly forgetOtherThreads: (canvas: CanvasScope, threads: readonly ThreadScope[]) => void
 }
 
 export type ReadProjection = (outcome: Outcome) => Promise<ThreadProjection>
 
 /** What the page is to see after a command. A part that is left out has not been read. */
 export function createProjectionReader(needs: ProjectionReaderNeeds): ReadProjection {
-  const { router, readRunDetail, notices, routesNewTasks } = needs
+  const { forgetOtherThreads, router, readRunDetail, notices, routesNewTasks } = needs
 
   async function readCanvas({ canvasScope }: Outcome): Promise<{ canvas: CanvasProjection; activeThreadId?: string }> {
     const opened = await router.threadStore.openCanvas({ canvasScope })
+    forgetOtherThreads(
+      canvasScope,
+      opened.threads.map(({ scope }) => scope),
+    )
     const migrationRequired = router.inspectBinding(canvasScope)?.mode === 'legacy-central'
     const canvas = projectCanvas(opened, { migrationRequired, routesNewTasks: routesNewTasks() })
     return { canvas, ...(opened.activeThreadId && { activeThreadId: opened.activeThreadId }) }

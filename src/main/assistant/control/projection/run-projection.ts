@@ -104,9 +104,16 @@ const newestIntent = (events: readonly RuntimeEvent[], goalRevision: number): Ac
   events.findLast((event) => event.kind === 'confirmation-required' && event.goalRevision === goalRevision)
     ?.actionIntent ?? null
 
+/** The change that a cloud run's model has asked for last. The page learns from its owner how far it has come. */
+function openToolCall(events: readonly RuntimeEvent[]): ActionIntent | null {
+  const intent = events.findLast(({ kind }) => kind === 'authorization-recorded')?.actionIntent
+  return intent && 'actionRef' in intent ? intent : null
+}
+
 function openAction({ run, events }: RunFacts): ActionIntent | UndoAction | null {
-  const isOpen = isOneOf(run.kind, PAGE_RUNS) && run.status === 'executing' && !run.stopIntent
-  if (!isOpen || run.terminal) return null
+  if (run.status !== 'executing' || run.stopIntent || run.terminal) return null
+  if (run.kind === 'model-task' && !run.runtimeProtocol) return openToolCall(events)
+  if (!isOneOf(run.kind, PAGE_RUNS)) return null
   const undo = events.findLast(({ undoAction }) => undoAction)?.undoAction
   const granted = events.findLast(({ kind }) => isOneOf(kind, ['authorization-recorded', 'confirmation-approved']))
   return undo ?? granted?.actionIntent ?? newestIntent(events, run.goal.revision)

@@ -1,3 +1,8 @@
+import {
+  ACTION_REFERENCE_SCHEMA,
+  activityCopyForSummaryV2,
+  CONFIRMATION_V2_SCHEMA,
+} from '#shared/assistant/undo/canvas-action-references.ts'
 import type { ActionIntent, ProviderCanvasToolReference } from '#shared/assistant/undo/types.ts'
 import { isOneOf } from '#shared/kit/values.ts'
 import type { AssistantRun, RunItem, RuntimeEvent } from '../../records/runs/types.ts'
@@ -54,10 +59,12 @@ function copyOfTool({ action, targetCount, summary }: ProviderCanvasToolReferenc
   return { activity: `创建${created}`, verified: `已核对${created}创建结果` }
 }
 
-const actionCopyOf = (intent: ActionIntent | undefined): ActionCopy | undefined =>
-  intent && 'schema' in intent && intent.schema === 'assistant-provider-canvas-tool-reference-v1'
-    ? copyOfTool(intent)
-    : undefined
+/** A stored intent was read by its own cleaner. */
+function actionCopyOf(intent: ActionIntent | undefined): ActionCopy | undefined {
+  if (intent?.schema === 'assistant-provider-canvas-tool-reference-v1') return copyOfTool(intent)
+  const isVersioned = intent?.schema === CONFIRMATION_V2_SCHEMA || intent?.schema === ACTION_REFERENCE_SCHEMA
+  return isVersioned ? activityCopyForSummaryV2(intent.summary) : undefined
+}
 
 export function assistantRuntimeAuthorizationCopyV1({
   kind,

@@ -81,11 +81,13 @@ export interface ThreadReaderNeeds {
   readonly threadStore: Pick<RuntimeStore['threadStore'], 'getThread' | 'readMessages' | 'readSubmissions'>
   readonly presentAnswers: PresentThreadAnswers
   readonly readTerminalRecoveries: ReadTerminalRecoveries
+  /** Of calls that name a version of their protocol. */
+  readonly readProviderRecoveries: ReadTerminalRecoveries
 }
 
 /** Null for a thread that does not exist. */
 export async function readOpenThread(
-  { threadStore, presentAnswers, readTerminalRecoveries }: ThreadReaderNeeds,
+  { threadStore, presentAnswers, readTerminalRecoveries, readProviderRecoveries }: ThreadReaderNeeds,
   scope: ThreadScope,
   beforeMessageId?: string,
 ): Promise<OpenThread | null> {
@@ -110,7 +112,6 @@ export async function readOpenThread(
     submissions: submissions.filter(isOpenSubmission).map(projectSubmission),
     queueOrder: thread.queueOrder,
     terminalCanvasRecoveries: await readTerminalRecoveries(thread),
-    // The versioned tools of cloud runs will bring them.
-    providerCanvasRecoveries: [],
+    providerCanvasRecoveries: await readProviderRecoveries(thread),
   }
 }

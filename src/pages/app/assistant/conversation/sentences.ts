@@ -1,3 +1,4 @@
+import { CONFIRMATION_V2_EXPIRED } from '#shared/assistant/undo/canvas-action-references.ts'
 import type { FailureStatus, RuntimeFailure } from '#shared/bridge/assistant-runtime.ts'
 
 const FAILURES: Readonly<Record<FailureStatus, string>> = Object.freeze({
@@ -21,6 +22,7 @@ const CODES: Readonly<Record<string, string>> = {
   EPERM: NOT_WRITABLE,
   EROFS: NOT_WRITABLE,
   [BUSY]: '画布正在保存，请稍等片刻再试。',
+  [CONFIRMATION_V2_EXPIRED]: '这次确认已失效，画布没有修改。请重新发送要求。',
 }
 
 /** Null for an answer that was lost. */

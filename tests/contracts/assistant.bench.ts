@@ -41,6 +41,7 @@ async function start(base: string) {
   }
   const rootOf = (canvasId: string) => join(base, canvasId)
   const { router } = registerAssistant({
+    installation: { isPackaged: true },
     registrar,
     cloud,
     generation: {} as never,

@@ -38,6 +38,7 @@ async function connectAssistant() {
   function start() {
     const { registrar, page } = createTestBridge()
     const assistant = registerAssistant({
+      installation: { isPackaged: true },
       registrar,
       cloud,
       generation: {} as never,

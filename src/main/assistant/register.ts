@@ -6,9 +6,12 @@ import type { Cloud } from '#main/account/cloud/register.ts'
 import type { SettingsStore } from '#main/account/settings/store-interface.ts'
 import type { CloudRuntime } from '#main/generation/runs/task/register.ts'
 import { createRemoteMediaReader } from '#main/media/inputs/remote-media-bytes.ts'
+import type { Installation } from '#main/platform/installation.ts'
 import type { Registrar } from '#main/platform/requests/trusted-ipc.ts'
 import type { CanvasStorageRuntime } from '#main/storage/grants/runtime.ts'
 import { ASSISTANT_RUNTIME_FOLDER } from '#main/storage/personal/relocation/assistant-business.ts'
+import { CLOUD_RUN_STORES } from './cloud-agent/task/run-stores.ts'
+import { createCloudTasks, routeModelTasks } from './cloud-tasks.ts'
 import { createConnectedChat } from './context/chat/connected-chat.ts'
 import { registerVisualSummary } from './context/vision/register.ts'
 import { createVerifiedExecutions } from './control/actions/verified-executions.ts'
@@ -27,9 +30,14 @@ import { createAssistantOwnedRuntimeRouterV1 } from './store/router/router.ts'
 import { canvasScopeOf } from './store/thread-of-run.ts'
 import type { AssistantWatch } from './watch.ts'
 
+/** In development the tasks of the cloud service can be tried: new tasks then go to them. */
+const usesLoop = ({ isPackaged }: Pick<Installation, 'isPackaged'>): boolean =>
+  isPackaged || process.env['TESSARY_ASSISTANT_LOOP'] !== 'off'
+
 export interface AssistantNeeds
   extends Pick<GenerationAppNeeds, 'observeGeneration' | 'priceCatalog'>, Pick<CanvasAppNeeds, 'guard'> {
   readonly host: Pick<DesktopHost, 'application'>
+  readonly installation: Pick<Installation, 'isPackaged'>
   readonly registrar: Registrar
   readonly settings: Pick<SettingsStore, 'readSettingsFromDisk'>
   readonly cloud: Pick<Cloud, 'allowLoopback' | 'readHttpQuery' | 'renewExpiredSession'>
@@ -52,6 +60,7 @@ export function registerAssistant(needs: AssistantNeeds) {
   const executions = createVerifiedExecutions()
   const legacyRoot = join(host.application.folder('userData'), ASSISTANT_RUNTIME_FOLDER)
   const router = createAssistantOwnedRuntimeRouterV1({
+    cloudRuns: CLOUD_RUN_STORES,
     executionOwners: executions.executionOwners,
     legacyRoot,
     resolveContext: storage.resolveAssistantOwnedContext,
@@ -80,7 +89,10 @@ export function registerAssistant(needs: AssistantNeeds) {
     readSettings: settings.readSettingsFromDisk,
     createHttp: modelHttpOf(cloud),
   })
+  const { runtime: runs } = generation
+  const cloudTasks = createCloudTasks({ cloud, router, runs, settings, tools: {} })
   const runtime = registerAssistantRuntimeMainV1({
+    providerRunCoordinator: cloudTasks.providerRunCoordinator,
     registrar,
     router,
     executions,
@@ -97,17 +109,22 @@ export function registerAssistant(needs: AssistantNeeds) {
     createModelTaskRuntime(runtimeStore) {
       const tasks = createHarnessTaskRuntime({
         ...NORMAL_MAIN_ENTRY,
+        enabled: usesLoop(needs.installation),
         runtimeStore,
         canvasApp,
         modelSelection,
         readTaskSpending: () => settings.readSettingsFromDisk().taskSpending,
       })
       tasks.subscribeProgress(({ scope }) => needs.onTaskStep?.(canvasScopeOf(scope)))
-      return modelTaskRuntimeOf(tasks)
+      return routeModelTasks({
+        runtimeStore,
+        loop: modelTaskRuntimeOf(tasks),
+        cloud: cloudTasks.createTaskRuntime(runtimeStore),
+        ownsCloudRun: cloudTasks.ownsRun,
+      })
     },
   })
   registrar.handle(ASSISTANT_CHANNELS.readExecutionModes, runtime.readExecutionModes)
-  const { runtime: runs } = generation
   const stopSummaries = registerVisualSummary({ ...needs, ...runs, readRemote: createRemoteMediaReader() })
   const chat = registerAssistantThreadChatIpc({
     registrar,

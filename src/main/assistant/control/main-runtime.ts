@@ -19,10 +19,11 @@ import { registerAssistantRuntimeIpc, type RuntimeChannelNeeds } from './channel
 import { createAssistantRuntimeChoiceOwnershipV1 } from './choice-ownership.ts'
 import { createAssistantProviderCanvasRecoveryProjectionV2 } from '../cloud-agent/actions/recovery-projection.ts'
 import { createAssistantRuntimeControlProductV1 } from './product/control-product.ts'
+import type { ProviderRunCoordinator } from './product/product-context.ts'
 import { readCanvasRuntimeReference } from './projection/canvas-reference.ts'
 import { createRunDetailReader, type DetailNeeds, type DetailStore } from './projection/run-detail.ts'
 import { createTerminalRecoveryReader, type ReadTerminalRecoveries } from './projection/terminal-recoveries.ts'
-import { createAssistantRuntimeStartupReconcilerV1 } from './startup-reconciliation.ts'
+import { createAssistantRuntimeStartupReconcilerV1, type StartupReconcilerNeeds } from './startup-reconciliation.ts'
 
 export interface MainRuntimeNeeds
   extends
@@ -33,6 +34,8 @@ export interface MainRuntimeNeeds
   /** Null while nothing here can carry out a task: threads can be read all the same. */
   readonly createModelTaskRuntime: (router: OwnedRuntimeRouter) => ModelTaskRuntime | null
   readonly legacyImport?: LegacyImport
+  /** Of the runs that the service carries out. */
+  readonly providerRunCoordinator?: ProviderRunCoordinator & StartupReconcilerNeeds['providerRunCoordinator']
   readonly clock?: () => number
   readonly createId?: (kind: string) => string
 }
@@ -82,7 +85,8 @@ export interface MainRuntime {
 
 /** Puts the assistant's control together: one set of stores, one runtime, one way in for the pages. */
 export function registerAssistantRuntimeMainV1(needs: MainRuntimeNeeds): MainRuntime {
-  const { legacyImport = null, executions } = needs
+  const { legacyImport = null, executions, providerRunCoordinator } = needs
+  const ofProvider = providerRunCoordinator && { providerRunCoordinator }
   const { clock = Date.now, createId = (kind: string) => `${kind}-${randomUUID()}` } = needs
   const { router, runsOf, noteRun, wasCreatedHere, isStarting, following } = followRuns(needs.router)
   const modelTaskRuntime = needs.createModelTaskRuntime(router)
@@ -113,6 +117,7 @@ export function registerAssistantRuntimeMainV1(needs: MainRuntimeNeeds): MainRun
     runtimeStore: router,
     taskStarter,
     submissionChoiceOwnership: choices,
+    ...ofProvider,
     onProgress: ({ scope, reason }) => notices.invalidate({ scope: threadScopeOf(scope), runId: scope.runId, reason }),
   })
   const readRunDetail = createRunDetailReader({
@@ -146,6 +151,7 @@ export function registerAssistantRuntimeMainV1(needs: MainRuntimeNeeds): MainRun
       ownsRun: (scope) => ownsRun(scope) || wasCreatedHere(scope),
       ownsSubmissionChoice: choices.owns,
       runtimeStore: router,
+      ...ofProvider,
     }),
     async execute(command, context) {
       const outcome = await execute(command, context)

@@ -2,6 +2,7 @@ import type { CanvasScope, RunScope } from '#shared/kit/runtime-scopes.ts'
 import type { Owner, SenderEvent } from '#main/storage/grants/types.ts'
 import type { LegacyAssistantStorage } from '#main/storage/locations/requests/needs.ts'
 import type { ModelFailure } from '../watch.ts'
+import type { CloudRunFacades } from './router/cloud-runs.ts'
 import type { RuntimeStore } from './types.ts'
 
 // Every canvas keeps its assistant's memory in its own folder. The router binds a page to the canvas that it shows and
@@ -57,7 +58,7 @@ export interface MigrationOwner {
   readonly storedCanvasScope: CanvasScope
 }
 
-export interface OwnedRuntimeRouter extends RuntimeStore, LegacyAssistantStorage {
+export interface OwnedRuntimeRouter extends RuntimeStore, LegacyAssistantStorage, Partial<CloudRunFacades> {
   readonly resolveMigrationOwner: (canvasScope: CanvasScope) => MigrationOwner
   readonly bind: (event: SenderEvent, canvasScope: CanvasScope) => Promise<BindResult>
   readonly bindMany: (event: SenderEvent, canvasScopes: readonly CanvasScope[]) => Promise<readonly BindResult[]>

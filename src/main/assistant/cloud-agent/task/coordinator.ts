@@ -25,7 +25,7 @@ export interface RecoveryInput extends RecoveryOrder {
   readonly onProgress?: (reason: string) => unknown
 }
 
-interface OnRun {
+export interface OnRun {
   readonly scope: RunScope
 }
 

@@ -14,6 +14,7 @@ import type { ChoiceOwnership } from '../choice-ownership.ts'
 
 /** Runs of the cloud service. */
 export interface ProviderRunCoordinator {
+  readonly hasRun: (scope: RunScope) => Promise<boolean> | boolean
   readonly cancel: (scope: RunScope) => Promise<{ readonly ok: boolean; readonly status: string }>
   readonly resume: (
     scope: RunScope,

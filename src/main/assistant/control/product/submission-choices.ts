@@ -39,7 +39,7 @@ type Steered =
   | { readonly status: 'failed'; readonly reasonClass: string }
 
 export function createSubmissionChoices(context: ProductContext) {
-  const { runtimeStore, modelTaskRuntime, taskStarter, now, newId } = context
+  const { runtimeStore, modelTaskRuntime, providerRunCoordinator, taskStarter, now, newId } = context
   const { threadStore, runStore } = runtimeStore
   const ownership = context.submissionChoiceOwnership ?? createAssistantRuntimeChoiceOwnershipV1()
 
@@ -195,6 +195,8 @@ export function createSubmissionChoices(context: ProductContext) {
       refuseInput('a message this long cannot steer a run')
     }
     const run = await readSteerable(submission)
+    // A run of the service opens a new call only with the answer to a question. The other choices stay open.
+    if (await providerRunCoordinator?.hasRun(run.scope)) failProduct('CONFLICT', 'current run cannot be steered')
     const begun = await transition(submission, 'begin-steer')
     const result = await continueSteered(begun, canvas)
     if (result.status === 'steered') {

@@ -15,6 +15,7 @@ import type { OwnedRuntimeRouter } from '../router-types.ts'
 import { createAssistantRuntimeStoreV1, type RuntimeStoreNeeds } from '../runtime-store.ts'
 import type { FolderRuntimeStore, RunLease, ThreadCopyInput } from '../types.ts'
 import { type BinderNeeds, createBinder } from './binder.ts'
+import { type CloudRunStores, createCloudRunFacades } from './cloud-runs.ts'
 import type { VerifiedBinding } from './bindings.ts'
 import { findExactScopes, mapExactScopes } from './exact-scopes.ts'
 import { failRouter as fail } from './failures.ts'
@@ -44,6 +45,8 @@ export interface RouterNeeds
   readonly now?: () => number
   readonly observeStore?: AssistantWatch['observeStore']
   readonly followModelFailures?: AssistantWatch['followModelFailures']
+  /** Without it there are no runs of the cloud service. */
+  readonly cloudRuns?: CloudRunStores
 }
 
 type StoreName = 'threadStore' | 'runStore'
@@ -234,5 +237,12 @@ export function createAssistantOwnedRuntimeRouterV1(needs: RouterNeeds): OwnedRu
     withProviderToolSubmissionLease: leaseCall('withProviderToolSubmissionLease'),
     withProviderCanvasClaimLease: leaseCall('withProviderCanvasClaimLease'),
     withProviderLocalToolExecutionLease: leaseCall('withProviderLocalToolExecutionLease'),
+    ...(needs.cloudRuns &&
+      createCloudRunFacades({
+        stores: needs.cloudRuns,
+        sampleRoot: legacyRoot,
+        routeContext: routeOf,
+        withBoundRootTurn: turns.withBoundRootTurn,
+      })),
   })
 }

@@ -1,7 +1,14 @@
 import { type RunScope, scopeDigest } from '#shared/kit/runtime-scopes.ts'
 import type { AcceptedToolIdentity } from '../../records/tools/accepted-identity.ts'
 import { fail } from '../schema/fields.ts'
+import { isOpen } from '../schema/run-records.ts'
 import type { FoldedTool, FoldState, ProviderProcessRunState, ProviderProcessToolRecord } from '../types.ts'
+
+/** The run goes on, and the call was begun and has no result yet. */
+export const isUnanswered = (
+  state: Pick<FoldState, 'terminal' | 'cancelIntent'>,
+  { executionState, submissionState }: Pick<ProviderProcessToolRecord, 'executionState' | 'submissionState'>,
+): boolean => isOpen(state) && executionState === 'executing' && submissionState === 'not-ready'
 
 type StateOf<Tool> = Pick<FoldState, 'identity' | 'providerRunId'> & { readonly tools: ToolsOf<Tool> }
 type ToolsOf<Tool> = ReadonlyMap<string, Tool> | readonly Tool[]

@@ -2,7 +2,6 @@ import type { FinishReason } from '#shared/assistant/runtime/run-terms.ts'
 import { asRecord } from '#shared/kit/values.ts'
 import type { AcceptedToolIdentity } from '../../records/tools/accepted-identity.ts'
 import { exact, fail, safeTime, sameCanonical } from '../schema/fields.ts'
-import { isOpen } from '../schema/run-records.ts'
 import type { ProcessStorePorts, ProviderProcessRunState, ProviderProcessToolRecord, RoutedRun } from '../types.ts'
 import {
   type AcknowledgementSchema,
@@ -14,6 +13,7 @@ import {
   readAcknowledgingEvent,
   type ToolAcknowledgement,
 } from './acknowledgements.ts'
+import { isUnanswered } from './call-entry.ts'
 import {
   assertResultWanted,
   finishReasonOf,
@@ -88,8 +88,7 @@ export function createAssistantProviderProcessOutcomeReceiptStoreV2<Reference ex
   }
 
   function assertActive({ current, tool }: Bound): void {
-    const isActive = isOpen(current) && tool.executionState === 'executing' && tool.submissionState === 'not-ready'
-    if (!isActive) fail('TRANSITION_INVALID', 'provider tool call takes no receipt')
+    if (!isUnanswered(current, tool)) fail('TRANSITION_INVALID', 'provider tool call takes no receipt')
   }
 
   function assertReceipted({ stored }: Bound): void {

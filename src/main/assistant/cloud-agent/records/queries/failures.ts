@@ -13,11 +13,11 @@ import { misfit } from '../../schema/run-records.ts'
 import type { FoldRecord, FoldState, OutcomeReference, ProviderStartDescriptor } from '../../types.ts'
 import { cleanImmutableQueryData, queryPayloadValue } from '../../wire/verified-queries.ts'
 import { assertAcceptedToolEvent } from '../acknowledgements.ts'
-import { callEntryOf } from '../call-entry.ts'
+import { callEntryOf, isUnanswered } from '../call-entry.ts'
 import type { ToolOutcome } from '../result-items.ts'
 import { assertDescriptor, assertSource, IDENTITY_FIELDS, OTHER_OWNERS, payloadInvalid } from './openings.ts'
 import { PROOF_KEYS, READ_TOOLS, type ReadProof } from './preparation.ts'
-import { isReading, readRecordsOf, type RunView, type ToolView } from './read-records.ts'
+import { readRecordsOf, type RunView, type ToolView } from './read-records.ts'
 
 // A read that ends without an answer. The model is told why, and that the canvas is as it was.
 
@@ -217,7 +217,7 @@ const foldFailure: FoldRecord = (state, { occurredAt, payload }, _scope, priorRe
     !OTHER_OWNERS.some((owner) => tool[owner] !== undefined) &&
     !earlier &&
     !sealed &&
-    isReading(state, tool) &&
+    isUnanswered(state, tool) &&
     failure.failedAt >= state.identity!.createdAt &&
     failure.failedAt === occurredAt
   if (!isDue) misfit('provider query cannot fail here')

@@ -10,12 +10,11 @@ import { DIGEST, exact, fail, safeTime, sameCanonical } from '../../schema/field
 import { misfit } from '../../schema/run-records.ts'
 import type { FoldRecord, FoldState, ProviderStartDescriptor } from '../../types.ts'
 import { cleanImmutableQueryData, queryPayloadValue } from '../../wire/verified-queries.ts'
-import { callEntryOf } from '../call-entry.ts'
+import { callEntryOf, isUnanswered } from '../call-entry.ts'
 import { cleanFrozenStart, frozenStartDigest } from '../frozen-start.ts'
 import { toolNameDigest } from '../tool-families.ts'
 import { cleanPreparation, type ReadPreparation, type ReadProof } from './preparation.ts'
 import {
-  isReading,
   type OpenedRead,
   type ReadReference,
   type RunView,
@@ -144,7 +143,7 @@ export const foldOpened: FoldRecord = (state, record, scope, priorRecords, start
     !OTHER_OWNERS.some((owner) => tool[owner] !== undefined) &&
     tool.queryOpenedV2 === undefined
   const isDue = record.occurredAt === openedAt && openedAt >= state.identity!.createdAt
-  if (!isFree || !isDue || !isReading(state, tool)) misfit('provider query cannot open here')
+  if (!isFree || !isDue || !isUnanswered(state, tool)) misfit('provider query cannot open here')
   Object.assign(tool, { ownerState: 'query-opened', queryOpenedV2: opened })
   return true
 }

@@ -2,8 +2,9 @@ import type { ExportedQueryReferences, QueryPage } from '#shared/assistant/query
 import type { NodeDetailPage, NodeDetailState } from '#shared/assistant/query/node-detail.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
 import type { AcceptedToolIdentity } from '../../../records/tools/accepted-identity.ts'
-import { isOpen, misfit } from '../../schema/run-records.ts'
+import { misfit } from '../../schema/run-records.ts'
 import type { FoldedTool, FoldState, ProviderProcessRunState, ProviderProcessToolRecord } from '../../types.ts'
+import { isUnanswered } from '../call-entry.ts'
 import type { ReadPreparation } from './preparation.ts'
 
 // The records that one read of the canvas writes, in the order in which they may come.
@@ -142,17 +143,15 @@ export const toolsOf = ({ tools }: RunView): readonly ToolView[] =>
 
 export const allReads = (state: RunView): readonly ReadRecords[] => toolsOf(state).map(readRecordsOf)
 
-/** The run goes on, and the call was begun and has no result yet. */
-export const isReading = (
-  state: RunView,
-  { executionState, submissionState }: Pick<ToolView, 'executionState' | 'submissionState'>,
-): boolean => isOpen(state) && executionState === 'executing' && submissionState === 'not-ready'
-
 /** A record of an opened read that has no outcome yet. */
 export function assertUnsealed(state: FoldState, tool: FoldedTool, occurredAt = Infinity): OpenedRead {
   const { opened, sealed } = readRecordsOf(tool)
   const isDue =
-    opened && !sealed && tool.ownerState === 'query-opened' && isReading(state, tool) && occurredAt >= opened.openedAt
+    opened &&
+    !sealed &&
+    tool.ownerState === 'query-opened' &&
+    isUnanswered(state, tool) &&
+    occurredAt >= opened.openedAt
   return isDue ? opened : misfit('provider query record follows the end of its read')
 }
 

@@ -11,7 +11,7 @@ import type {
   ProviderStartDescriptor,
   RoutedRun,
 } from '../../types.ts'
-import { callEntryOf } from '../call-entry.ts'
+import { callEntryOf, isUnanswered } from '../call-entry.ts'
 import { assertOperations, dataPort } from '../plain-ports.ts'
 import { assertResultWanted } from '../result-items.ts'
 import { assertFailureSource, type ReadFailure } from './failures.ts'
@@ -25,7 +25,6 @@ import {
 } from './openings.ts'
 import type { ReadPreparation } from './preparation.ts'
 import {
-  isReading,
   type OpenedRead,
   QUERY_OWNER_SCHEMA,
   type ReadRecords,
@@ -75,7 +74,7 @@ export function portsOf<Ports extends { readonly runtimeStore: ReadRuntimeStore 
 }
 
 export function assertActive({ current, tool }: InspectedRead, ownerState = 'query-opened'): void {
-  const isActive = isReading(current, tool) && tool.owner.state === ownerState
+  const isActive = isUnanswered(current, tool) && tool.owner.state === ownerState
   if (!isActive) refuseStep('provider query is no longer being read')
 }
 

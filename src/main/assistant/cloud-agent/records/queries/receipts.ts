@@ -1,14 +1,8 @@
 import { utf8Length } from '#primitives'
-import { canonicalJson, deepFreeze, digest } from '#shared/kit/canonical-json.ts'
-import { asRecord } from '#shared/kit/values.ts'
-import type { AcceptedToolIdentity } from '../../../records/tools/accepted-identity.ts'
-import { fail, sameCanonical } from '../../schema/fields.ts'
-import { misfit } from '../../schema/run-records.ts'
-import type { FoldRecord, OutcomeReference } from '../../types.ts'
-import { queryPayloadValue } from '../../wire/verified-queries.ts'
-import { cleanAcknowledgement, foldAcknowledgement } from '../acknowledgements.ts'
-import { callEntryOf } from '../call-entry.ts'
-import type { OutcomeReceiptContract } from '../outcome-receipts.ts'
+import { canonicalJson, digest } from '#shared/kit/canonical-json.ts'
+import { fail } from '../../schema/fields.ts'
+import type { OutcomeReference } from '../../types.ts'
+import { createReceiptSchema } from '../receipt-records.ts'
 import type { ToolOutcome } from '../result-items.ts'
 import {
   cleanFailureReference,
@@ -18,9 +12,9 @@ import {
   type ReadFailure,
   RESULT_CONTENT_DOMAIN,
 } from './failures.ts'
-import { cleanSealedReference, payloadInvalid, SEALED_FIELDS } from './openings.ts'
+import { cleanSealedReference, SEALED_FIELDS } from './openings.ts'
 import { sealedReferenceOf } from './pages.ts'
-import { isReading, readRecordsOf, type ReadSeal, type SealedReference } from './read-records.ts'
+import type { ReadSeal, SealedReference } from './read-records.ts'
 
 // The answer to a read, as the model gets it. It follows from the read's outcome alone, and is worked out again whenever
 // the run is read: a stored receipt is never believed.
@@ -40,64 +34,7 @@ function sealedResultFor(seal: ReadSeal): ToolOutcome {
   })
 }
 
-interface Variant<Reference extends AcceptedToolIdentity, Outcome> extends Omit<
-  OutcomeReceiptContract<Reference, Outcome>,
-  'receiptFor' | 'ackSchema' | 'privateOwner' | 'privateOutcome'
-> {
-  readonly privateOutcome: 'sealed' | 'failure'
-  readonly receiptSchema: string
-  readonly acknowledgementSchema: string
-  readonly outcomeTime: (outcome: Outcome) => number
-}
-
-function createReceiptSchema<Reference extends AcceptedToolIdentity, Outcome>({
-  acknowledgementSchema,
-  outcomeTime,
-  receiptSchema,
-  ...variant
-}: Variant<Reference, Outcome>) {
-  const { ackKind, cleanReference, ownerState, privateOutcome, receiptKind, referenceFor, resultFor } = variant
-  const ackSchema = { cleanIdentity: cleanReference, ACK_SCHEMA: acknowledgementSchema }
-
-  function receiptFor(outcome: Outcome) {
-    const { resultText: _text, ...result } = resultFor(outcome)
-    return deepFreeze({ schema: receiptSchema, identity: referenceFor(outcome), ...result })
-  }
-
-  const foldRecord: FoldRecord = (state, { kind, occurredAt, payload }, _scope, priorRecords) => {
-    const isReceipt = kind === receiptKind
-    const given = queryPayloadValue(payload, isReceipt ? 'receipt' : 'acknowledgement', payloadInvalid)
-    const reference = cleanReference(asRecord(given).identity)
-    const tool = callEntryOf(state, reference)
-    const { [privateOutcome]: stored, acknowledgement, receipt } = readRecordsOf(tool)
-    const outcome = stored as Outcome | undefined
-    if (!outcome || tool.ownerState !== ownerState || !sameCanonical(reference, referenceFor(outcome))) {
-      return misfit('provider query receipt has no outcome')
-    }
-    if (!isReceipt) {
-      const verdict = cleanAcknowledgement(given, ackSchema)
-      foldAcknowledgement(tool, verdict, { receipt, acknowledgement }, priorRecords)
-      tool.queryAcknowledgementV2 = verdict
-      return true
-    }
-    const made = receiptFor(outcome)
-    const isDue = !receipt && isReading(state, tool) && occurredAt >= outcomeTime(outcome) && sameCanonical(given, made)
-    if (!isDue) misfit('provider query receipt differs from its outcome')
-    const { receiptId, resultDigest, resultItemId, status: executionState } = made
-    const facts = { receiptId, resultItemId, resultDigest, executionState, submissionState: 'ready' }
-    Object.assign(tool, { queryReceiptV2: made, ...facts })
-    state.phase = 'waiting-tool'
-    return true
-  }
-
-  const contract: OutcomeReceiptContract<Reference, Outcome> = {
-    ...variant,
-    privateOwner: 'ownerQueryV2',
-    ackSchema,
-    receiptFor,
-  }
-  return Object.freeze({ contract, records: { [receiptKind]: foldRecord, [ackKind]: foldRecord } })
-}
+const ENTRY = { receipt: 'queryReceiptV2', acknowledgement: 'queryAcknowledgementV2' }
 
 export const receiptSchema = createReceiptSchema<SealedReference, ReadSeal>({
   fields: SEALED_FIELDS,
@@ -105,7 +42,9 @@ export const receiptSchema = createReceiptSchema<SealedReference, ReadSeal>({
   referenceFor: sealedReferenceOf,
   resultFor: sealedResultFor,
   ownerState: 'query-sealed',
+  privateOwner: 'ownerQueryV2',
   privateOutcome: 'sealed',
+  entry: { ...ENTRY, outcome: 'querySealedV2' },
   outcomeTime: ({ sealedAt }) => sealedAt,
   receiptKind: 'provider-process-tool-query-receipt-v2',
   ackKind: 'provider-process-tool-query-acknowledged-v2',
@@ -120,7 +59,9 @@ export const failureReceiptSchema = createReceiptSchema<OutcomeReference, ReadFa
   referenceFor: failureReferenceFor,
   resultFor: failureResultFor,
   ownerState: 'query-failed',
+  privateOwner: 'ownerQueryV2',
   privateOutcome: 'failure',
+  entry: { ...ENTRY, outcome: 'queryFailureV2' },
   outcomeTime: ({ failedAt }) => failedAt,
   receiptKind: 'provider-process-tool-query-failure-receipt-v2',
   ackKind: 'provider-process-tool-query-failure-acknowledged-v2',

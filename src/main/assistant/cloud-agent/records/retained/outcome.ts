@@ -5,7 +5,8 @@ import { cleanAssistantProviderAcceptedToolIdentityV2 as cleanIdentity } from '.
 import { DIGEST, exact, fail, safeId, safeTime, sameCanonical } from '../../schema/fields.ts'
 import type { OutcomeReference, ProviderStartDescriptor } from '../../types.ts'
 import { cleanImmutableQueryData } from '../../wire/verified-queries.ts'
-import type { OutcomeReceiptContract } from '../outcome-receipts.ts'
+import { createReceiptSchema } from '../receipt-records.ts'
+import type { ToolOutcome } from '../result-items.ts'
 import { argumentsTextOf, cleanPreparation, type RetainedPreparation } from './preparation.ts'
 import {
   cleanArguments,
@@ -26,11 +27,7 @@ const MAX_BYTES = 393_216
 
 export const IDENTITY_FIELDS = ['scope', 'requestId', 'providerRunId', 'modelCallRef', 'toolCallId'] as const
 
-export const KIND = Object.freeze({
-  outcome: 'provider-process-tool-retained-outcome-v2',
-  receipt: 'provider-process-tool-retained-receipt-v2',
-  acknowledgement: 'provider-process-tool-retained-acknowledged-v2',
-})
+export const OUTCOME_KIND = 'provider-process-tool-retained-outcome-v2'
 
 export interface RetainedOutcome {
   readonly schema: typeof SCHEMA
@@ -87,10 +84,10 @@ function cleanReference(value: unknown): OutcomeReference {
   return Object.freeze({ ...cleanIdentity(identity), outcomeDigest: cleaned })
 }
 
-const referenceFor = ({ outcomeDigest, preparation }: RetainedOutcome): OutcomeReference =>
+export const referenceFor = ({ outcomeDigest, preparation }: RetainedOutcome): OutcomeReference =>
   Object.freeze({ ...preparation.identity, outcomeDigest })
 
-function resultFor(outcome: RetainedOutcome) {
+function resultFor(outcome: RetainedOutcome): ToolOutcome {
   const resultText = canonicalJson(outcome.result)
   const itemDigest = digest('assistant-provider-retained-result-item-v2', referenceFor(outcome))
   return Object.freeze({
@@ -102,26 +99,22 @@ function resultFor(outcome: RetainedOutcome) {
   })
 }
 
-/** All of it follows from the outcome. */
-function receiptFor(outcome: RetainedOutcome) {
-  const { resultText: _text, ...result } = resultFor(outcome)
-  return Object.freeze({
-    schema: 'assistant-provider-retained-receipt-v2',
-    identity: referenceFor(outcome),
-    ...result,
-  })
-}
-
-export const receiptSchema: OutcomeReceiptContract<OutcomeReference, RetainedOutcome> = Object.freeze({
-  fields: [...IDENTITY_FIELDS, 'outcomeDigest'] as const,
+export const receiptSchema = createReceiptSchema<OutcomeReference, RetainedOutcome>({
+  fields: [...IDENTITY_FIELDS, 'outcomeDigest'],
   cleanReference,
   referenceFor,
   resultFor,
-  receiptFor,
   ownerState: 'retained-sealed',
   privateOwner: 'ownerRetainedV2',
   privateOutcome: 'outcome',
-  receiptKind: KIND.receipt,
-  ackKind: KIND.acknowledgement,
-  ackSchema: { cleanIdentity: cleanReference, ACK_SCHEMA: 'assistant-provider-retained-acknowledgement-v2' },
+  entry: {
+    outcome: 'retainedOutcomeV2',
+    receipt: 'retainedReceiptV2',
+    acknowledgement: 'retainedAcknowledgementV2',
+  },
+  outcomeTime: ({ sealedAt }) => sealedAt,
+  receiptKind: 'provider-process-tool-retained-receipt-v2',
+  ackKind: 'provider-process-tool-retained-acknowledged-v2',
+  receiptSchema: 'assistant-provider-retained-receipt-v2',
+  acknowledgementSchema: 'assistant-provider-retained-acknowledgement-v2',
 })

@@ -5,9 +5,8 @@ import {
 } from '../../../records/tools/accepted-identity.ts'
 import type { RunLease } from '../../../store/types.ts'
 import { exact, fail, safeTime, sameCanonical } from '../../schema/fields.ts'
-import { isOpen } from '../../schema/run-records.ts'
 import type { ProcessStorePorts, ProviderProcessToolRecord, RecordFamily, RoutedRun } from '../../types.ts'
-import { callEntryOf } from '../call-entry.ts'
+import { callEntryOf, isUnanswered } from '../call-entry.ts'
 import { createAssistantProviderProcessOutcomeReceiptStoreV2 } from '../outcome-receipts.ts'
 import { hookOf } from '../plain-ports.ts'
 import { toolNameDigest } from '../tool-families.ts'
@@ -17,9 +16,10 @@ import {
   assertResult,
   cleanOutcome,
   IDENTITY_FIELDS,
-  KIND,
+  OUTCOME_KIND,
   OWNER_SCHEMA,
   receiptSchema,
+  referenceFor,
   type RetainedOutcome,
   sealOutcome,
 } from './outcome.ts'
@@ -59,7 +59,7 @@ export function createAssistantProviderProcessRetainedStoreV2(ports: ProcessStor
       return { current, tool, outcome: undefined }
     }
     const { schema, state } = tool.owner
-    if (schema !== OWNER_SCHEMA || state !== receiptSchema.ownerState) {
+    if (schema !== OWNER_SCHEMA || state !== receiptSchema.contract.ownerState) {
       fail('IDENTITY_CONFLICT', 'provider retained owner changed')
     }
     const outcome = cleanOutcome(stored)
@@ -72,7 +72,7 @@ export function createAssistantProviderProcessRetainedStoreV2(ports: ProcessStor
     Object.freeze({
       status: 'sealed' as const,
       disposition,
-      reference: receiptSchema.referenceFor(outcome),
+      reference: referenceFor(outcome),
       outcome,
     })
 
@@ -81,7 +81,7 @@ export function createAssistantProviderProcessRetainedStoreV2(ports: ProcessStor
     work: (call: Awaited<ReturnType<typeof inspect>>, routed: RoutedRun) => Result | Promise<Result>,
   ) => withCurrent(identity.scope, identity.requestId, async (routed) => work(await inspect(routed, identity), routed))
 
-  const receipts = createAssistantProviderProcessOutcomeReceiptStoreV2({ ...ports, inspect }, receiptSchema)
+  const receipts = createAssistantProviderProcessOutcomeReceiptStoreV2({ ...ports, inspect }, receiptSchema.contract)
 
   return Object.freeze({
     /** Carries the call out, unless that was done: a stop of the run comes before all of it, or after. */
@@ -104,13 +104,12 @@ export function createAssistantProviderProcessRetainedStoreV2(ports: ProcessStor
         const preparation = cleanPreparation(await owner.prepare(identity, toolName))
         return inCall(identity, async ({ current, outcome, tool }, routed) => {
           if (outcome) return sealed(outcome, 'replay')
-          const isDue = isOpen(current) && tool.executionState === 'executing' && tool.submissionState === 'not-ready'
-          if (!isDue) fail('TRANSITION_INVALID', 'provider tool call can no longer be answered')
+          if (!isUnanswered(current, tool)) fail('TRANSITION_INVALID', 'provider tool call can no longer be answered')
           const start = assertSource(current, preparation, ...(await proofsOf(routed)))
           const result = await owner.executeVerified(preparation, start)
           assertResult(preparation, result, start)
           const written = sealOutcome(preparation, result, Math.max(now, safeTime(clock())))
-          await appendCurrent(routed, KIND.outcome, { outcome: written }, written.sealedAt)
+          await appendCurrent(routed, OUTCOME_KIND, { outcome: written }, written.sealedAt)
           const readBack = (await inspect(routed, identity)).outcome
           return readBack && sameCanonical(readBack, written)
             ? sealed(readBack, 'transitioned')
@@ -123,7 +122,7 @@ export function createAssistantProviderProcessRetainedStoreV2(ports: ProcessStor
     async readToolRetainedOutcomeV2(input: unknown) {
       return inCall(cleanIdentity(input), ({ outcome }) =>
         outcome
-          ? Object.freeze({ status: 'sealed' as const, reference: receiptSchema.referenceFor(outcome), outcome })
+          ? Object.freeze({ status: 'sealed' as const, reference: referenceFor(outcome), outcome })
           : Object.freeze({ status: 'absent' as const }),
       )
     },

@@ -41,7 +41,7 @@ export interface ProviderEventsPort {
   readonly reconcile: (input: Advance) => Promise<EventSnapshot>
   readonly acceptBatch: (
     input: Advance & { readonly events: readonly ProviderStreamV1Event[] },
-  ) => Promise<EventSnapshot>
+  ) => Promise<Pick<EventSnapshot, 'events' | 'state'>>
 }
 
 export interface RuntimeStorePort extends Pick<RuntimeStore, 'withProviderToolSubmissionLease'> {

@@ -27,7 +27,7 @@ import { readRunRequest, type RunInput, type RunRequest } from './run-request.ts
 import { createAssistantProviderProcessRuntimeInputV1, type ProcessRuntimeInput } from './runtime-input.ts'
 import { type ActiveRuns, createAssistantProviderProcessStreamCancelV1 } from './stream-cancel.ts'
 import { createToolCalls, type ExecutionBridge, type ToolCalls, type ToolRecoveryTracker } from './tool-calls.ts'
-import { createCallLog } from './tool-requests.ts'
+import { createCallLog, isVerdict } from './tool-requests.ts'
 import { createAssistantProviderProcessToolSupportV1 } from './tool-support.ts'
 import { cleanRuntimeToolGrant } from './tool-versions.ts'
 
@@ -181,13 +181,16 @@ export function createAssistantProviderProcessStreamRuntimeV1(options: StreamRun
       return stored
     }
 
+    /** Up to the service's word on a result, which is written down before the run can end on what follows. */
     async function accept(batch: readonly ProviderStreamV1Event[]): Promise<void> {
-      await events.acceptNetworkEvents(batch)
-      for (const event of batch) {
-        if (!log.note(event) || event.type !== 'tool') continue
-        if (event.payload.phase === 'call_ready') calls.start()
-        else await calls.acknowledge(event)
-      }
+      const verdict = batch.findIndex(isVerdict)
+      const [first, rest] = verdict === -1 ? [batch, []] : [batch.slice(0, verdict + 1), batch.slice(verdict + 1)]
+      await events.acceptNetworkEvents(first)
+      for (const event of first) log.note(event)
+      const last = first.at(-1)!
+      if (isVerdict(last)) await calls.acknowledge(last)
+      calls.start()
+      if (rest.length > 0) await accept(rest)
     }
 
     async function admit(snapshot: InputAdmissionSnapshot): Promise<void> {
@@ -313,9 +316,10 @@ export function createAssistantProviderProcessStreamRuntimeV1(options: StreamRun
           )
           if ('outcome' in ended) return await endOf(ended.outcome)
           // The stream was lost while a tool is worked on or the user decides: the service waits for the result anyway.
-          const execution = calls.executing()
-          if (!execution || !isOneOf(codeOf(ended.error), PASSING)) return await endAfter(ended.error)
-          await execution
+          const answering = calls.answering()
+          if (!answering || !isOneOf(codeOf(ended.error), PASSING)) return await endAfter(ended.error)
+          await answering
+          if (calls.failure() !== undefined) return await endAfter(ended.error)
           stored = (await events.readJournal()).events.map(eventFromDurableEntryV1)
         }
       } finally {

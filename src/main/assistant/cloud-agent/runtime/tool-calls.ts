@@ -17,7 +17,7 @@ import { createProviderToolAcknowledgementRecorder, createProviderToolResultReco
 // result written down and posted, and the next one waits until the service has taken it.
 
 /** The service took a result if it says so in the stream; until then nobody knows. */
-const VERDICT_MS = 15_000
+const VERDICT_MS = 8_000
 /** After a refused post, before the next. */
 const REFUSED_PAUSES_MS = [1_000, 3_000]
 
@@ -70,7 +70,7 @@ export function createToolCalls(options: ToolCallsOptions) {
   const verdicts = new Map<string, Deferred<void>>()
   const done = new Set<string>()
   let working: Promise<void> | undefined
-  let executing: Promise<unknown> | undefined
+  let answering: Promise<unknown> | undefined
   let failure: unknown
 
   function verdictOn(toolCallId: string): Deferred<void> {
@@ -182,11 +182,12 @@ export function createToolCalls(options: ToolCallsOptions) {
       if (await isTold(toolCallId, VERDICT_MS)) return
       providerProcessRuntimeFailV1('TOOL_STATE_INVALID', 'tool result may have been delivered')
     }
-    if (tool.submissionState === 'not-ready') {
-      executing = execute(call).finally(() => (executing = undefined))
-      await executing
+    const answer = async () => {
+      if (tool.submissionState === 'not-ready') await execute(call)
+      await deliver(toolCallId)
     }
-    await deliver(toolCallId)
+    answering = answer().finally(() => (answering = undefined))
+    await answering
     const isAcknowledged = options.owner().startDescriptor.toolCatalogVersion === CATALOG_V2
     if (isAcknowledged) await verdictOn(toolCallId).promise
   }
@@ -238,16 +239,12 @@ export function createToolCalls(options: ToolCallsOptions) {
     start,
     acknowledge,
     failure: () => failure,
-    /** Undefined unless a call is being executed now. Never fails. */
-    executing: (): Promise<unknown> | undefined => executing?.catch(() => {}),
+    /** Undefined unless a call is being executed or its result posted. Never fails. */
+    answering: (): Promise<unknown> | undefined => answering?.catch(() => {}),
     /** Whatever is still being executed is asked to end, and given some time for it. */
     async stop(): Promise<void> {
       stopping.abort()
-      if (executing)
-        await within(
-          VERDICT_MS,
-          executing.catch(() => {}),
-        )
+      await within(VERDICT_MS, answering?.catch(() => {}) ?? Promise.resolve())
     },
   })
 }

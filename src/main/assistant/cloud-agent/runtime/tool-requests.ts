@@ -1,7 +1,7 @@
 import type { ProviderStreamV1Event } from '#shared/assistant/provider/stream-types.ts'
 import { digest } from '#shared/kit/canonical-json.ts'
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
-import type { UnknownRecord } from '#shared/kit/values.ts'
+import { isOneOf, type UnknownRecord } from '#shared/kit/values.ts'
 import { CATALOG_V2 } from '../schema/catalog-binding.ts'
 import type { ProviderStartDescriptor } from '../types.ts'
 
@@ -16,6 +16,10 @@ export interface RequestedCall {
 
 export type Verdict = Extract<ProviderStreamV1Event, { readonly type: 'tool' }>
 
+/** What the service says of a posted result. */
+export const isVerdict = (event: ProviderStreamV1Event): event is Verdict =>
+  event.type === 'tool' && isOneOf(event.payload.phase, ['result_accepted', 'result_rejected'])
+
 /** What the events of a run say of its tool calls. */
 export function createCallLog() {
   const begun = new Map<string, number>()
@@ -23,18 +27,15 @@ export function createCallLog() {
   const verdicts = new Map<string, Verdict>()
 
   return Object.freeze({
-    /** Answers whether there is something to do now. */
-    note(event: ProviderStreamV1Event): boolean {
-      if (event.type !== 'tool') return false
+    note(event: ProviderStreamV1Event): void {
+      if (event.type !== 'tool') return
       const { payload, sequence } = event
       const { toolCallId } = payload
       if (payload.phase === 'call_start') begun.set(toolCallId, sequence)
-      if (payload.phase === 'result_accepted' || payload.phase === 'result_rejected') verdicts.set(toolCallId, event)
-      if (payload.phase !== 'call_ready') return verdicts.has(toolCallId)
+      if (isVerdict(event)) verdicts.set(toolCallId, event)
+      if (payload.phase !== 'call_ready') return
       const { arguments: argumentsText, name } = payload
-      const requestSequence = begun.get(toolCallId) ?? sequence
-      calls.set(toolCallId, { toolCallId, name, argumentsText, requestSequence })
-      return true
+      calls.set(toolCallId, { toolCallId, name, argumentsText, requestSequence: begun.get(toolCallId) ?? sequence })
     },
     calls: (): readonly RequestedCall[] =>
       [...calls.values()].toSorted((a, b) => a.requestSequence - b.requestSequence),

@@ -137,6 +137,17 @@ it('leaves the application alone that still runs, when the updater died before i
   expect([await update.outcome(), update.installed(), update.started()]).toEqual([NOTHING_DONE, 'old', []])
 })
 
+it('takes no version away at the next sign-in that the application has told the user to keep', async () => {
+  const update = rehearse({ ...SILENT, stopAt: 'new version started' })
+  await update.update()
+  await update.untilStopped()
+  update.killWatch()
+  await update.killHelper()
+  writeFileSync(update.manifest.transactionPath, JSON.stringify({ phase: 'recovery_failed' }))
+  await update.recover()
+  expect([update.installed(), update.started().at(-1)]).toEqual(['new', expect.stringContaining('1.2.3 ')])
+})
+
 it('changes nothing when somebody starts it by hand: the update that goes on keeps its backup', async () => {
   const update = rehearse({ ...REFUSED, stopAt: 'half installed' })
   await update.update()

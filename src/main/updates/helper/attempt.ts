@@ -54,7 +54,10 @@ export interface UpdateAttempt {
   /** Only the expected build of the new version can say so, and only of this attempt. */
   readonly isAcknowledged: () => Promise<boolean>
   readonly writeOutcome: (status: HelperOutcome['status'], reasonCode: string) => void
-  /** A failed recovery is tried again, unless somebody has installed the program since. */
+  /**
+   * A failed recovery is tried again, unless somebody has installed the program since. Without an outcome it is over when
+   * the application has waited for one in vain, and told the user to keep the version that runs.
+   */
   readonly isSettled: () => Promise<boolean>
 }
 
@@ -147,7 +150,10 @@ export async function openAttempt(manifestPath: string, expectedSha256?: string)
       replaceJsonDurable(manifest.outcome.path, outcome)
     },
     async isSettled() {
-      if (!existsSync(manifest.outcome.path)) return false
+      if (!existsSync(manifest.outcome.path)) {
+        const transaction = await readUnlocked(manifest.transactionPath).catch(() => null)
+        return asRecord(transaction).phase === 'recovery_failed'
+      }
       if (!(await holds(manifest.outcome.path, { status: 'recovery_failed' }))) return true
       const changedAt = (path: string) => orNull(() => statSync(path).ctimeMs) ?? 0
       return changedAt(join(manifest.installRoot, manifest.targetExeName)) > changedAt(manifest.outcome.path)

@@ -69,9 +69,9 @@ const creation: ReportKind<BasicPlan> = {
   },
   resultText: ({ status, summary }) => JSON.stringify({ status, summary }),
 }
-const kinds: ReportKinds = { [BASIC_PLAN_SCHEMA]: creation }
+export const kinds: ReportKinds = { [BASIC_PLAN_SCHEMA]: creation }
 
-export const ownerFamily = createCanvasOwnerFamily({ kinds, assertPlanEvidence: () => {} })
+export const ownerFamily = createCanvasOwnerFamily({ kinds })
 
 export const FAMILIES: ActionFamilies = {
   createContinuation: () => ({ readContext: async () => ({ summary: SUMMARY }) }),

@@ -25,7 +25,7 @@ export function createAssistantProviderProcessToolStoreV2(ports: ProcessStorePor
 export type ToolOwnerStoreV2 = ReturnType<typeof createAssistantProviderProcessToolStoreV2>
 
 /** Changes of the canvas and generations in runs of the second catalogue. */
-export function createCanvasOwnerFamily(needs: OwnerSchemaNeeds): RecordFamily {
+export function createCanvasOwnerFamily(needs: OwnerSchemaNeeds = {}): RecordFamily {
   const schema = createAssistantProviderProcessToolV2Schema(needs)
   const foldOwner = createOwnerFold(schema)
   return Object.freeze<RecordFamily>({
@@ -38,3 +38,5 @@ export function createCanvasOwnerFamily(needs: OwnerSchemaNeeds): RecordFamily {
       createAssistantProviderProcessToolStoreV2(ports, schema) as Readonly<Record<string, ProcessStoreOperation>>,
   })
 }
+
+export const canvasOwnerFamily = createCanvasOwnerFamily()

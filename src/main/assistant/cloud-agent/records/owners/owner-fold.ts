@@ -25,7 +25,8 @@ function foldPrepared({ prior, record, schema, scope, start, state }: FoldContex
   const { preparation: value } = exact(record.payload, ['preparation'], [], 'prepared canvas tool owner')
   const preparation = schema.cleanPreparation(value)
   const { canonicalPlan: plan, grant } = preparation
-  schema.assertPlanEvidence({ plan, state, start, occurredAt: record.occurredAt })
+  // Without a start the journal holds no query, and so no plan that rests on one.
+  schema.assertPlanEvidence({ plan, state, start: start!, occurredAt: record.occurredAt })
   schema.assertSource(plan, start, prior)
   const tool = schema.requireRunTool(state, scope, schema.identityFromGrant(grant))
   schema.assertWritable(state, grant, record.occurredAt)

@@ -28,6 +28,7 @@ import type {
 import { cleanImmutableQueryData } from '../../wire/verified-queries.ts'
 import { callEntryOf } from '../call-entry.ts'
 import { cleanFrozenStart, frozenStartDigest } from '../frozen-start.ts'
+import { assertAssistantProviderQueryPlanEvidenceV2, type PlanEvidence } from '../queries/plan-evidence.ts'
 import { isQueryToolV2, isRetainedCandidateV2, isRetainedToolV2, toolNameDigest } from '../tool-families.ts'
 import { type OwnerExecutionV2, ownerOf, type OwnerPreparationV2, OWNER_SCHEMA } from './owner-types.ts'
 
@@ -35,18 +36,10 @@ import { type OwnerExecutionV2, ownerOf, type OwnerPreparationV2, OWNER_SCHEMA }
 
 export const IDENTITY_FIELDS = [...ACTION_IDENTITY_KEYS, 'intentDigest', 'actionGrantDigest'] as const
 
-export interface PlanEvidence {
-  readonly plan: CanvasPlan
-  readonly state: FoldState | ProviderProcessRunState
-  readonly start: ProviderStartDescriptor | undefined
-  /** When the preparation was written: what a plan rests on must have held then. */
-  readonly occurredAt?: number
-}
-
 export interface OwnerSchemaNeeds {
   readonly kinds?: ReportKinds
   /** Throws unless the query that a plan rests on was answered in this run, and nothing has changed the canvas since. */
-  readonly assertPlanEvidence: (evidence: PlanEvidence) => void
+  readonly assertPlanEvidence?: (evidence: PlanEvidence) => void
 }
 
 const conflict = (reason: string): never => fail('IDENTITY_CONFLICT', reason)
@@ -122,7 +115,7 @@ function assertWritable(
 
 export function createAssistantProviderProcessToolV2Schema({
   kinds = REPORT_KINDS,
-  assertPlanEvidence,
+  assertPlanEvidence = assertAssistantProviderQueryPlanEvidenceV2,
 }: OwnerSchemaNeeds) {
   const sourceCheckOf = (plan: CanvasPlan) => reportKindOf(kinds, plan)?.assertSource
 

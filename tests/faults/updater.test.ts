@@ -42,6 +42,11 @@ describe.concurrent('leaves the old version, and starts it, when', () => {
       'rolled_back UPDATE_ACK_TIMEOUT',
     ],
     [
+      'the new version has no room beside it',
+      { minimumFreeBytes: 1, isProgramDiskFull: true },
+      'failed_before_backup UPDATE_DISK_SPACE_INSUFFICIENT',
+    ],
+    [
       'the disk has too little space',
       { minimumFreeBytes: Number.MAX_SAFE_INTEGER },
       'failed_before_backup UPDATE_DISK_SPACE_INSUFFICIENT',

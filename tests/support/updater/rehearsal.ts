@@ -34,6 +34,8 @@ export interface RehearsalOptions {
   /** In milliseconds. By default long enough for a busy machine. */
   readonly limits?: Partial<Record<'handoff' | 'exit' | 'installer' | 'ack', number>>
   readonly minimumFreeBytes?: number
+  /** The disk that the program is on has no room for the new version, while the backup goes to another. */
+  readonly isProgramDiskFull?: boolean
 }
 
 const LONG_MS = 60_000
@@ -106,6 +108,7 @@ function rehearseUpdate(workFolder: string, options: RehearsalOptions) {
       env: {
         ...process.env,
         STOP_FILE: places.stopFile,
+        ...(options.isProgramDiskFull && { FULL_FOLDER: installRoot }),
         NODE_OPTIONS: `--require ${path.join(import.meta.dirname, 'stop-at-step.cjs')}`,
       },
     })

@@ -1,9 +1,9 @@
 // Loaded into the helper before its own code. The helper stands still at the step that the file `STOP_FILE` names, until
-// it is killed. The steps are told apart by the files that they put in place.
+// it is killed. The steps are told apart by the files that they put in place. On the disk of `FULL_FOLDER` nothing is free.
 const fs = require('node:fs')
 const path = require('node:path')
 
-const { STOP_FILE = '' } = process.env
+const { STOP_FILE = '', FULL_FOLDER } = process.env
 const REACHED_FILE = `${STOP_FILE}.reached`
 
 /** @param {string} step */
@@ -29,6 +29,8 @@ fs.renameSync = (source, target) => {
   rename(source, target)
   reach(stepAfter(String(target)))
 }
+const statfs = fs.statfsSync
+fs.statfsSync = (folder) => ({ ...statfs(folder), ...(folder === FULL_FOLDER && { bavail: 0 }) })
 const renameLater = fs.promises.rename
 fs.promises.rename = async (source, target) => {
   await renameLater(source, target)

@@ -111,10 +111,13 @@ async function backUp(attempt: UpdateAttempt): Promise<void> {
   const { byteLength, digest } = await digestFile(installer.path)
   if (byteLength !== installer.sizeBytes || digest !== installer.sha256) throw codedError('UPDATE_INSTALLER_INVALID')
   const { bytes } = await measureProgram(installRoot)
-  if (availableBytesOf(attempt.folder) < bytes + backup.minimumFreeBytes) {
-    throw codedError('UPDATE_DISK_SPACE_INSUFFICIENT')
+  function assertRoomIn(folder: string): void {
+    if (availableBytesOf(folder) < bytes + backup.minimumFreeBytes) throw codedError('UPDATE_DISK_SPACE_INSUFFICIENT')
   }
+  assertRoomIn(attempt.folder)
   await Promise.all([mirrorProgram(installRoot, backup.path), flushAtNextSignIn(recovery.runOnceName)])
+  // The installer unpacks the new version beside the old one.
+  assertRoomIn(installRoot)
   await waitUntilUnused(installRoot, UNUSED_LIMIT_MS)
   attempt.notePhase('installing', await measureProgram(backup.path))
 }

@@ -1,9 +1,11 @@
 import { join } from 'node:path'
+import { startIn } from '#main/assistant/cloud-agent/actions/testing.ts'
 import { createAssistantProviderLocalCapabilityGrantV1 } from '#main/assistant/cloud-agent/catalogue/tool-grants.ts'
 import { createAssistantModelTaskStreamConsumerV1 } from '#main/assistant/cloud-agent/items/stream-consumer.ts'
 import type { RunInput } from '#main/assistant/cloud-agent/runtime/run-request.ts'
 import { createAssistantProviderProcessStreamRuntimeV1 } from '#main/assistant/cloud-agent/runtime/stream-runtime.ts'
 import type { ExecutionBridge } from '#main/assistant/cloud-agent/runtime/tool-calls.ts'
+import { retainedFamily } from '#main/assistant/cloud-agent/records/retained/store.ts'
 import { createAssistantProviderProcessRunStoreV1 } from '#main/assistant/cloud-agent/store/run-store.ts'
 import { createAssistantProviderToolRecoveryTrackerV1 } from '#main/assistant/cloud-agent/task/tool-evidence.ts'
 import { createAssistantProviderProcessCancelSignalV1 } from '#main/assistant/cloud-agent/task/tool-ownership.ts'
@@ -61,9 +63,15 @@ async function modelOf({ service, session }: Awaited<ReturnType<typeof connectSi
 /** The stores of one canvas, as every start of the application finds them. */
 export function openCloudStores(rootDirectory: string) {
   const runtimeStore = createAssistantRuntimeStoreV1({ ownedRoot: join(rootDirectory, 'runtime') })
-  const processRunStore = createAssistantProviderProcessRunStoreV1({ rootDirectory })
+  const processRunStore = createAssistantProviderProcessRunStoreV1({ rootDirectory, families: [retainedFamily] })
   const providerJournal = createAssistantProviderStreamJournal({ rootDirectory: join(rootDirectory, 'streams') })
   return { runtimeStore, processRunStore, providerJournal }
+}
+
+/** What the owners of tools get. */
+export type ToolStores = CloudStores['runtimeStore'] & {
+  readonly providerProcessRuns: CloudStores['processRunStore']
+  readonly providerEvents: ReturnType<typeof createAssistantOwnedProviderEventStoreV1>
 }
 
 export type CloudStores = ReturnType<typeof openCloudStores>
@@ -99,8 +107,28 @@ export function watchSteps(stores: CloudStores, onStep: (step: string) => void, 
   }
 }
 
+const firstGrant = () => {
+  const { declarations: toolDeclarations, ...grant } = createAssistantProviderLocalCapabilityGrantV1({
+    titleEligible: true,
+    presentationEnabled: true,
+  })
+  return { ...grant, toolDeclarations, safeCanvasSummary: {}, actionContract: '' }
+}
+
+/** Of a run of the second catalogue. */
+export function secondGrant() {
+  const { appId: _app, modelId: _model, prompt: _prompt, taskType: _type, ...grant } = startIn('low-risk-auto')
+  return grant
+}
+
+export interface CloudRunOptions {
+  readonly terms?: Parameters<LocalService['setModelTerms']>[0]
+  /** What the run's model may use; tools of the first catalogue unless given. */
+  readonly grant?: object
+}
+
 /** A task that is ready to ask its model, and the service. */
-export async function connectCloudRun(terms: Parameters<LocalService['setModelTerms']>[0] = {}) {
+export async function connectCloudRun({ terms = {}, grant = firstGrant() }: CloudRunOptions = {}) {
   const connection = await connectSignedIn()
   connection.service.setModelTerms(terms)
   const cloud = await modelOf(connection)
@@ -117,31 +145,26 @@ export async function connectCloudRun(terms: Parameters<LocalService['setModelTe
   await append('model-request-prepared', { modelCallRef: CALL_REF, modelPurpose: 'task' })
   await append('context-assembly-finalized', ASSEMBLY)
 
-  const { actionPermissions, declarations, toolNames } = createAssistantProviderLocalCapabilityGrantV1({
-    titleEligible: true,
-    presentationEnabled: true,
-  })
   const request = {
+    ...grant,
     streamScope: RUN,
     requestId: 'request-1',
     modelPurpose: 'task',
     modelCallRef: CALL_REF,
     finalItemId: FINAL_ITEM,
-    toolDeclarations: declarations,
-    toolNames,
-    actionPermissions,
-    safeCanvasSummary: {},
-    actionContract: '',
   }
 
   /** The application after a start, working on what the last one has left. */
   function startProcess(
-    executionBridge: ExecutionBridge,
+    bridge: ExecutionBridge | ((stores: ToolStores) => ExecutionBridge),
     wrap: (stores: CloudStores) => CloudStores = (stores) => stores,
   ) {
     const stores = wrap(openCloudStores(rootDirectory))
     const { processRunStore, providerJournal } = stores
     const providerEvents = createAssistantOwnedProviderEventStoreV1({ providerJournal, processRunStore })
+    const { runtimeStore } = stores
+    const toolStores = { ...runtimeStore, providerProcessRuns: processRunStore, providerEvents }
+    const executionBridge = typeof bridge === 'function' ? bridge(toolStores) : bridge
     const runtime = createAssistantProviderProcessStreamRuntimeV1({
       ...stores,
       createRecoveryTracker: createAssistantProviderToolRecoveryTrackerV1,

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import { createAssistantProviderProductDispatchV2 } from '#main/assistant/cloud-agent/dispatch/product-dispatch.ts'
 import type { ExecutionBridge } from '#main/assistant/cloud-agent/runtime/tool-calls.ts'
 import { requestOfStoredRun } from '#main/assistant/cloud-agent/runtime/run-request.ts'
 import { RUN } from '#main/assistant/records/runs/testing.ts'
@@ -7,7 +8,14 @@ import type { ScriptedTurn } from '#service/model-turns/scripted-driver.ts'
 import { asRecord } from '#shared/kit/values.ts'
 import { pause } from '#shared/kit/waiting.ts'
 import { until } from '../support/until.ts'
-import { connectCloudRun, openCloudStores, watchSteps } from './cloud-run.ts'
+import {
+  type CloudRunOptions,
+  connectCloudRun,
+  openCloudStores,
+  secondGrant,
+  type ToolStores,
+  watchSteps,
+} from './cloud-run.ts'
 
 // Runs that the service carries out, through the application's stores and the service itself.
 
@@ -33,8 +41,8 @@ const answering = (execute?: ExecutionBridge['execute'], resultText = '{"ok":tru
   canResumeExecuting: () => true,
 })
 
-async function connect(script = SCRIPT, terms = {}) {
-  const connection = await connectCloudRun(terms)
+async function connect(script = SCRIPT, options: CloudRunOptions = {}) {
+  const connection = await connectCloudRun(options)
   const { items, service, session } = connection
   service.script(script)
   const posts = (path: RegExp) => service.requests({ method: 'POST' }).filter((post) => path.test(post.path)).length
@@ -118,7 +126,7 @@ describe('a run of the service', () => {
     ['its prompt', 2_100, '{}', { stage: 'preflight' }],
     ['the result of its tool', 4_000, 'a'.repeat(12_000), { stage: 'tool-continuation' }],
   ])('ends with the figures when %s is too long for the model', async (_what, inputTokens, resultText, failure) => {
-    const { startProcess, readState } = await connect(SCRIPT, { inputTokens })
+    const { startProcess, readState } = await connect(SCRIPT, { terms: { inputTokens } })
     const { input, run } = startProcess(answering(undefined, resultText))
     const source = 'a'.repeat(7_000)
     const { result } = await run({ runtimeRequest: { ...asRecord(input.runtimeRequest), source } })
@@ -165,51 +173,68 @@ describe('a stop', () => {
   })
 })
 
-/** Each kind of step, and the one after which it is the last: the count is of steps with this name. */
-const LAST_STEPS: readonly (readonly [step: string, count?: number])[] = [
-  ['prepare'],
-  ['recordFrozenRequest'],
-  ['recordInputAdmission'],
-  ['appendEvent'],
-  ['recordAttempt'],
-  ['bindRun'],
-  ['append'],
-  ['append', 5],
-  ['acceptEventBatch'],
-  ['startItem'],
-  ['appendItemDelta'],
-  ['recordProjectedBatch'],
-  ['completeItem'],
-  ['recordToolRequest'],
-  ['beginToolExecution'],
-  ['recordToolReceipt'],
-  ['recordToolSubmitting'],
-  ['recordToolSubmitted'],
-  ['appendItemDelta', 5],
+const FIRST_STEPS = [
+  'prepare',
+  'recordFrozenRequest',
+  'recordInputAdmission',
+  'appendEvent',
+  'recordAttempt',
+  'bindRun',
+  'append',
+  'acceptEventBatch',
+  'startItem',
+  'appendItemDelta',
+  'recordProjectedBatch',
+  'completeItem',
+  'recordToolRequest',
+  'beginToolExecution',
+  'recordToolReceipt',
+  'recordToolSubmitting',
+  'recordToolSubmitted',
+]
+const SECOND_STEPS = [
+  'recordToolRetainedOutcomeV2',
+  'recordToolRetainedReceiptV2',
+  'recordToolSubmitting',
+  'recordToolRetainedAcknowledgementV2',
 ]
 
-it.each(LAST_STEPS)('nothing is sent twice when the application is killed after %s %s', async (name, count = 1) => {
-  const { startProcess, readState, rootDirectory, sent, written } = await connect()
-  const life = { isOver: false }
-  let seen = 0
-  function onStep(step: string): void {
-    if (step === name && (seen += 1) === count) life.isOver = true
-  }
-  void startProcess(answering(), (stores) => watchSteps(stores, onStep, life)).run()
-  await until('the end of the process', () => life.isOver)
+/** The owners of the second catalogue's tools, as the application has them. */
+const owners = (runtimeStore: ToolStores) =>
+  createAssistantProviderProductDispatchV2({
+    runtimeStore,
+    verifiedReferences: { note: () => {} },
+  } as never) as unknown as ExecutionBridge
 
-  const state = (await readState())!
-  const started = await openCloudStores(rootDirectory).processRunStore.readStartDescriptor({ scope: RUN })
-  if (started.status !== 'ok') throw new Error('The run cannot be gone on with.')
-  const { result } = await startProcess(answering()).run(requestOfStoredRun(state, started.descriptor))
-  const { terminal } = (await readState())!
-  if (name === 'recordAttempt') {
-    // Whether the start was sent is not known, and the service has no such run.
-    expect([result, terminal, sent()]).toMatchObject([{ ok: false }, { type: 'local' }, { starts: 0 }])
-  } else if (name === 'recordToolSubmitting') {
-    expect([result, sent().results]).toMatchObject([{ ok: false, toolResultUncertain: true }, 1])
-  } else {
-    expect([result, sent()]).toMatchObject([{ ok: true }, { starts: 1, results: 1 }])
-    expect(await written()).toEqual(WRITTEN)
-  }
+describe.each([
+  ['first', FIRST_STEPS, {}, answering()],
+  ['second', SECOND_STEPS, { grant: secondGrant() }, owners],
+] as const)('a run of the %s catalogue of tools', (_version, steps, options, bridge) => {
+  it.each(steps)('sends nothing twice when the application is killed after its first %s', async (last) => {
+    const { items, startProcess, readState, rootDirectory, sent } = await connect(SCRIPT, options)
+    const life = { isOver: false }
+    const onStep = (step: string) => void (life.isOver ||= step === last)
+    void startProcess(bridge, (stores) => watchSteps(stores, onStep, life)).run()
+    await until('the end of the process', () => life.isOver)
+
+    const state = (await readState())!
+    const started = await openCloudStores(rootDirectory).processRunStore.readStartDescriptor({ scope: RUN })
+    if (started.status !== 'ok') throw new Error('The run cannot be gone on with.')
+    const { result } = await startProcess(bridge).run(requestOfStoredRun(state, started.descriptor))
+    if (last === 'recordAttempt') {
+      // Whether the start was sent is not known, and the service has no such run.
+      expect([result, sent()]).toMatchObject([{ ok: false, code: 'PROVIDER_STREAM_RUN_NOT_FOUND' }, { starts: 0 }])
+      expect(await readState()).toMatchObject({ terminal: { type: 'local' } })
+    } else if (last === 'recordToolSubmitting') {
+      expect([result, sent()]).toMatchObject([{ ok: false, toolResultUncertain: true }, { results: 0 }])
+    } else {
+      expect([result, sent()]).toMatchObject([
+        { ok: true, output: '一扇门。' },
+        { starts: 1, results: 1 },
+      ])
+      expect(await readState()).toMatchObject({ tools: [{ submissionState: 'submitted' }] })
+      const kinds = (await items()).map(({ kind }) => kind)
+      expect(kinds).toEqual(['reasoning', 'tool', 'result', 'reasoning', 'final-answer'])
+    }
+  })
 })

@@ -136,6 +136,7 @@ export function restoreAssistantCanvasQueryReferencesV2(
   }
   list(state.references, { max: MAX_REFERENCES }, mintAgain, fail)
   list(state.cursors, { max: MAX_CURSORS }, issueAgain, fail)
-  // An entry that stood there twice is missing now.
-  return table.exportPrivateState().recordDigest === state.recordDigest ? table : fail()
+  // One that stands there twice would be missing in the table.
+  const names = [...state.references.map(({ ref }) => ref), ...state.cursors.map(({ cursor }) => cursor)]
+  return new Set(names).size === names.length ? table : fail()
 }

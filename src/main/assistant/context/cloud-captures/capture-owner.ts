@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { utf8Length } from '#primitives'
 import { readAssistantNodeCapabilityDescriptorV2 } from '#shared/assistant/capabilities/descriptor.ts'
 import { cleanAssistantSafeCanvasSummaryV1 } from '#shared/assistant/capabilities/safe-summary.ts'
@@ -25,6 +26,7 @@ import {
   queryStorageBindingOf,
   type QueryStorageBinding,
 } from '../saved-canvas/storage-binding.ts'
+import { givingWay } from '../steps.ts'
 import { createAssistantCanvasQueryInventoryReferencesV2, type CaptureInventory } from './capture-inventory.ts'
 import {
   captureLifetimeForPreparation,
@@ -193,10 +195,14 @@ export function registerAssistantCanvasQueryCaptureIpcV2({
       catalogRevision,
       descriptorDigest,
     })
+    await nextTurn()
     const shown = await ask(capture, 'complete', inventoryOwner.completion)
     await confirm()
     const summaryScopeDigest = summary.scopeDigest
-    const result = cleanAssistantCanvasQueryCaptureResultV2(shown, { request, inventoryOwner, summaryScopeDigest })
+    await nextTurn()
+    const rules = { request, inventoryOwner, summaryScopeDigest }
+    const result = await givingWay(cleanAssistantCanvasQueryCaptureResultV2(shown, rules))
+    await nextTurn()
     const bundle = copyAssistantCanvasQueryDataV2<CapturedBundle>({
       ...result,
       schema: BUNDLE_SCHEMA,
@@ -209,6 +215,8 @@ export function registerAssistantCanvasQueryCaptureIpcV2({
       storageBinding,
     })
     const bytes = utf8Length(JSON.stringify(bundle))
+    await nextTurn()
+    assertCurrent(capture)
     if (heldBytes + bytes > MAX_CAPTURE_BYTES) return refuseCapture('LIMIT')
     capture.bundle = bundle
     capture.bytes = bytes

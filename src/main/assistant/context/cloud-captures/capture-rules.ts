@@ -14,6 +14,7 @@ import { codedError } from '#shared/kit/errors.ts'
 import { exactRecord, literal, orNull } from '#shared/kit/records.ts'
 import { scopeDigest, type RunScope } from '#shared/kit/runtime-scopes.ts'
 import type { AcceptedToolIdentity } from '../../records/tools/accepted-identity.ts'
+import type { Steps } from '../steps.ts'
 import type { InventoryOwner } from './capture-inventory.ts'
 
 export const MAX_CAPTURE_BYTES = 8 * 1024 * 1024
@@ -90,7 +91,7 @@ export interface CaptureResult {
 const same = (a: unknown, b: unknown): boolean => canonicalJson(a ?? null) === canonicalJson(b ?? null)
 
 /** The page's answer, once everything in it is of one moment and of the catalogue that the run was started with. */
-export function cleanAssistantCanvasQueryCaptureResultV2(
+export function* cleanAssistantCanvasQueryCaptureResultV2(
   value: unknown,
   {
     inventoryOwner,
@@ -101,14 +102,16 @@ export function cleanAssistantCanvasQueryCaptureResultV2(
     readonly inventoryOwner: InventoryOwner
     readonly summaryScopeDigest: string | undefined
   },
-): CaptureResult {
+): Steps<CaptureResult> {
   const keys = ['schema', 'identity', 'captureId', 'source', 'safeSummary', 'creationContext'] as const
   const result = exactRecord(copyAssistantCanvasQueryDataV2(value), keys, fail, ['mediaCatalogFacts'])
   const { descriptor } = request
   literal(result.schema, CAPTURE_SCHEMA, fail)
   literal(result.captureId, request.captureId, fail)
   if (!same(result.identity, request.identity)) fail()
+  yield
   const source = inventoryOwner.validateSource(result.source, descriptor)
+  yield
 
   const safeSummary = cleanAssistantSafeCanvasSummaryV1(result.safeSummary)
   const { creationContext } = safeSummary

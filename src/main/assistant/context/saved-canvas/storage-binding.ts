@@ -68,17 +68,27 @@ export function digestAssistantCanvasWorkflowFactsV2(payload: unknown): string {
   })
 }
 
-export const queryStorageBindingOf = (
-  scope: RunScope,
-  { context, payload, snapshot }: SavedCanvas,
-): QueryStorageBinding =>
+const MAX_REMEMBERED = 8
+/** By the digest of the file's text. A capture is checked many times, and the file rarely changes between two checks. */
+const remembered = new Map<string, string>()
+
+function factsDigestOf({ fileDigest, payload }: SavedCanvas): string {
+  const known = remembered.get(fileDigest)
+  if (known !== undefined) return known
+  if (remembered.size >= MAX_REMEMBERED) remembered.delete(remembered.keys().next().value!)
+  const factsDigest = digestAssistantCanvasWorkflowFactsV2(payload)
+  remembered.set(fileDigest, factsDigest)
+  return factsDigest
+}
+
+export const queryStorageBindingOf = (scope: RunScope, canvas: SavedCanvas): QueryStorageBinding =>
   deepFreeze<QueryStorageBinding>({
     schema: SCHEMA,
     canvas: canvasScopeOf(scope),
-    authorityEpoch: context.authorityEpoch,
-    identityRevision: context.identityRevision,
-    storage: snapshot,
-    canvasFactsDigest: digestAssistantCanvasWorkflowFactsV2(payload),
+    authorityEpoch: canvas.context.authorityEpoch,
+    identityRevision: canvas.context.identityRevision,
+    storage: canvas.snapshot,
+    canvasFactsDigest: factsDigestOf(canvas),
   })
 
 export const createAssistantCanvasQueryStorageReaderV2 =

@@ -1,5 +1,6 @@
 import { deepFreeze } from '#shared/kit/canonical-json.ts'
 import type { CapturedBundle, CaptureReference } from '../../../context/cloud-captures/capture-owner.ts'
+import { givingWay } from '../../../context/steps.ts'
 import { cleanAssistantProviderAcceptedToolIdentityV2 } from '../../../records/tools/accepted-identity.ts'
 import { fail, sameCanonical } from '../../schema/fields.ts'
 import type { ProcessStorePorts } from '../../types.ts'
@@ -59,7 +60,7 @@ export function createAssistantProviderProcessQueryCaptureStoreV2(ports: Process
       const needed = { queryCaptureOwner: ['readCapture', 'validateCurrent'] }
       const { queryCaptureOwner: owner, runtimeStore } = portsOf<Hooks>(hooks, needed)
       const capture = captureReferenceOf(reference)
-      const chunks = makeChunks(owner.readCapture(capture), before.opened, before.start)
+      const chunks = await givingWay(makeChunks(owner.readCapture(capture), before.opened, before.start))
 
       return inLease(runtimeStore, reference, async (routed, assertRunning) => {
         const read = await bind(routed, reference)

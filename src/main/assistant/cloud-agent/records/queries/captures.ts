@@ -20,6 +20,7 @@ import {
   type CanvasQueryReferences,
   restoreAssistantCanvasQueryReferencesV2,
 } from '../../../context/query-references.ts'
+import { atOnce, type Steps } from '../../../context/steps.ts'
 import { DIGEST, exact, fail, safeTime, sameCanonical } from '../../schema/fields.ts'
 import { misfit } from '../../schema/run-records.ts'
 import type { FoldRecord, ProviderStartDescriptor } from '../../types.ts'
@@ -108,16 +109,23 @@ function assertOfOpening(bundle: CapturedBundle, { captureId, openedAt, openedDi
   if (!isOwn) conflict('captured canvas belongs to another opening')
 }
 
+interface CheckedCapture {
+  readonly bundle: CapturedBundle
+  /** As the capture left them: good for one page. */
+  readonly references: CanvasQueryReferences
+}
+
 /** Works out every reference of the capture again, and checks the capture as it was checked when the page gave it. */
-export function cleanBundle(
+function* cleanBundle(
   value: unknown,
   opened: OpenedRead,
   start: ProviderStartDescriptor | undefined,
   referenceRecordDigest: string,
-): CapturedBundle {
+): Steps<CheckedCapture> {
   const { safeCanvasSummary } = assertDescriptor(opened.preparation, start)
   const invalid = () => fail('INVALID', 'captured canvas is invalid')
   const copy = copyAssistantCanvasQueryDataV2(value)
+  yield
   const bundle = exactRecord(copy, BUNDLE_FIELDS, invalid, ['mediaCatalogFacts']) as unknown as CapturedBundle
   assertOfOpening(bundle, opened)
   const startSummary = cleanAssistantSafeCanvasSummaryV1(safeCanvasSummary)
@@ -127,26 +135,29 @@ export function cleanBundle(
   const scope = publicScopeOf(identity.scope)
   const { catalogRevision, descriptorDigest } = descriptor as { catalogRevision: string; descriptorDigest: string }
   const capture = { identity, captureId, scope, readAt, expiresAt }
+  yield
   const inventoryOwner = restoreAssistantCanvasQueryInventoryReferencesV2(
     bundle.inventory,
     { ...capture, catalogRevision, descriptorDigest },
     bundle.references,
     referenceRecordDigest,
   )
+  yield
   const result = {
     schema: 'assistant-canvas-query-capture-v2',
     ...pickMembers(bundle, ['identity', 'captureId', 'source', 'safeSummary', 'creationContext']),
     ...(bundle.mediaCatalogFacts !== undefined && { mediaCatalogFacts: bundle.mediaCatalogFacts }),
   }
   const request = { ...capture, workflowScopeKey: identity.scope.workflowScopeKey, descriptor }
-  const { safeSummary } = cleanAssistantCanvasQueryCaptureResultV2(result, {
+  const { safeSummary } = yield* cleanAssistantCanvasQueryCaptureResultV2(result, {
     request,
     inventoryOwner,
     summaryScopeDigest: startSummary.scopeDigest,
   })
+  yield
   storageBinding(bundle.storageBinding, identity.scope)
   if (!sameCanonical(safeSummary, bundle.safeSummary)) conflict('captured canvas summary is not clean')
-  return deepFreeze(bundle)
+  return { bundle: deepFreeze(bundle), references: inventoryOwner.references }
 }
 
 const cleanChunk = (value: unknown): CaptureChunk =>
@@ -178,18 +189,23 @@ function keep(bundle: CapturedBundle, key: string, byteLength: number): Captured
 }
 
 /** The same capture always gives the same pieces. */
-export function makeChunks(
+export function* makeChunks(
   captured: CapturedBundle,
   opened: OpenedRead,
-  start: ProviderStartDescriptor | undefined,
-): readonly CaptureChunk[] {
+  start: ProviderStartDescriptor,
+): Steps<readonly CaptureChunk[]> {
   if (!isNodeQuery(opened.preparation)) conflict('only a query captures the canvas')
   const { recordDigest } = captured.references
-  const bundle = cleanBundle(captured, opened, start, recordDigest)
+  const { bundle, references } = yield* cleanBundle(captured, opened, start, recordDigest)
+  yield
   const bytes = canonicalBytes(bundle)
+  yield
   const own = { reference: referenceFor(opened), referenceRecordDigest: recordDigest }
   const chunks = cutIntoSlices(CHUNK_SCHEMA, own, bytes, byteDigest(BYTES_DOMAIN, bytes))
-  keep(bundle, verificationKeyOf(opened, start!, chunks), bytes.length)
+  keep(bundle, verificationKeyOf(opened, start, chunks), bytes.length)
+  yield
+  // Kept for the seal, which is made while nothing else can write.
+  yield* readFirstPage(bundle, opened.preparation, references)
   return chunks
 }
 
@@ -204,7 +220,7 @@ export function reconstruct(
   const key = verificationKeyOf(opened, assertDescriptor(opened.preparation, start), cleaned)
   const known = bundles.get(key) as CapturedBundle | undefined
   if (known) return known
-  const bundle = cleanBundle(parseCanonicalBytes(bytes), opened, start, cleaned[0]!.referenceRecordDigest)
+  const { bundle } = atOnce(cleanBundle(parseCanonicalBytes(bytes), opened, start, cleaned[0]!.referenceRecordDigest))
   return keep(bundle, key, bytes.length)
 }
 
@@ -231,14 +247,20 @@ export const pageRequestOf = (bundle: CapturedBundle, { request }: NodeQueryPrep
 
 type FirstPage = Pick<CaptureSeal, 'page' | 'cursors'>
 
-function firstPageOf(bundle: CapturedBundle, preparation: ReadPreparation): FirstPage {
+function* readFirstPage(
+  bundle: CapturedBundle,
+  preparation: ReadPreparation,
+  restored?: CanvasQueryReferences,
+): Steps<FirstPage> {
   if (!isNodeQuery(preparation)) return conflict('details are no page of a query')
   const capture = bundleIdentity(bundle) ?? bundle
   const key = digest('assistant-query-page-verification-v2', { capture, preparation })
   const known = projections.get(key) as FirstPage | undefined
   if (known) return known
-  const references = restoreReferences(bundle)
+  const references = restored ?? restoreReferences(bundle)
+  yield
   const session = createCanvasV3AssistantNodeQuerySession(bundle.source, references)
+  yield
   const page = session.read(pageRequestOf(bundle, preparation), bundle.source.binding)
   const issued = cursorsOf(page, references).filter(
     ({ cursor }) => !bundle.references.cursors.some((known) => known.cursor === cursor),
@@ -259,7 +281,7 @@ export function makeSeal(
     reference: referenceFor(opened),
     ...pickMembers(chunks[0]!, ['bundleDigest', 'referenceRecordDigest', 'totalBytes']),
     chunkDigests: chunks.map(({ chunkDigest }) => chunkDigest),
-    ...firstPageOf(bundle, opened.preparation),
+    ...atOnce(readFirstPage(bundle, opened.preparation)),
     sealedAt: safeTime(sealedAt),
   } as const
   if (sealedAt < bundle.readAt || sealedAt >= bundle.expiresAt) misfit('captured canvas is sealed outside its lifetime')

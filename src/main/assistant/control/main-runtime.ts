@@ -161,6 +161,7 @@ export function registerAssistantRuntimeMainV1(needs: MainRuntimeNeeds): MainRun
     readProjection: createProjectionReader({
       router,
       threadStore,
+      runStore: router.runStore,
       presentAnswers: createMainThreadAnswerPresenter(router.runStore),
       readTerminalRecoveries: createTerminalRecoveryReader({
         runStore,

@@ -2,7 +2,7 @@ import type { ProjectedItem, RecoverySummary, RunProjection } from '#shared/brid
 import type { MainActivity } from '#shared/assistant/presentation/main-activities.ts'
 import type { ActionIntent, UndoAction } from '#shared/assistant/undo/types.ts'
 import { codedError } from '#shared/kit/errors.ts'
-import { deepFreeze } from '#shared/kit/canonical-json.ts'
+import { deepFreeze, type JsonObject } from '#shared/kit/canonical-json.ts'
 import { isOneOf } from '#shared/kit/values.ts'
 import { parseAssistantRuntimeClarificationItemV1 } from '../../records/clarifications/prompt.ts'
 import { publicReasoningActivity } from '../../records/presentation/activity.ts'
@@ -104,6 +104,11 @@ const newestIntent = (events: readonly RuntimeEvent[], goalRevision: number): Ac
   events.findLast((event) => event.kind === 'confirmation-required' && event.goalRevision === goalRevision)
     ?.actionIntent ?? null
 
+/** First as it was estimated, then as the service has counted it. */
+const newestUsage = (events: readonly RuntimeEvent[], goalRevision: number): JsonObject | null =>
+  (events.findLast((event) => event.contextUsage && event.goalRevision === goalRevision)
+    ?.contextUsage as unknown as JsonObject) ?? null
+
 /** The change that a cloud run's model has asked for last. The page learns from its owner how far it has come. */
 function openToolCall(events: readonly RuntimeEvent[]): ActionIntent | null {
   const intent = events.findLast(({ kind }) => kind === 'authorization-recorded')?.actionIntent
@@ -145,6 +150,6 @@ export function safeAssistantRunProjectionV1(facts: RunFacts): RunProjection {
     undo,
     generationRecovery: generationRecovery ?? null,
     executionRecovery: executionRecovery ?? null,
-    contextUsage: null,
+    contextUsage: newestUsage(events, run.goal.revision),
   })
 }

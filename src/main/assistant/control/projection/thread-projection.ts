@@ -10,6 +10,7 @@ import type { PresentThreadAnswers } from '../../loop/presentation/thread-answer
 import { isOpenSubmission } from '../../records/threads/clean-submission.ts'
 import type { AssistantSubmission, AssistantThread, ThreadMessage } from '../../records/threads/types.ts'
 import { readAssistantThreadMessagesV1 } from '../../store/message-reader.ts'
+import { MAX_PAGE_LIMIT } from '../../store/page-cursors.ts'
 import { readAssistantRuntimeSubmissionsV1 } from '../../store/submission-reader.ts'
 import type { CanvasThreads, RuntimeStore } from '../../store/types.ts'
 import type { ReadTerminalRecoveries } from './terminal-recoveries.ts'
@@ -42,12 +43,27 @@ function runOf(
   { messageId, sourceRunId }: ThreadMessage,
   submissions: readonly AssistantSubmission[],
   { runIds }: AssistantThread,
+  runsByGoal: RunsByGoal,
 ): string | null {
   // A message names the run that it is to start; that start may have failed.
   if (sourceRunId !== undefined && runIds.includes(sourceRunId)) return sourceRunId
   const submission = submissions.find(({ submissionId }) => submissionId === messageId)
   const isTaken = submission?.state === 'consumed' && submission.classification !== 'new-thread'
-  return (isTaken ? submission.targetRunId : undefined) ?? null
+  return (isTaken ? submission.targetRunId : undefined) ?? runsByGoal.get(messageId) ?? null
+}
+
+/** By the message that a run is there for. */
+type RunsByGoal = ReadonlyMap<string, string>
+
+/** Only a run of the service leaves its message unmarked. */
+async function readRunsByGoal(
+  { runStore }: Pick<ThreadReaderNeeds, 'runStore'>,
+  messages: readonly ThreadMessage[],
+  threadScope: ThreadScope,
+): Promise<RunsByGoal> {
+  const isUnmarked = messages.some(({ source, sourceRunId }) => source === 'user-input' && sourceRunId === undefined)
+  const { items } = isUnmarked ? await runStore.listRuns({ threadScope, limit: MAX_PAGE_LIMIT }) : { items: [] }
+  return new Map(items.map(({ goal, scope }) => [goal.sourceMessageId, scope.runId]))
 }
 
 /** The thread that a message began instead. */
@@ -61,6 +77,7 @@ function projectMessage(
   message: ThreadMessage,
   submissions: readonly AssistantSubmission[],
   thread: AssistantThread,
+  runsByGoal: RunsByGoal,
 ): ProjectedMessage {
   const movedToThreadId = newThreadOf(message, submissions)
   const { messageId, role, source, body, attachmentRefs, createdAt, presentationArtifacts } = message
@@ -71,7 +88,7 @@ function projectMessage(
     body,
     attachmentRefs,
     createdAt,
-    runId: runOf(message, submissions, thread),
+    runId: runOf(message, submissions, thread, runsByGoal),
     ...(movedToThreadId && { movedToThreadId }),
     ...(presentationArtifacts && { presentationArtifacts }),
   }
@@ -79,6 +96,7 @@ function projectMessage(
 
 export interface ThreadReaderNeeds {
   readonly threadStore: Pick<RuntimeStore['threadStore'], 'getThread' | 'readMessages' | 'readSubmissions'>
+  readonly runStore: Pick<RuntimeStore['runStore'], 'listRuns'>
   readonly presentAnswers: PresentThreadAnswers
   readonly readTerminalRecoveries: ReadTerminalRecoveries
   /** Of calls that name a version of their protocol. */
@@ -87,10 +105,11 @@ export interface ThreadReaderNeeds {
 
 /** Null for a thread that does not exist. */
 export async function readOpenThread(
-  { threadStore, presentAnswers, readTerminalRecoveries, readProviderRecoveries }: ThreadReaderNeeds,
+  needs: ThreadReaderNeeds,
   scope: ThreadScope,
   beforeMessageId?: string,
 ): Promise<OpenThread | null> {
+  const { threadStore, presentAnswers, readTerminalRecoveries, readProviderRecoveries } = needs
   const thread = await threadStore.getThread({ scope })
   if (!thread) return null
   const [all, submissions] = await Promise.all([
@@ -101,13 +120,13 @@ export async function readOpenThread(
   const end = found === -1 ? all.length : found
   const start = Math.max(0, end - MESSAGE_PAGE)
   const { threadId: _threadId, ...summary } = summaryOf(thread)
+  const shown = all.slice(start, end)
+  const runsByGoal = await readRunsByGoal(needs, shown, scope)
   return {
     scope: thread.scope,
     ...summary,
     runIds: thread.runIds,
-    messages: (await presentAnswers(all.slice(start, end))).map((message) =>
-      projectMessage(message, submissions, thread),
-    ),
+    messages: (await presentAnswers(shown)).map((message) => projectMessage(message, submissions, thread, runsByGoal)),
     hasEarlier: start > 0,
     submissions: submissions.filter(isOpenSubmission).map(projectSubmission),
     queueOrder: thread.queueOrder,

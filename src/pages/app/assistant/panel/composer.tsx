@@ -137,7 +137,11 @@ function CloudControls() {
   const { assistantMode } = useStore(sending.modes)
   const runs = useMember('runs')
   const thread = useMember('thread')
-  const { percent, usedTokens } = runs[thread?.runIds.at(-1) ?? '']?.contextUsage ?? {}
+  const {
+    admissionTokens,
+    percent,
+    usedTokens = admissionTokens,
+  } = runs[thread?.runIds.at(-1) ?? '']?.contextUsage ?? {}
   const asks = assistantMode === 'ask-each-step'
   return (
     <>

@@ -11,7 +11,7 @@ import type { Registrar } from '#main/platform/requests/trusted-ipc.ts'
 import type { CanvasStorageRuntime } from '#main/storage/grants/runtime.ts'
 import { ASSISTANT_RUNTIME_FOLDER } from '#main/storage/personal/relocation/assistant-business.ts'
 import { CLOUD_RUN_STORES } from './cloud-agent/task/run-stores.ts'
-import { createCloudTasks, routeModelTasks } from './cloud-tasks.ts'
+import { createCloudTasks, createCloudTools, routeModelTasks } from './cloud-tasks.ts'
 import { createConnectedChat } from './context/chat/connected-chat.ts'
 import { registerVisualSummary } from './context/vision/register.ts'
 import { createVerifiedExecutions } from './control/actions/verified-executions.ts'
@@ -90,8 +90,10 @@ export function registerAssistant(needs: AssistantNeeds) {
     createHttp: modelHttpOf(cloud),
   })
   const { runtime: runs } = generation
-  const cloudTasks = createCloudTasks({ cloud, router, runs, settings, tools: {} })
+  const tools = createCloudTools(router, executions)
+  const cloudTasks = createCloudTasks({ cloud, router, runs, settings, tools })
   const runtime = registerAssistantRuntimeMainV1({
+    ...tools,
     providerRunCoordinator: cloudTasks.providerRunCoordinator,
     registrar,
     router,

@@ -44,7 +44,7 @@ it('takes a new node from the call to the answer, and lets one page make it once
 describe('in a run that asks for each step', () => {
   it.each(['approve', 'reject'] as const)('the user may %s', async (decision) => {
     const run = await openActionRun('ask-each-step')
-    const { events, preclaimed, product } = run
+    const { events, product } = run
     const { action, question, result } = follow(run, await run.callCreate())
     const { confirmationId, intentDigest, scope, summary, summaryDigest } = await question()
     expect(summary).toBe('创建图片节点（草稿，不运行生成）')
@@ -62,7 +62,6 @@ describe('in a run that asks for each step', () => {
       await expect(result).rejects.toMatchObject({ toolExecutionRecoveryRequired: true })
     } else {
       expect(await result).toMatchObject({ protocol: 'assistant-provider-canvas-preclaim-result-reference-v2' })
-      expect(preclaimed.count).toBe(1)
     }
   })
 

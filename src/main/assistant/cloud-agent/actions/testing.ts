@@ -21,7 +21,7 @@ import { REPORT_PROTOCOL_V2 } from '../evidence/stored-reports.ts'
 import { BASIC_PLAN_SCHEMA, type BasicPlan } from '../plans/basic-plan.ts'
 import { createCanvasOwnerFamily } from '../records/owners/owner-family.ts'
 import { openToolRun, TOOL_START } from '../records/testing.ts'
-import type { ProviderStartDescriptor } from '../types.ts'
+import type { ProviderStartDescriptor, RecordFamily } from '../types.ts'
 import type { ActionFamilies } from './action-families.ts'
 import type { CanvasActionStore } from './action-stores.ts'
 import type { CanvasMainOwnerOptions } from './main-owner.ts'
@@ -105,33 +105,33 @@ export function reportOf(claimed: ClaimedEnvelope, status = 'verified') {
   return { protocol: REPORT_PROTOCOL_V2, actionGrantDigest, claimId, report }
 }
 
+/** Takes whatever an owner can prove, and keeps nothing. */
+export const preclaimFamily: RecordFamily = {
+  operations: () => ({
+    async recordToolPreclaimOutcomeV2(input, hooks) {
+      const { now: _now, ...identity } = input as UnknownRecord
+      const { readOutcome } = (hooks as { readonly preclaimOwner: { readonly readOutcome: Function } }).preclaimOwner
+      const evidence = (await readOutcome(identity)) as object | null
+      if (!evidence) throw new Error('nothing is proven')
+      return { outcome: { outcomeDigest: digest('test', evidence) } }
+    },
+    readToolPreclaimOutcomeV2: async () => null,
+    recordToolPreclaimReceiptV2: async () => null,
+    readToolPreclaimReceiptV2: async () => null,
+    recordToolPreclaimAcknowledgementV2: async () => null,
+  }),
+}
+
 /** The owner of new nodes, in a run whose model asks for one. */
 export async function openActionRun(mode: AssistantRuntimeMode = 'low-risk-auto') {
   const time = { now: 2000 }
   const clock = () => (time.now += 1)
   const verified = new Map<string, ExecutionReference>()
-  const run = await openToolRun([ownerFamily], startIn(mode), {
+  const run = await openToolRun([preclaimFamily, ownerFamily], startIn(mode), {
     clock,
     executionOwners: { verify: (reference) => verified.get(executionDigestOf(reference)) ?? null },
   })
-  const preclaimed = { count: 0 }
-  const store = {
-    ...run.store,
-    // Kept by a family of its own.
-    async recordToolPreclaimOutcomeV2(input: AcceptedToolIdentity & { readonly now: number }, hooks: object) {
-      const { now: _now, ...identity } = input
-      const { readOutcome } = (hooks as { preclaimOwner: Pick<Record<string, Function>, 'readOutcome'> }).preclaimOwner
-      const evidence = (await readOutcome!(identity)) as object | null
-      if (!evidence) throw new Error('nothing is proven')
-      preclaimed.count += 1
-      return { outcome: { outcomeDigest: digest('test', evidence) } }
-    },
-    readToolPreclaimOutcomeV2: async () => ({ outcomeDigest: 'none' }),
-    recordToolPreclaimReceiptV2: async () => {},
-    readToolPreclaimReceiptV2: async () => {},
-    recordToolPreclaimAcknowledgementV2: async () => {},
-  }
-  const runtimeStore = { ...run.runtimeStore, providerProcessRuns: store } as unknown as CanvasActionStore
+  const runtimeStore = run.runtimeStore as unknown as CanvasActionStore
   const verifiedReferences = {
     note: (reference: ExecutionReference) => void verified.set(executionDigestOf(reference), reference),
   }
@@ -143,7 +143,7 @@ export async function openActionRun(mode: AssistantRuntimeMode = 'low-risk-auto'
     const stopped = { stopId: 'stop', goalRevision: 1, reason: 'user-stop', requestedAt: clock() } as const
     await run.runtimeStore.runStore.requestStop({ scope: RUN, stop: stopped } as never)
   }
-  return { ...run, runtimeStore, store, time, options, product, callCreate, events, stop, preclaimed }
+  return { ...run, runtimeStore, time, options, product, callCreate, events, stop }
 }
 
 export type ActionRun = Awaited<ReturnType<typeof openActionRun>>

@@ -61,7 +61,7 @@ function createTicking(): () => number {
   return () => (time += 1)
 }
 
-interface ToolRunOptions {
+export interface ToolRunOptions {
   readonly scope?: RunScope
   readonly clock?: () => number
   readonly executionOwners?: ExecutionOwners

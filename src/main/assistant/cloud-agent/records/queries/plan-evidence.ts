@@ -43,9 +43,7 @@ function assertAnswered(source: QueryCreationSource, tool: ToolView, { occurredA
 /** What came of a call that changes the canvas, in either shape of its entry. */
 function reportOf(tool: ToolView): Readonly<{ status?: unknown; mutationCount?: unknown }> {
   const { ownerExecutionV2, ownerReportV2 } = asRecord(tool)
-  const stored = asRecord(ownerExecutionV2).report ?? ownerReportV2
-  const { report } = asRecord(stored)
-  return asRecord(report ?? stored)
+  return asRecord(asRecord(asRecord(ownerExecutionV2).report ?? ownerReportV2).report)
 }
 
 /** A plan may rest on what a query saw, if the run's own records say so, and nothing has changed the canvas since. */

@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import type { ClaimedEnvelope } from '#shared/assistant/formats/provider-canvas.ts'
 import { RUN } from '../../records/runs/testing.ts'
+import { createUndoEvidence } from '../../control/actions/undo-evidence.ts'
 import { ARGUMENTS, follow, openActionRun, reportOf } from './testing.ts'
 
 it('takes a new node from the call to the answer, and lets one page make it once', async () => {
@@ -124,4 +125,25 @@ it('an action that no page claims in time is given up', async () => {
   await expect(run.product.claim(reference)).rejects.toThrow('outside its time')
   run.time.now += 30_000
   await expect(result).rejects.toThrow('did not report in time')
+})
+
+it('the changes of an ended run can be undone once the page has told of all of them', async () => {
+  const run = await openActionRun()
+  const { product, runtimeStore } = run
+  const { readUndo } = createUndoEvidence({ runtimeStore: runtimeStore as never, versionedCanvas: product })
+  const readEnded = async () => {
+    const { runtimeProtocol: _loop, ...record } = (await runtimeStore.runStore.getRun({ scope: RUN }))!
+    return readUndo({ ...record, terminal: { status: 'succeeded', reasonCode: 'done', settledAt: 1 } })
+  }
+  const actions = []
+  for (const toolCallId of ['call-1', 'call-2']) {
+    const { action } = follow(run, await run.call('tessary_canvas_create_node', ARGUMENTS, toolCallId))
+    const reference = await action()
+    actions.push({ reference, claimed: (await product.claim(reference)) as ClaimedEnvelope })
+  }
+  const [made, refused] = actions
+  await product.report(made!.reference, reportOf(made!.claimed))
+  expect(await readEnded()).toBe('none')
+  await product.report(refused!.reference, reportOf(refused!.claimed, 'failed'))
+  expect(await readEnded()).toBe('available')
 })

@@ -3,6 +3,7 @@ import type { RunScope } from '#shared/kit/runtime-scopes.ts'
 import { asRecord, type UnknownRecord } from '#shared/kit/values.ts'
 import type { ProviderCanvasToolReference } from '#shared/assistant/undo/types.ts'
 import type { ConfirmationDecision } from '../../cloud-agent/actions/confirmation-owner.ts'
+import type { CanvasActionReference } from '../../cloud-agent/types.ts'
 import { failAction } from './action-context.ts'
 
 // The canvas tools that runs of the cloud service ask for. Their owners keep what each call has come to; the page that
@@ -68,6 +69,7 @@ export interface ProviderCanvasOwner extends ToolExecutor {
 export interface VersionedCanvasOwner extends ToolExecutor {
   readonly decideConfirmation: (decision: ConfirmationDecision) => Promise<{ readonly status: string }>
   readonly readRecoveries: (scope: RunScope) => Promise<unknown>
+  readonly recover: (reference: CanvasActionReference) => Promise<{ readonly status: string }>
 }
 
 export interface ProviderCanvasNeeds {

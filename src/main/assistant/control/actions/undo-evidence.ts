@@ -2,17 +2,20 @@ import type { RunProjection } from '#shared/bridge/assistant-projection.ts'
 import { MAIN_HARNESS_PROTOCOL } from '#shared/assistant/runtime/run-terms.ts'
 import { undoTargetIds } from '#shared/assistant/undo/net-changes.ts'
 import { MAX_TASK_STEPS } from '#shared/assistant/undo/recovery-proofs.ts'
+import { ACTION_REFERENCE_SCHEMA } from '#shared/assistant/undo/canvas-action-references.ts'
 import type { ActionIntent, StepRecovery } from '#shared/assistant/undo/types.ts'
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
-import { isOneOf } from '#shared/kit/values.ts'
+import { isOneOf, pickMembers } from '#shared/kit/values.ts'
 import type { AssistantRun, ExecutionReference, RuntimeEvent } from '../../records/runs/types.ts'
 import type { AssistantThread } from '../../records/threads/types.ts'
 import { readAllAssistantRuntimeEventsV1 } from '../../store/page-cursors.ts'
 import { threadScopeOf } from '../../store/thread-of-run.ts'
 import type { RuntimeStore } from '../../store/types.ts'
 import { hasUnresolvedAssistantExecutionV1 } from '../../tasks/unresolved-executions.ts'
+import type { VersionedCanvasOwner } from './provider-canvas.ts'
 
 const READERS = 8
+const ACTION_KEYS = ['scope', 'actionRef', 'executionKey', 'intentDigest', 'actionGrantDigest'] as const
 const MOVE_INTENTS = ['assistant-deterministic-move-intent-v1', 'assistant-selected-layout-intent-v1'] as const
 
 type ReadEvents = (scope: RunScope) => Promise<readonly RuntimeEvent[]>
@@ -31,6 +34,8 @@ export interface UndoEvidenceNeeds {
   }
   /** Runs of the agent loop prove their changes from their own journal. */
   readonly readHarnessUndo?: (run: AssistantRun) => Promise<UndoEvidence | null>
+  /** Knows what became of each action that it was given. */
+  readonly versionedCanvas?: Pick<VersionedCanvasOwner, 'recover'>
 }
 
 function identityOf(intent: ActionIntent | undefined): readonly [string, string] | null {
@@ -90,9 +95,23 @@ const canBeUndone = ({ undoRecovery, canvasTransactionId, undoTransactionId }: E
 const areChanged = (changes: readonly ExecutionReference[]) =>
   undoTargetIds(changes.map(({ undoRecovery }) => undoRecovery as StepRecovery).toReversed()).length > 0
 
-export function createUndoEvidence({ runtimeStore, readHarnessUndo }: UndoEvidenceNeeds) {
+const isVersionedStart = ({ kind, reasonCode }: RuntimeEvent) =>
+  kind === 'execution-started' && reasonCode === 'provider-canvas-v2-execution-started'
+
+export function createUndoEvidence({ runtimeStore, readHarnessUndo, versionedCanvas }: UndoEvidenceNeeds) {
   const { runStore, threadStore } = runtimeStore
   const readEvents: ReadEvents = (scope) => readAllAssistantRuntimeEventsV1(runStore, scope)
+
+  /** An action may end without a change, and so without a reference. What nobody knows of counts as under way. */
+  async function hasOpenAction(events: readonly RuntimeEvent[]): Promise<boolean> {
+    for (const { actionIntent } of events) {
+      if (actionIntent?.schema !== ACTION_REFERENCE_SCHEMA) continue
+      const action = pickMembers(actionIntent, ACTION_KEYS)
+      const answer = await versionedCanvas?.recover(action).catch(() => undefined)
+      if (!isOneOf(answer?.status, ['prepared', 'reported'])) return true
+    }
+    return false
+  }
 
   async function readEvidence(run: AssistantRun): Promise<UndoEvidence | null> {
     if (run.runtimeProtocol === MAIN_HARNESS_PROTOCOL) return (await readHarnessUndo?.(run)) ?? null
@@ -100,7 +119,11 @@ export function createUndoEvidence({ runtimeStore, readHarnessUndo }: UndoEviden
     const changes = run.executionTruthRefs.filter(isVerifiedChange)
     return {
       ordered: assistantVerifiedCanvasReferencesInExecutionOrderV1(changes, events),
-      unresolved: hasUnresolvedAssistantExecutionV1(events, run.executionTruthRefs),
+      unresolved:
+        hasUnresolvedAssistantExecutionV1(
+          events.filter((event) => !isVersionedStart(event)),
+          run.executionTruthRefs,
+        ) || (await hasOpenAction(events)),
     }
   }
 

@@ -147,7 +147,12 @@ async function prepareBareOpening({
   page,
 }: Application): Promise<(file: string, pictures: readonly string[]) => Promise<number>> {
   const lib = { entry: path.join(PROJECT_ROOT, BARE_OPENING), formats: ['iife' as const], name: 'bareOpening' }
-  const options = { configFile: false, root: PROJECT_ROOT, logLevel: 'error', build: { lib, write: false } } as const
+  const options = {
+    configFile: false,
+    root: PROJECT_ROOT,
+    logLevel: 'error',
+    build: { lib, write: false, rolldownOptions: { checks: { pluginTimings: false } } },
+  } as const
   const [output] = (await build(options)) as Rolldown.RolldownOutput[]
   const session = await page.context().newCDPSession(page)
   const evaluate = (expression: string) => session.send('Runtime.evaluate', { expression, awaitPromise: true })

@@ -17,6 +17,7 @@ import { expect, it } from 'vitest'
 import { defaultUserDataFolder } from '#desktop/folders.ts'
 import { pause } from '#shared/kit/waiting.ts'
 import {
+  INSTALLER_FOLDERS,
   INSTALLER_STATUS,
   PROGRAM_ENTRIES,
   PROGRAM_FILE,
@@ -80,7 +81,13 @@ it(
     expect(run(join(root, UNINSTALLER_FILE), ['/S']).status).toBe(0)
     // It goes on in a copy of itself, since it removes itself too.
     await until('the program to be gone', () => PROGRAM_ENTRIES.every((entry) => !existsSync(join(root, entry))))
-    await until('its working folder to be gone', () => readdirSync(root).length === 1)
+    // In the order in which it renames and removes them.
+    const { outgoing, incoming } = INSTALLER_FOLDERS
+    await until(
+      'its working folders to be gone',
+      () => ![outgoing, incoming].some((name) => existsSync(join(root, name))),
+    )
+    expect(readdirSync(root)).toEqual(['UserData'])
     expect(readFileSync(canvas, 'utf8')).toBe('a canvas')
   },
   5 * MINUTES,

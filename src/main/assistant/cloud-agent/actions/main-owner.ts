@@ -264,7 +264,7 @@ export function createAssistantProviderCanvasActionMainOwnerV2(
       return await records.prepareToolOwnerV2({ grant: permitted, canonicalPlan, now: clock() }, { authorityOwner })
     } catch (error) {
       // Another process may have prepared the very same plan meanwhile.
-      const winner = await findPrepared(call)
+      const winner = await findPrepared(call).catch(() => null)
       if (winner && sameCanonical(winner.canonicalPlan, canonicalPlan)) return winner
       throw error
     }

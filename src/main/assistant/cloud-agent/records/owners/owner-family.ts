@@ -7,7 +7,8 @@ import { createOwnerReader } from './bound-owner.ts'
 import { createOwnerClaims } from './owner-claims.ts'
 import { createOwnerFold } from './owner-fold.ts'
 import { createAssistantProviderProcessToolHistoryV2 } from './owner-history.ts'
-import { createOwnerReports } from './owner-reports.ts'
+import { createAssistantProviderProcessToolReceiptV2 } from './owner-receipts.ts'
+import { createAssistantProviderProcessToolReportV2 } from './owner-reports.ts'
 import { createAssistantProviderProcessToolV2Schema, type OwnerSchema, type OwnerSchemaNeeds } from './owner-schema.ts'
 import { ownerOf } from './owner-types.ts'
 
@@ -16,7 +17,8 @@ export function createAssistantProviderProcessToolStoreV2(ports: ProcessStorePor
   const acknowledgementPorts = { ...ports, readBoundOwner: reader.readBoundOwner }
   return Object.freeze({
     ...createOwnerClaims(ports, schema, reader),
-    ...createOwnerReports(ports, schema, reader),
+    ...createAssistantProviderProcessToolReportV2(ports, schema, reader),
+    ...createAssistantProviderProcessToolReceiptV2(ports, schema, reader),
     ...createAssistantProviderProcessToolHistoryV2(ports, schema, reader),
     ...createAssistantProviderProcessToolAcknowledgementV2(acknowledgementPorts, schema),
   })

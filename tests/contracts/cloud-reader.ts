@@ -7,9 +7,14 @@ import {
   type ReadResultReference,
 } from '#main/assistant/cloud-agent/reading/query-product.ts'
 import { queryFamily, type ToolQueryStore } from '#main/assistant/cloud-agent/records/queries/query-family.ts'
-import { openToolRun, type ToolRunOptions } from '#main/assistant/cloud-agent/records/testing.ts'
+import { openToolRun, type RunStores, type ToolRunOptions } from '#main/assistant/cloud-agent/records/testing.ts'
 import type { ProviderProcessRunState, RecordFamily } from '#main/assistant/cloud-agent/types.ts'
 import type { FolderRuntimeStore } from '#main/assistant/store/types.ts'
+import { createAssistantProviderProcessRunStoreV1 } from '#main/assistant/cloud-agent/store/run-store.ts'
+import { withProviderStorageStepsV1 } from '#main/assistant/cloud-agent/store/storage-step.ts'
+import type { ProviderRunStore } from '#main/assistant/store/router/provider-runs.ts'
+import { createAssistantOwnedRuntimeRouterV1 } from '#main/assistant/store/router/router.ts'
+import { temporaryFolder } from '#main/platform/files/testing.ts'
 import { buildAssistantCanvasContext } from '#pages/assistant/gateway/capture/canvas-binding.ts'
 import { buildSafeCanvasSummary } from '#pages/assistant/gateway/capture/safe-summary.ts'
 import type { QueryPage } from '#shared/assistant/query/types.ts'
@@ -30,7 +35,27 @@ export async function openReader(
   const summary = overWire(buildSafeCanvasSummary(buildAssistantCanvasContext(page.take()!)))
   const start = { ...startOf(scope, summary), modelCallRef: 'call-a' }
   const clock = vi.fn(Date.now)
-  const run = await openToolRun([queryFamily, ...families], start, { ...options, scope, clock })
+  /** What a start of the application opens beside the canvas. */
+  async function openStores(): Promise<RunStores> {
+    const router = createAssistantOwnedRuntimeRouterV1({
+      ...options,
+      legacyRoot: temporaryFolder(),
+      resolveContext: page.storage.resolveAssistantOwnedContext,
+      cloudRuns: {
+        createStore: (rootDirectory) =>
+          createAssistantProviderProcessRunStoreV1({
+            rootDirectory,
+            families: [queryFamily, ...families],
+            clock,
+          }) as unknown as ProviderRunStore,
+        withStorageSteps: withProviderStorageStepsV1,
+      },
+    })
+    await router.bind(page.tab.event(), page.scope)
+    const { providerEvents, providerProcessRuns: store } = router
+    return { folder: router, store, providerEvents } as unknown as RunStores
+  }
+  const run = await openToolRun([], start, { scope, clock, stores: await openStores() })
   const runtimeStore = run.runtimeStore as unknown as ReadingRuntimeStore
   const store: ToolQueryStore = runtimeStore.providerProcessRuns
   const { heard, owner } = connectCaptures(page, { records: createCaptureRecords(runtimeStore), clock })
@@ -71,5 +96,5 @@ export async function openReader(
     },
   })
   const parts = { runtimeStore, store, scope, start, clock, heard, owner, product, continuation }
-  return { ...page, ...run, ...parts, requestOf, ask, readState }
+  return { ...page, ...run, ...parts, requestOf, ask, readState, openStores }
 }

@@ -1,8 +1,7 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { createAssistantProviderCanvasQueryProductV2 } from '#main/assistant/cloud-agent/reading/query-product.ts'
-import { queryFamily, type ToolQueryStore } from '#main/assistant/cloud-agent/records/queries/query-family.ts'
+import type { ToolQueryStore } from '#main/assistant/cloud-agent/records/queries/query-family.ts'
 import type { SealedReference } from '#main/assistant/cloud-agent/records/queries/read-records.ts'
-import { openRunStore } from '#main/assistant/cloud-agent/store/testing.ts'
 import type { AcceptedToolIdentity } from '#main/assistant/records/tools/accepted-identity.ts'
 import type { FolderRuntimeStore } from '#main/assistant/store/types.ts'
 import type { NodeDetailPage } from '#shared/assistant/query/node-detail.ts'
@@ -33,7 +32,7 @@ const failureOf = (reasonCode: string) => ({ status: 'failed', canvasChanged: fa
 
 it('answers queries, further pages and details from one look at the canvas, also after a restart', async () => {
   const reader = await openReader()
-  const { ask, heard, product, root, start } = reader
+  const { ask, heard, product, start } = reader
   const first = await ask(QUERY, { ...ALL, limit: 2 })
   const { descriptors, nextCursor: cursor, snapshotDigest } = first.shown
   expect(descriptors.map(({ kind }) => kind)).toEqual(['text', 'image'])
@@ -50,7 +49,7 @@ it('answers queries, further pages and details from one look at the canvas, also
   expect(heard.slice(5)).toEqual(['validate'])
 
   expect(await product.execute(rest.request)).toEqual(rest.reference)
-  const again = openRunStore(root, { families: [queryFamily] }) as unknown as ToolQueryStore
+  const again = (await reader.openStores()).store as unknown as ToolQueryStore
   const {
     protocol: _protocol,
     sealedDigest,
@@ -90,7 +89,7 @@ describe('a read that cannot be answered', () => {
     const { continuation } = reader
     for (const [name, given, reasonCode] of REFUSED) {
       const { request, shown } = await reader.ask(name, given)
-      expect(shown, JSON.stringify(given)).toMatchObject(failureOf(reasonCode))
+      expect({ given, shown }).toMatchObject({ given, shown: failureOf(reasonCode) })
       const tool = (await reader.readState()).tools.at(-1)!
       expect(tool).toMatchObject({ executionState: 'failed', submissionState: 'submitted' })
       expect(await continuation.verifyFailure({ input: request, tool, start: reader.start })).toBe(true)

@@ -17,8 +17,9 @@ import type { ToolQueryStore } from '../records/queries/query-family.ts'
 import { QUERY_OWNER_SCHEMA, type ReadReference } from '../records/queries/read-records.ts'
 import type { ReadRuntimeStore } from '../records/queries/read-turns.ts'
 import { DETAILS_ARGUMENTS_INVALID, QUERY_ARGUMENTS_INVALID } from '../records/queries/read-arguments.ts'
-import { toolNameDigest } from '../records/tool-families.ts'
 import { sameCanonical } from '../schema/fields.ts'
+import { readAssistantProviderAcceptedDispatchV2 } from '../tools/accepted-tool-name.ts'
+import { TOOL_REQUEST } from '../tools/retained-product.ts'
 import {
   createAssistantProviderCanvasDetailsOwnerV2,
   createAssistantProviderCanvasQueryOwnerV2,
@@ -27,8 +28,6 @@ import {
 
 // Carries out a call by which the model reads the canvas. Whatever happens to it, the model gets one answer: what was
 // read, or why nothing could be read.
-
-export const REQUEST_PROTOCOL = 'assistant-provider-tool-request-v2'
 
 export type ReadingProcessStore = AcceptedCallReads & ToolQueryStore
 export interface ReadingRuntimeStore extends ReadRuntimeStore, AcceptedSourceStore {
@@ -51,7 +50,7 @@ export interface QueryProductOptions {
 }
 
 export interface ToolRequest extends AcceptedToolIdentity {
-  readonly protocol: typeof REQUEST_PROTOCOL
+  readonly protocol: typeof TOOL_REQUEST
 }
 
 type Fault = 'INVALID' | 'UNAVAILABLE' | 'CANCELED' | 'SCOPE_MISMATCH'
@@ -81,7 +80,7 @@ export const hasAssistantProviderCanvasQueryProductPortsV2 = (
 function cleanRequest(value: unknown): AcceptedToolIdentity {
   const invalid = () => fail('INVALID', 'canvas read request is invalid')
   const { protocol, ...identity } = exactRecord(value, ['protocol', ...IDENTITY_FIELDS], invalid)
-  if (protocol !== REQUEST_PROTOCOL) invalid()
+  if (protocol !== TOOL_REQUEST) invalid()
   return orNull(() => cleanAssistantProviderAcceptedToolIdentityV2(identity)) ?? invalid()
 }
 
@@ -138,16 +137,12 @@ export function createAssistantProviderCanvasQueryProductV2(options: QueryProduc
     validateCaptureCurrent: (reference) => queryCaptureOwner.validateCaptureCurrent(reference),
   })
 
-  async function toolOf({ requestId, scope, toolCallId }: AcceptedToolIdentity) {
+  /** What an earlier attempt at the call has left. */
+  async function readEarlier(identity: AcceptedToolIdentity) {
+    const { requestId, scope, toolCallId } = identity
     const answer = await process.read({ scope, requestId })
     const tools = answer.status === 'ok' ? answer.state.tools.filter((tool) => tool.toolCallId === toolCallId) : []
-    return tools.length === 1 ? tools[0] : undefined
-  }
-  type Tool = Awaited<ReturnType<typeof toolOf>>
-
-  /** What an earlier attempt at the call has left. */
-  async function readEarlier(identity: AcceptedToolIdentity, tool: Tool) {
-    const { schema, state } = tool?.owner ?? {}
+    const { schema, state } = tools.length === 1 ? tools[0]!.owner : {}
     if (schema !== QUERY_OWNER_SCHEMA) return {}
     if (state === 'query-failed') {
       const { failure } = await process.readToolQueryFailureV2(identity)
@@ -164,9 +159,10 @@ export function createAssistantProviderCanvasQueryProductV2(options: QueryProduc
     }
   }
 
-  function ownerFor(tool: Tool): ReadSourceOwner {
-    if (tool?.nameDigest === toolNameDigest(QUERY_NODES_TOOL_NAME)) return queryOwner
-    const isDetails = tool?.nameDigest === toolNameDigest(READ_NODE_DETAILS_TOOL_NAME)
+  async function ownerFor(identity: AcceptedToolIdentity): Promise<ReadSourceOwner> {
+    const toolName = await readAssistantProviderAcceptedDispatchV2(runtimeStore, identity)
+    if (toolName === QUERY_NODES_TOOL_NAME) return queryOwner
+    const isDetails = toolName === READ_NODE_DETAILS_TOOL_NAME
     return isDetails && hasDetails ? detailsOwner : fail('UNAVAILABLE', 'the call reads no canvas')
   }
 
@@ -198,11 +194,10 @@ export function createAssistantProviderCanvasQueryProductV2(options: QueryProduc
       { signal }: { readonly signal?: AbortSignal } = {},
     ): Promise<ReadResultReference> {
       const identity = cleanRequest(request)
-      const tool = await toolOf(identity)
-      const { opened: earlier, outcome } = await readEarlier(identity, tool)
+      const { opened: earlier, outcome } = await readEarlier(identity)
       if (outcome) return outcome
       assertWanted(signal)
-      const owner = ownerFor(tool)
+      const owner = await ownerFor(identity)
       let preparation: ReadPreparation
       try {
         preparation = await prepare(owner, identity, earlier)
@@ -229,9 +224,8 @@ export function createAssistantProviderCanvasQueryProductV2(options: QueryProduc
         const identity = cleanRequest(request)
         const run = await runtimeStore.runStore.getRun({ scope: identity.scope })
         if (!run || run.terminal || run.stopIntent) return false
-        const tool = await toolOf(identity)
-        const { opened, outcome } = await readEarlier(identity, tool)
-        if (!outcome) await prepare(ownerFor(tool), identity, opened)
+        const { opened, outcome } = await readEarlier(identity)
+        if (!outcome) await prepare(await ownerFor(identity), identity, opened)
         return true
       } catch {
         return false

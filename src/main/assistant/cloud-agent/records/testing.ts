@@ -61,23 +61,41 @@ function createTicking(): () => number {
   return () => (time += 1)
 }
 
+export type RunStores = Pick<ToolRun, 'store' | 'providerEvents'> & { readonly folder: FolderRuntimeStore }
+
 export interface ToolRunOptions {
   readonly scope?: RunScope
   readonly clock?: () => number
   readonly executionOwners?: ExecutionOwners
+  /** Those of a shown canvas, in place of a folder of the run's own. */
+  readonly stores?: RunStores
+}
+
+function openStores(
+  root: string,
+  families: readonly RecordFamily[],
+  clock: () => number,
+  executionOwners: ExecutionOwners | undefined,
+): RunStores {
+  const store = openRunStore(root, { families, clock }) as Store
+  const providerJournal = createAssistantProviderStreamJournal({ rootDirectory: temporaryFolder() })
+  return {
+    store,
+    folder: createAssistantRuntimeStoreV1({ ownedRoot: root, ...(executionOwners && { executionOwners }) }),
+    providerEvents: createAssistantOwnedProviderEventStoreV1({ providerJournal, processRunStore: store }),
+  }
 }
 
 /** `scope` and `clock` for a run whose canvas a page shows. */
 export async function openToolRun(
   families: readonly RecordFamily[],
   start = TOOL_START,
-  { scope = RUN, clock = createTicking(), executionOwners }: ToolRunOptions = {},
+  { scope = RUN, clock = createTicking(), executionOwners, stores }: ToolRunOptions = {},
 ): Promise<ToolRun> {
   const root = temporaryFolder()
   const request = { ...REQUEST, scope }
   const threadScope = threadScopeOf(scope)
-  const store = openRunStore(root, { families, clock }) as Store
-  const folder = createAssistantRuntimeStoreV1({ ownedRoot: root, ...(executionOwners && { executionOwners }) })
+  const { folder, providerEvents, store } = stores ?? openStores(root, families, clock, executionOwners)
   const { runStore, threadStore } = folder
   const thread = await threadStore.createThread({ scope: threadScope, now: 1 })
   await threadStore.appendMessage({
@@ -89,10 +107,6 @@ export async function openToolRun(
   const event = { ...prepared, modelCallRef: 'call-a', modelPurpose: 'task' }
   await runStore.appendEvent({ expected: run.cursor, event })
   await startRun(store, start, scope)
-  const providerEvents = createAssistantOwnedProviderEventStoreV1({
-    providerJournal: createAssistantProviderStreamJournal({ rootDirectory: temporaryFolder() }),
-    processRunStore: store,
-  })
   const runtimeStore = { ...folder, providerProcessRuns: store, providerEvents }
   const CLOUD = { ...request, providerRunId: 'cloud-1' }
   let sequence = 0

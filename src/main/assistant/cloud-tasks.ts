@@ -5,10 +5,6 @@ import type { CloudRuntime } from '#main/generation/runs/task/register.ts'
 import { createProviderNodeFetchV1 } from '#main/platform/http/node-fetch.ts'
 import { MAIN_HARNESS_PROTOCOL } from '#shared/assistant/runtime/run-terms.ts'
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
-import {
-  createAssistantProviderProductDispatchV2,
-  type ProductDispatchOptions,
-} from './cloud-agent/dispatch/product-dispatch.ts'
 import type { ExecutionBridge } from './cloud-agent/runtime/tool-calls.ts'
 import { createAssistantProviderProcessStreamRuntimeV1 } from './cloud-agent/runtime/stream-runtime.ts'
 import type { ProviderProcessRunStore } from './cloud-agent/store/run-store.ts'
@@ -40,17 +36,6 @@ export interface CloudTasksNeeds {
   /** Carry out the calls of the runs' models. */
   readonly tools: ProviderCanvasNeeds
 }
-
-/** Who carries out the calls of a run's model, as far as this process can. */
-export const createCloudTools = (
-  router: OwnedRuntimeRouter,
-  verifiedReferences: ProductDispatchOptions['verifiedReferences'],
-) => ({
-  versionedCanvas: createAssistantProviderProductDispatchV2({
-    runtimeStore: router as unknown as ProductDispatchOptions['runtimeStore'],
-    verifiedReferences,
-  }),
-})
 
 const createId = (kind: string): string => `${kind}-${randomUUID()}`
 

@@ -11,7 +11,8 @@ import type { Registrar } from '#main/platform/requests/trusted-ipc.ts'
 import type { CanvasStorageRuntime } from '#main/storage/grants/runtime.ts'
 import { ASSISTANT_RUNTIME_FOLDER } from '#main/storage/personal/relocation/assistant-business.ts'
 import { CLOUD_RUN_STORES } from './cloud-agent/task/run-stores.ts'
-import { createCloudTasks, createCloudTools, routeModelTasks } from './cloud-tasks.ts'
+import { createCloudTasks, routeModelTasks } from './cloud-tasks.ts'
+import { registerCloudTools } from './cloud-tools.ts'
 import { createConnectedChat } from './context/chat/connected-chat.ts'
 import { registerVisualSummary } from './context/vision/register.ts'
 import { createVerifiedExecutions } from './control/actions/verified-executions.ts'
@@ -90,7 +91,8 @@ export function registerAssistant(needs: AssistantNeeds) {
     createHttp: modelHttpOf(cloud),
   })
   const { runtime: runs } = generation
-  const tools = createCloudTools(router, executions)
+  const cloudTools = registerCloudTools({ registrar, router, storage, executions })
+  const tools = { versionedCanvas: cloudTools.versionedCanvas }
   const cloudTasks = createCloudTasks({ cloud, router, runs, settings, tools })
   const runtime = registerAssistantRuntimeMainV1({
     ...tools,
@@ -106,8 +108,10 @@ export function registerAssistant(needs: AssistantNeeds) {
       runtimeStore: router,
       resolveMigrationOwner: router.resolveMigrationOwner,
     }),
-    onBound: (event, { requestedCanvasScope, bindingRevision }) =>
-      canvasApp.attachVisible(event, requestedCanvasScope, bindingRevision),
+    onBound(event, { requestedCanvasScope, bindingRevision }) {
+      cloudTools.attachPage(event, requestedCanvasScope, bindingRevision)
+      return canvasApp.attachVisible(event, requestedCanvasScope, bindingRevision)
+    },
     createModelTaskRuntime(runtimeStore) {
       const tasks = createHarnessTaskRuntime({
         ...NORMAL_MAIN_ENTRY,
@@ -141,6 +145,7 @@ export function registerAssistant(needs: AssistantNeeds) {
     stopSummaries()
     previews.dispose()
     runtime.dispose()
+    cloudTools.dispose()
     canvasApp.dispose()
   }
   return { router, canvasApp, isAtWork: runtime.isAtWork, dispose }

@@ -49,7 +49,8 @@ function runOf(
   if (sourceRunId !== undefined && runIds.includes(sourceRunId)) return sourceRunId
   const submission = submissions.find(({ submissionId }) => submissionId === messageId)
   const isTaken = submission?.state === 'consumed' && submission.classification !== 'new-thread'
-  return (isTaken ? submission.targetRunId : undefined) ?? runsByGoal.get(messageId) ?? null
+  const ownRun = runsByGoal.get(messageId) ?? null
+  return (isTaken ? submission.targetRunId : undefined) ?? (ownRun && runIds.includes(ownRun) ? ownRun : null)
 }
 
 /** By the message that a run is there for. */

@@ -8,6 +8,7 @@ import type { CoreRunStore } from '../../store/types.ts'
 import {
   assistantProviderCanvasExecutionReferenceV1,
   failTruth,
+  matchingReferences,
   type ReportedAction,
 } from '../evidence/execution-reference.ts'
 
@@ -45,10 +46,7 @@ const isSame = (left: ExecutionReference, right: ExecutionReference): boolean =>
   executionDigestOf(left) === executionDigestOf(right)
 
 const matchesOf = ({ executionTruthRefs }: AssistantRun, wanted: ExecutionReference) =>
-  executionTruthRefs.filter(
-    ({ actionId, executionKey, owner }) =>
-      owner === wanted.owner && actionId === wanted.actionId && executionKey === wanted.executionKey,
-  )
+  matchingReferences(executionTruthRefs, wanted)
 
 export function createAssistantProviderCanvasExecutionTruth<Prepared, Identity>(
   needs: ExecutionTruthNeeds<Prepared, Identity>,

@@ -27,6 +27,13 @@ export function failTruth(reason: string): never {
   throw codedError('ASSISTANT_RUNTIME_PRODUCT_RESULT_INVALID', reason)
 }
 
+/** Whatever a run holds of the same action. */
+export const matchingReferences = (
+  held: readonly ExecutionReference[],
+  { actionId, executionKey, owner }: ExecutionReference,
+): readonly ExecutionReference[] =>
+  held.filter((each) => each.owner === owner && each.actionId === actionId && each.executionKey === executionKey)
+
 /** What a run keeps of a change that its owner has verified. */
 export function assistantProviderCanvasExecutionReferenceV1(reported: ReportedAction): ExecutionReference {
   const { execution, reference, rendererReport: report, result } = reported

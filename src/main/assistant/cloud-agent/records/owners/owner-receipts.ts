@@ -1,5 +1,9 @@
 import type { ExecutionReference } from '../../../records/runs/types.ts'
-import { assistantProviderCanvasExecutionReferenceV1, reportedActionOf } from '../../evidence/execution-reference.ts'
+import {
+  assistantProviderCanvasExecutionReferenceV1,
+  matchingReferences,
+  reportedActionOf,
+} from '../../evidence/execution-reference.ts'
 import { FOCUS_PLAN_SCHEMA } from '../../plans/focus-plan.ts'
 import { exact, fail, safeTime, sameCanonical } from '../../schema/fields.ts'
 import { isOpen } from '../../schema/run-records.ts'
@@ -19,10 +23,6 @@ export interface ReceiptedResult {
 }
 
 const refuseStep = (reason: string): never => fail('TRANSITION_INVALID', reason)
-
-/** Whether two references speak of the same action. */
-const isSameAction = (left: ExecutionReference, right: ExecutionReference): boolean =>
-  left.owner === right.owner && left.actionId === right.actionId && left.executionKey === right.executionKey
 
 /** What the model is told of a reported action. Its text stands in the conversation first. */
 export function createAssistantProviderProcessToolReceiptV2(
@@ -66,7 +66,7 @@ export function createAssistantProviderProcessToolReceiptV2(
     const { canonicalPlan, grant } = preparation
     if (report.report.status !== 'verified' || canonicalPlan.schema === FOCUS_PLAN_SCHEMA) return
     const expected = assistantProviderCanvasExecutionReferenceV1(reportedActionOf(grant, report.report))
-    const [reference, ...others] = held.filter((each) => isSameAction(each, expected))
+    const [reference, ...others] = matchingReferences(held, expected)
     if (!reference || others.length > 0 || !sameCanonical(reference, expected)) {
       fail('EXECUTION_EVIDENCE_MISSING', 'run does not hold the verified canvas change')
     }

@@ -2,6 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import type { OpenedQuery, QueryCaptureNeeds } from '#main/assistant/context/cloud-captures/capture-owner.ts'
 import { captureLifetimeForPreparation } from '#main/assistant/context/cloud-captures/capture-rules.ts'
 import { restoreAssistantCanvasQueryInventoryReferencesV2 } from '#main/assistant/context/cloud-captures/capture-inventory.ts'
+import { atOnce } from '#main/assistant/context/steps.ts'
 import { createAssistantCanvasDetailReferencesV2 } from '#main/assistant/context/detail-references.ts'
 import { buildAssistantCanvasContext } from '#pages/assistant/gateway/capture/canvas-binding.ts'
 import { buildSafeCanvasSummary } from '#pages/assistant/gateway/capture/safe-summary.ts'
@@ -68,11 +69,8 @@ it('gives a cloud run one frozen picture of the canvas, with details and file, u
 
   const { inventory, references } = bundle
   const { schema: _schema, canvasRevision: _revision, entries, ...binding } = inventory
-  const restored = restoreAssistantCanvasQueryInventoryReferencesV2(
-    inventory,
-    binding,
-    references,
-    references.recordDigest,
+  const restored = atOnce(
+    restoreAssistantCanvasQueryInventoryReferencesV2(inventory, binding, references, references.recordDigest),
   )
   expect(restored.completion.references).toHaveLength(entries.length)
   expect(restored.validateSource(bundle.source, bundle.descriptor)).toEqual(bundle.source)

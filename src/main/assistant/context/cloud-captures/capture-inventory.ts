@@ -6,6 +6,7 @@ import type { ExportedQueryReferences, QuerySource } from '#shared/assistant/que
 import { canonicalJson, deepFreeze } from '#shared/kit/canonical-json.ts'
 import { exactRecord, literal, orNull, refuseBare, safeInteger } from '#shared/kit/records.ts'
 import type { AcceptedToolIdentity } from '../../records/tools/accepted-identity.ts'
+import type { Steps } from '../steps.ts'
 import { readInventoryEntries, showsInventory } from '../inventory-entries.ts'
 import {
   createAssistantCanvasQueryReferencesV2,
@@ -103,18 +104,20 @@ export const createAssistantCanvasQueryInventoryReferencesV2 = (
   ) ?? fail()
 
 /** Of a capture that was recorded. The digest of its references comes from a record that is trusted already. */
-export const restoreAssistantCanvasQueryInventoryReferencesV2 = (
+export function* restoreAssistantCanvasQueryInventoryReferencesV2(
   value: unknown,
   expected: InventoryBinding,
   state: ExportedQueryReferences,
   recordDigest: string,
-): InventoryOwner =>
-  orNull(() => {
-    const inventory = cleanInventory(value, expected)
+): Steps<InventoryOwner> {
+  const inventory = orNull(() => cleanInventory(value, expected)) ?? fail()
+  yield
+  const restore = () => {
     const named = state.references.map(({ kind, privateId }) => ({ kind, privateId }))
     literal(canonicalJson(named), canonicalJson(inventory.entries), fail)
-    return ownInventory(
-      inventory,
-      restoreAssistantCanvasQueryReferencesV2(state, { ...captureOf(expected), recordDigest }),
-    )
-  }) ?? fail()
+    return restoreAssistantCanvasQueryReferencesV2(state, { ...captureOf(expected), recordDigest })
+  }
+  const references = orNull(restore) ?? fail()
+  yield
+  return ownInventory(inventory, references)
+}

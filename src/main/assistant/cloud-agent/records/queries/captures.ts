@@ -136,7 +136,7 @@ function* cleanBundle(
   const { catalogRevision, descriptorDigest } = descriptor as { catalogRevision: string; descriptorDigest: string }
   const capture = { identity, captureId, scope, readAt, expiresAt }
   yield
-  const inventoryOwner = restoreAssistantCanvasQueryInventoryReferencesV2(
+  const inventoryOwner = yield* restoreAssistantCanvasQueryInventoryReferencesV2(
     bundle.inventory,
     { ...capture, catalogRevision, descriptorDigest },
     bundle.references,

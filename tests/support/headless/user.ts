@@ -4,6 +4,7 @@ import { readOldConversations } from '#pages/app/assistant/old-conversations.ts'
 import { scopeOfCanvas } from '#pages/app/assistant/place.ts'
 import { allEntries } from '#pages/app/library/entries.ts'
 import type { ShownCanvas } from '#pages/app/stage/shown-canvas.ts'
+import type { CanvasScope } from '#shared/kit/runtime-scopes.ts'
 import { until } from '../until.ts'
 import type { HeadlessApplication } from './application.ts'
 
@@ -51,8 +52,12 @@ export function assistantScopeOf({ page }: HeadlessApplication, { identity, scop
   return scopeOfCanvas(identity, scopeKey, project?.identityKey ?? '')!
 }
 
-/** Opens the conversations of a canvas, as its panel does. */
-export async function showConversations(app: HeadlessApplication, canvas: ShownCanvas) {
+/** Opens the conversations of a canvas, as its panel does. `summarize` is what the model is told of the canvas. */
+export async function showConversations(
+  app: HeadlessApplication,
+  canvas: ShownCanvas,
+  summarize: (scope: CanvasScope) => object = () => ({}),
+) {
   const { scopeKey, storedDraft } = canvas
   const scope = assistantScopeOf(app, canvas)
   const { conversation, sending } = app.page.assistant
@@ -62,7 +67,7 @@ export async function showConversations(app: HeadlessApplication, canvas: ShownC
     describe: (ids) => buildReferenceAttachments(canvas.session.readDraft(), ids),
     listIds: () => [],
     selectedIds: () => [],
-    summarize: () => ({}),
+    summarize: () => summarize(scope) as ReturnType<AssistantPlace['summarize']>,
     revealNode: () => {},
     readOldConversations: () => readOldConversations(storedDraft, undefined, scope),
     importFiles: async () => [],

@@ -9,6 +9,7 @@ import {
 } from '#shared/assistant/undo/canvas-action-references.ts'
 import type { AssistantRuntimeMode } from '#shared/assistant/runtime/risk-policy.ts'
 import { digest } from '#shared/kit/canonical-json.ts'
+import type { CanvasScope } from '#shared/kit/runtime-scopes.ts'
 import { asRecord, type UnknownRecord } from '#shared/kit/values.ts'
 import { defer } from '#shared/kit/waiting.ts'
 import { RUN } from '../../records/runs/testing.ts'
@@ -29,11 +30,12 @@ import { createAssistantProviderCanvasProductV2 } from './product.ts'
 
 // New nodes of a run over real stores. What the page reports of them is taken as it is.
 
-export const SUMMARY = (() => {
-  const scopeDigest = canvasScopeBindingDigest(RUN)
+/** Of an idle canvas without nodes. */
+export function summaryOf(scope: CanvasScope) {
+  const scopeDigest = canvasScopeBindingDigest(scope)
   const summary = TOOL_START.safeCanvasSummary
   const { contextDigest: _digest, ...given } = asRecord(summary.creationContext)
-  const context = { ...given, scopeDigest, workflowScopeKey: RUN.workflowScopeKey }
+  const context = { ...given, scopeDigest, workflowScopeKey: scope.workflowScopeKey }
   return cleanAssistantSafeCanvasSummaryV1({
     ...summary,
     interactionKind: 'idle',
@@ -42,7 +44,9 @@ export const SUMMARY = (() => {
     nodeCapabilityDescriptorBindingV2: { ...asRecord(summary.nodeCapabilityDescriptorBindingV2), scopeDigest },
     creationContext: { ...context, contextDigest: digest(CREATION_CONTEXT_SCHEMA, context) },
   })
-})()
+}
+
+export const SUMMARY = summaryOf(RUN)
 
 export function startIn(assistantModeId: AssistantRuntimeMode): ProviderStartDescriptor {
   const snapshot = { scope: RUN, safeCanvasSummary: SUMMARY, assistantModeId, presentationEnabled: true }

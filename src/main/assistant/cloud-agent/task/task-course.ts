@@ -21,6 +21,7 @@ export interface TaskEnd {
   readonly scope: RunScope
 }
 
+const NO_MEDIA = 'PROVIDER_STREAM_CAPABILITY_UNAVAILABLE'
 const REFERENCED = 'readonly-preflight-found-execution-reference'
 
 /** One model call of a bound run, from its context to its answer, its question or its failure. */
@@ -198,7 +199,10 @@ export function createTaskCourse(options: TaskRuntimeOptions, writes: TaskWrites
     } catch (error) {
       if (activity.superseded) return { status: 'superseded', scope }
       const { code, toolFailureEvidence } = asRecord(result)
-      const reason = errorCode(error)?.endsWith('_PROVIDER_FAILED') ? asText(code) : ''
+      const said = errorCode(error)?.endsWith('_PROVIDER_FAILED') ? asText(code) : ''
+      // The service is well: it was not asked, because of what came with the message.
+      const isOfMedia = said === NO_MEDIA && call.referenceAssets.length > 0
+      const reason = isOfMedia ? 'model-preflight-rejected' : said
       const failure = classifyAssistantModelTaskFailureV1(error, await isStopped(activity), reason)
       const isOfTool = failure.reasonCode === 'PROVIDER_TOOL_RECOVERY_REQUIRED' && toolFailureEvidence !== undefined
       await writes.settleFailed(scope, {

@@ -1,7 +1,9 @@
 import { describe, expect, it } from 'vitest'
 import { RUN, THREAD } from '../../../records/runs/testing.ts'
 import { openRecorded, REQUEST } from '../../store/testing.ts'
+import type { RecordFamily } from '../../types.ts'
 import { openToolRun, type ToolRun } from '../testing.ts'
+import { sealOutcome } from './outcome.ts'
 import { retainedFamily } from './store.ts'
 
 const CONTEXT = 'tessary_canvas_read_context'
@@ -120,6 +122,47 @@ describe('a call that the main process answers', () => {
   it('is never one of another tool', async () => {
     const run = await open()
     await expect(seal(run, await run.call('tessary_canvas_query_nodes', {}))).rejects.toThrow('is not answered here')
+  })
+})
+
+describe('a record that the main process would not have written is refused', () => {
+  const KIND = 'provider-process-tool-retained-outcome-v2'
+  const forger: RecordFamily = {
+    operations: ({ appendCurrent, withCurrent }) => ({
+      forge: (input) =>
+        withCurrent(REQUEST.scope, REQUEST.requestId, async (routed) => {
+          const { at, kind, payload } = input as {
+            readonly at: number
+            readonly kind: string
+            readonly payload: object
+          }
+          return appendCurrent(routed, kind, payload, at)
+        }),
+    }),
+  }
+  const openForged = async () => {
+    const run = await openToolRun([retainedFamily, forger])
+    return { run, identity: await run.call(TITLE, { title: '海报配色' }) }
+  }
+  type Outcome = ReturnType<typeof sealOutcome>
+
+  it.each<[string, (outcome: Outcome) => object, number?]>([
+    ['IDENTITY_CONFLICT', (outcome) => ({ ...outcome, result: { ...outcome.result, title: '另一个名字' } })],
+    ['IDENTITY_CONFLICT', ({ preparation, sealedAt }) => sealOutcome(preparation, { status: 'failed' }, sealedAt)],
+    ['INVALID', (outcome) => ({ ...outcome, preparation: { ...outcome.preparation, requestSequence: 0 } })],
+    ['TAIL_INVALID', (outcome) => outcome, 1],
+    ['TAIL_INVALID', ({ preparation, result }) => sealOutcome(preparation, result, 999), -1],
+  ])('%s, case %#', async (fault, change, shift = 0) => {
+    const { identity, run: first } = await openForged()
+    const { outcome } = (await seal(first, identity)) as unknown as { readonly outcome: Outcome }
+    // The same steps at the same times: this run would take the other's answer.
+    const { run } = await openForged()
+    const forged = change(outcome)
+    const at = shift === -1 ? 999 : outcome.sealedAt + shift
+    const append = (given: object, time = at) => run.store.forge!({ kind: KIND, payload: { outcome: given }, at: time })
+    await expect(append(forged)).rejects.toThrow(`ASSISTANT_PROVIDER_PROCESS_RUN_STORE_${fault}`)
+    expect(await append(outcome, outcome.sealedAt)).toMatchObject({ tools: [{ owner: { state: 'retained-sealed' } }] })
+    await expect(append(outcome, outcome.sealedAt)).rejects.toThrow('TAIL_INVALID')
   })
 })
 

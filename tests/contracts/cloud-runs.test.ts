@@ -8,14 +8,8 @@ import type { ScriptedTurn } from '#service/model-turns/scripted-driver.ts'
 import { asRecord } from '#shared/kit/values.ts'
 import { pause } from '#shared/kit/waiting.ts'
 import { until } from '../support/until.ts'
-import {
-  type CloudRunOptions,
-  connectCloudRun,
-  openCloudStores,
-  secondGrant,
-  type ToolStores,
-  watchSteps,
-} from './cloud-run.ts'
+import { type CloudRunOptions, connectCloudRun, secondGrant } from './cloud-run.ts'
+import { openCloudStores, type ToolStores, watchSteps } from './cloud-task.ts'
 
 // Runs that the service carries out, through the application's stores and the service itself.
 

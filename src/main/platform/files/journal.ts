@@ -133,7 +133,8 @@ function canAdvance(manifest: JournalCursor, records: Records): boolean {
 /** An append-only, hash-chained journal. Every access verifies the whole file; recovery only moves the manifest. */
 export function createJournal(options: JournalOptions): RuntimeJournal {
   const files = openJournalFiles(options)
-  const contract = JSON.stringify([RECORD_SCHEMA, options.store, options.scopeDigest])
+  // Beside what is checked, the journal's own name: a run has several that grow in turns.
+  const contract = JSON.stringify([RECORD_SCHEMA, options.store, options.scopeDigest, options.journal])
   const verifier: JournalVerifier = (bytes, prefix) => verifyJournalBytes(bytes, options, prefix)
   const locked = <Result>(operation: () => Promise<Result>) =>
     appendLocks(files.lockKey, async () => Object.freeze(await operation()))

@@ -144,6 +144,31 @@ describe('a read that was interrupted', () => {
     expect(await product.execute(requestOf(identity))).toMatchObject({ protocol: expect.stringContaining('result') })
   })
 
+  it('leaves what it has read of a node to the next', async () => {
+    const { ask, call, heard, owner, requestOf, runtimeStore } = await openReader()
+    const { descriptors, snapshotDigest } = (await ask(QUERY, ALL)).shown
+    const node = { nodeRef: descriptors[0]!.nodeRef, snapshotDigest }
+    const leaving = { ...owner, validateCurrent: vi.fn(owner.validateCurrent) }
+    leaving.validateCurrent.mockReturnValueOnce(true).mockReturnValueOnce(false as true)
+    const product = createAssistantProviderCanvasQueryProductV2({ runtimeStore, queryCaptureOwner: leaving })
+    const failed = await product.execute(requestOf(await call(DETAILS, node, 'call-left')))
+    expect(failed).toMatchObject({ protocol: 'assistant-provider-canvas-query-failure-reference-v2' })
+    heard.length = 0
+    expect((await ask(DETAILS, node)).shown).toMatchObject({ detail: { text: { start: 0 } } })
+    expect(heard).toEqual(['validate'])
+  })
+
+  it('is one read, however many attempts are made at once', async () => {
+    const { call, heard, product, requestOf, runtimeStore, store } = await openReader()
+    const identity = await call(QUERY, ALL)
+    const rejected = store.recordToolQueryRejectedV2({ ...identity, now: Date.now() }, { runtimeStore })
+    await expect(rejected).rejects.toThrow('arguments are valid')
+    const request = requestOf(identity)
+    const [first, second] = await Promise.all([product.execute(request), product.execute(request)])
+    expect(second).toEqual(first)
+    expect(heard).toEqual(['begin', 'complete'])
+  })
+
   it('writes nothing more once the user has stopped the run', async () => {
     const { call, product, requestOf, runtimeStore, scope, store } = await openReader()
     const identity = await call(QUERY, ALL)

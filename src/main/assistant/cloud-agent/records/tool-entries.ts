@@ -24,7 +24,7 @@ import {
 import { canSettleUnclaimed, outcomeOf } from '../schema/tool-records.ts'
 import type { ProcessStorePorts, ProviderProcessRunState, ProviderProcessToolRecord } from '../types.ts'
 import { createInCurrentRun, type CurrentRun } from './current-run.ts'
-import { hasCanvasOwnerV2, isQueryToolV2, isRetainedCandidateV2, isRetainedToolV2 } from './tool-families.ts'
+import { hasCanvasOwnerV2, isCanvasQueryToolV2, isRetainedCandidateV2, isRetainedToolV2 } from './tool-families.ts'
 
 // The steps of a tool call: those that every call takes, and the canvas owner of the first catalogue's calls.
 
@@ -77,7 +77,7 @@ export function createAssistantProviderProcessToolStoreV1(ports: Ports) {
   }
 
   const isFirstVersion = async (run: CurrentRun, tool: ProviderProcessToolRecord): Promise<boolean> =>
-    !isQueryToolV2(tool) && !hasCanvasOwnerV2(tool) && !(await isRetained(run, tool))
+    !isCanvasQueryToolV2(tool) && !hasCanvasOwnerV2(tool) && !(await isRetained(run, tool))
 
   /** With the private parts, which must not leave these operations. */
   function withOwner<Result>(
@@ -280,7 +280,7 @@ export function createAssistantProviderProcessToolStoreV1(ports: Ports) {
       'record provider tool submitted',
       ['ready', 'submitting'],
       ['submitted'],
-      async (run, tool) => !isQueryToolV2(tool) && !(await isRetained(run, tool)),
+      async (run, tool) => !isCanvasQueryToolV2(tool) && !(await isRetained(run, tool)),
     ),
     recordToolSubmissionRetryable: submissionStep(
       'provider-process-tool-submission-retryable',

@@ -39,7 +39,7 @@ export function isRetainedToolV2(tool: object | null | undefined, start?: Provid
   return hasRetainedOwnerV2(tool) || (start?.toolCatalogVersion === CATALOG_V2 && isRetainedCandidateV2(tool))
 }
 
-export const isQueryToolV2 = (tool: object): boolean =>
+export const isCanvasQueryToolV2 = (tool: object): boolean =>
   hasAny(tool, 'queryOpenedV2', 'ownerQueryV2') ||
   ownerSchemaOf(tool) === 'assistant-provider-canvas-query-owner-v2' ||
   QUERIES.has(asRecord(tool).nameDigest as string)

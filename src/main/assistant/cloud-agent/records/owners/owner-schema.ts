@@ -29,7 +29,7 @@ import { cleanImmutableQueryData } from '../../wire/verified-queries.ts'
 import { callEntryOf } from '../call-entry.ts'
 import { cleanFrozenStart, frozenStartDigest } from '../frozen-start.ts'
 import { assertAssistantProviderQueryPlanEvidenceV2, type PlanEvidence } from '../queries/plan-evidence.ts'
-import { isQueryToolV2, isRetainedCandidateV2, isRetainedToolV2, toolNameDigest } from '../tool-families.ts'
+import { isCanvasQueryToolV2, isRetainedCandidateV2, isRetainedToolV2, toolNameDigest } from '../tool-families.ts'
 import { type OwnerExecutionV2, ownerOf, type OwnerPreparationV2, OWNER_SCHEMA } from './owner-types.ts'
 
 // What the owner of a canvas action is checked with, whether its records are written, folded or read.
@@ -93,7 +93,7 @@ function requireRunTool(
   identity: ToolOwnerIdentity,
 ): FoldedTool | ProviderProcessToolRecord {
   const tool = callEntryOf(state as ProviderProcessRunState, identity, scope)
-  const isOthers = isQueryToolV2(tool) || isRetainedCandidateV2(tool) || isRetainedToolV2(tool)
+  const isOthers = isCanvasQueryToolV2(tool) || isRetainedCandidateV2(tool) || isRetainedToolV2(tool)
   return isOthers ? conflict('provider tool call changes no canvas') : tool
 }
 

@@ -49,8 +49,13 @@ export interface UpdateDescription {
   readonly installLabel?: string
 }
 
-function stageOf({ attempt, offer, problem, isRunning }: UpdatesState): UpdateStage {
-  const stage = STAGES[attempt.phase]
+/** The service no longer has what was being downloaded, so there is nothing to go on with. */
+const isOutdated = ({ attempt, offer, check }: UpdatesState): boolean =>
+  attempt.phase === 'paused' && (offer ? offer.version !== attempt.toVersion : check === 'up-to-date')
+
+function stageOf(state: UpdatesState): UpdateStage {
+  const { attempt, offer, problem, isRunning } = state
+  const stage = isOutdated(state) ? 'none' : STAGES[attempt.phase]
   if (isRunning && (stage === 'none' || stage === 'paused')) return 'downloading'
   if (stage !== 'none') return stage
   return problem ? 'failed' : offer ? 'offered' : 'none'
@@ -70,7 +75,8 @@ const fractionOf = ({ phase, percent }: UpdateSnapshot) =>
 export function describeUpdate(state: UpdatesState): UpdateDescription {
   const { attempt, offer } = state
   const stage = stageOf(state)
-  const version = (stage === 'offered' ? offer?.version : (attempt.toVersion ?? offer?.version)) ?? ''
+  const isOfOffer = stage === 'offered' || isOutdated(state)
+  const version = (isOfOffer ? offer?.version : (attempt.toVersion ?? offer?.version)) ?? ''
   const { error, nextAction, retryable } = state.problem ?? attempt
   const problem = [error, nextAction].filter(Boolean).join('')
   const common = { stage, version, isAtWork: false, tone: 'info' } as const

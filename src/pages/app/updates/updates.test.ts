@@ -111,3 +111,27 @@ it('offers to go on with a download that was cut off, and says what stood in the
   expect(told().stage).toBe('offered')
   expect(updates.getSnapshot().quietVersion).toBe('2.0.0')
 })
+
+it('offers the newest version in place of an older one whose download was interrupted', async () => {
+  const { updates, bridge, push, told } = openUpdates()
+  push('paused', { cancellable: true, toVersion: '1.5.0' })
+  expect(told()).toMatchObject({ stage: 'paused', version: '1.5.0' })
+  await updates.look()
+  expect(told()).toMatchObject({ stage: 'offered', version: '2.0.0' })
+  bridge.cancelUpdate.mockImplementation(async () => {
+    expect(told()).toMatchObject({ stage: 'downloading', version: '2.0.0' })
+    push('cancelled', { toVersion: '1.5.0' })
+    return { ...snapshot('cancelled'), ok: true }
+  })
+  void updates.install('2.0.0')
+  await vi.waitFor(() => expect(bridge.installUpdate).toHaveBeenCalledWith({ latestVersion: '2.0.0' }))
+  expect(told()).toMatchObject({ stage: 'downloading', version: '2.0.0' })
+})
+
+it('offers no download to go on with once the service has nothing newer', async () => {
+  const { updates, bridge, push, told } = openUpdates()
+  push('paused', { cancellable: true })
+  bridge.getUpdateOffer.mockResolvedValue({ ok: true, updateAvailable: false })
+  await updates.look()
+  expect(told().stage).toBe('none')
+})

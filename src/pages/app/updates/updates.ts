@@ -122,9 +122,15 @@ export function createUpdates({ bridge, toasts, isEditingPicture }: UpdatesNeeds
   }
 
   async function install(version: string): Promise<void> {
-    if (getSnapshot().isRunning) return
+    const { isRunning, attempt: before } = getSnapshot()
+    if (isRunning) return
+    patch({ isRunning: true, quietVersion: '' })
+    // A newer version has come out since that download was interrupted.
+    if (before.phase === 'paused' && before.toVersion !== version) {
+      await bridge.cancelUpdate({ attemptId: before.attemptId }).catch(() => null)
+    }
     forgetEnded()
-    patch({ isRunning: true, check: 'none', quietVersion: '' })
+    patch({ check: 'none' })
     const answer = await bridge.installUpdate({ latestVersion: version }).catch(() => null)
     // The process is about to end, and until then the page stays held.
     if (answer?.ok) return

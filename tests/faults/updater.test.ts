@@ -70,6 +70,15 @@ describe.concurrent('leaves the old version, and starts it, when', () => {
   })
 })
 
+it('runs no installer that has been changed while the program was copied', async () => {
+  const update = rehearse({ stopAt: 'installing' })
+  await update.update()
+  await update.untilStopped()
+  appendFileSync(update.manifest.installer.path, 'exit 0')
+  update.letGo()
+  expect([await update.outcome(), update.installed()]).toEqual(['rolled_back UPDATE_INSTALLER_INVALID', 'old'])
+})
+
 describe.concurrent('when the application', () => {
   it.each<[string, RehearsalOptions['limits'], 'hands over'?]>([
     ['UPDATE_HANDOFF_TIMEOUT', { handoff: 300 }],

@@ -1,5 +1,6 @@
 // Loaded into the helper before its own code. The helper stands still at the step that the file `STOP_FILE` names, until
-// it is killed. The steps are told apart by the files that they put in place. On the disk of `FULL_FOLDER` nothing is free.
+// it is killed or let go. The steps are told apart by the files that they put in place. On the disk of `FULL_FOLDER`
+// nothing is free.
 const fs = require('node:fs')
 const path = require('node:path')
 
@@ -10,7 +11,7 @@ const REACHED_FILE = `${STOP_FILE}.reached`
 function reach(step) {
   if (step === '' || !fs.existsSync(STOP_FILE) || fs.readFileSync(STOP_FILE, 'utf8') !== step) return
   rename(STOP_FILE, REACHED_FILE)
-  for (;;) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 60_000)
+  while (fs.existsSync(REACHED_FILE)) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 20)
 }
 
 /** @type {(target: string) => string} */

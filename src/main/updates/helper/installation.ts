@@ -104,12 +104,16 @@ export async function registerRecovery({ manifest: { recovery } }: UpdateAttempt
 export const hasApplicationEnded = ({ manifest: { parent } }: UpdateAttempt): Promise<boolean> =>
   waitUntil(parent.exitTimeoutMs, () => !isRunning(parent.pid))
 
-/** Nothing of the installed program is touched before its copy is whole and on the disk. */
-async function backUp(attempt: UpdateAttempt): Promise<void> {
-  const { backup, installer, installRoot, recovery } = attempt.manifest
-  attempt.notePhase('backing_up')
+async function assertInstallerUnchanged({ manifest: { installer } }: UpdateAttempt): Promise<void> {
   const { byteLength, digest } = await digestFile(installer.path)
   if (byteLength !== installer.sizeBytes || digest !== installer.sha256) throw codedError('UPDATE_INSTALLER_INVALID')
+}
+
+/** Nothing of the installed program is touched before its copy is whole and on the disk. */
+async function backUp(attempt: UpdateAttempt): Promise<void> {
+  const { backup, installRoot, recovery } = attempt.manifest
+  attempt.notePhase('backing_up')
+  await assertInstallerUnchanged(attempt)
   const { bytes } = await measureProgram(installRoot)
   function assertRoomIn(folder: string): void {
     if (availableBytesOf(folder) < bytes + backup.minimumFreeBytes) throw codedError('UPDATE_DISK_SPACE_INSUFFICIENT')
@@ -126,6 +130,8 @@ async function backUp(attempt: UpdateAttempt): Promise<void> {
 async function tryNewVersion(attempt: UpdateAttempt, window: UpdateWindow): Promise<string | null> {
   const { installer, installRoot } = attempt.manifest
   window.tell('installing')
+  // The backup has taken its time, and what is run now is what has been checked.
+  await assertInstallerUnchanged(attempt)
   const setup = startInstaller(installer.path, installRoot)
   const status = await within(installer.timeoutMs, setup.ended)
   if (status === undefined) {

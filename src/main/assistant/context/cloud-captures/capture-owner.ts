@@ -214,8 +214,8 @@ export function registerAssistantCanvasQueryCaptureIpcV2({
       references: inventoryOwner.references.exportPrivateState(),
       storageBinding,
     })
-    const bytes = utf8Length(JSON.stringify(bundle))
     await nextTurn()
+    const bytes = utf8Length(JSON.stringify(bundle))
     assertCurrent(capture)
     if (heldBytes + bytes > MAX_CAPTURE_BYTES) return refuseCapture('LIMIT')
     capture.bundle = bundle

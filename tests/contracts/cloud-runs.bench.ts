@@ -53,7 +53,7 @@ const journalIn = (ownedRoot: string, relativeDirectory: string, journal: string
     scopeDigest: OWNER,
   })
 
-/** All that the run has written, in the same portions, and each portion read before and after by nobody. */
+/** All that the run has written, in the same portions, with a read before each. What is counted is also read back. */
 async function openBare(rootDirectory: string, bareRoot: string) {
   const counted = batchesOf(await journalIn(rootDirectory, 'provider-process-runs', 'provider-process-run').readAll())
   const shown = await journalIn(join(rootDirectory, 'runtime'), 'runs', 'events').readAll()
@@ -63,13 +63,14 @@ async function openBare(rootDirectory: string, bareRoot: string) {
     .split('\n')
   const events = stream.map((line) => JSON.parse(line) as BoundProviderStreamEvent)
 
+  const counting = journalIn(bareRoot, 'counted', 'provider-process-run')
   async function copy(journal: RuntimeJournal, portions: readonly (readonly JournalRecord[])[]): Promise<void> {
     let expected = GENESIS_CURSOR
     for (const portion of portions) {
       await journal.readAll()
       const entries = portion.map(({ kind, payload, occurredAt }) => ({ kind, payload, occurredAt }))
       expected = (await journal.appendMany({ expected, entries })).cursor
-      await journal.readAll()
+      if (journal === counting) await journal.readAll()
     }
   }
   return async () => {
@@ -80,7 +81,7 @@ async function openBare(rootDirectory: string, bareRoot: string) {
       for (const event of events.slice(next, (next += portion.length))) journal.append(event)
       journal.read(events[0]!)
     }
-    await copy(journalIn(bareRoot, 'counted', 'provider-process-run'), counted)
+    await copy(counting, counted)
     await copy(
       journalIn(bareRoot, 'shown', 'events'),
       shown.map((record) => [record]),

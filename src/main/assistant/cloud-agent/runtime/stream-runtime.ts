@@ -276,7 +276,9 @@ export function createAssistantProviderProcessStreamRuntimeV1(options: StreamRun
 
     async function endAfter(error: unknown): Promise<RunAnswer> {
       const code = codeOf(error)
-      if (code === CANCELLED || hasLeft) return cancelled()
+      // A stopped run takes no more text, which can be noticed before the stop itself.
+      const isStopped = Boolean((await runtimeStore.runStore.getRun({ scope }))?.stopIntent)
+      if (code === CANCELLED || hasLeft || isStopped) return cancelled()
       const isUncertain = calls.failure() !== undefined || tracker.anyRequired()
       // Nobody will go on with it, and it must not wait and cost.
       const isOver = isUncertain || isTerminalProviderProcessTransportErrorV1(code, true)

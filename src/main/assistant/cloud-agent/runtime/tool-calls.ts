@@ -1,5 +1,5 @@
 import { errorCode } from '#shared/kit/errors.ts'
-import type { UnknownRecord } from '#shared/kit/values.ts'
+import { isOneOf, type UnknownRecord } from '#shared/kit/values.ts'
 import { type Deferred, defer, untilAborted, within } from '#shared/kit/waiting.ts'
 import type { ProcessStreamClient } from '../client/stream-client.ts'
 import { nowFromRuntimeClockV1, providerProcessRuntimeFailV1 } from '../items/runtime-checks.ts'
@@ -216,23 +216,28 @@ export function createToolCalls(options: ToolCallsOptions) {
   }
 
   /** Of the first catalogue, whose results are otherwise settled by the answer to their post. */
-  async function settleFirstVersion(toolCallId: string): Promise<void> {
-    const state = await readState()
-    const tool = toolOf(state, toolCallId)
-    if (!isOpen(state) || !(tool?.submissionState === 'ready' || tool?.submissionState === 'submitting')) return
+  async function settleFirstVersion(state: ProviderProcessRunState, toolCallId: string): Promise<void> {
+    const { submissionState } = toolOf(state, toolCallId) ?? {}
+    if (!isOpen(state) || !isOneOf(submissionState, ['ready', 'submitting'])) return
     onState(await processRunStore.recordToolSubmitted({ ...identityOf(toolCallId), now: now() }))
   }
 
-  async function acknowledge(event: Verdict): Promise<void> {
+  async function record(event: Verdict): Promise<void> {
     const { modelCallRef, requestId, scope, startDescriptor } = options.owner()
     const { toolCallId } = event.payload
+    const before = await readState()
+    if (toolOf(before, toolCallId)?.submissionState === 'submitted') return
     if (startDescriptor.toolCatalogVersion === CATALOG_V2) {
       const state = await acknowledgements.record({ scope, requestId, modelCallRef, event })
       if (state) onState(state)
-    } else await settleFirstVersion(toolCallId)
+    } else await settleFirstVersion(before, toolCallId)
     const { tools } = await readState()
     if (!tools.some(({ submissionState }) => submissionState === 'submitting')) tracker.setSubmissionRequired(false)
-    verdictOn(toolCallId).resolve()
+  }
+
+  async function acknowledge(event: Verdict): Promise<void> {
+    await record(event)
+    verdictOn(event.payload.toolCallId).resolve()
   }
 
   return Object.freeze({

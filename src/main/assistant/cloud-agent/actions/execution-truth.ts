@@ -11,6 +11,7 @@ import {
   matchingReferences,
   type ReportedAction,
 } from '../evidence/execution-reference.ts'
+import { recoveryError } from '../evidence/recovery-error.ts'
 
 // A change of the canvas counts for the rest of the system once its run holds a reference to it. What cannot be brought
 // there in time is uncertain, and is never told as a failure: the change was made.
@@ -35,12 +36,6 @@ export interface ExecutionTruthNeeds<Prepared, Identity> {
 }
 
 const isRecoveryRequired = (error: unknown): boolean => asRecord(error).toolExecutionRecoveryRequired === true
-
-/** An error that says: the change may have been made. */
-export const recoveryError = (code: string, reason?: string, cause?: unknown) =>
-  Object.assign(codedError(code, reason, cause === undefined ? undefined : { cause }), {
-    toolExecutionRecoveryRequired: true as const,
-  })
 
 const isSame = (left: ExecutionReference, right: ExecutionReference): boolean =>
   executionDigestOf(left) === executionDigestOf(right)

@@ -17,6 +17,7 @@ import type { AcceptedToolIdentity } from '../../records/tools/accepted-identity
 import { atCurrentCursor } from '../../store/current-cursor.ts'
 import { getAssistantToolCapabilityV2 } from '../catalogue/catalogues.ts'
 import { CREATE_NODE_TOOL_NAME } from '../catalogue/tool-names.ts'
+import { recoveryError } from '../evidence/recovery-error.ts'
 import { IDENTITY_KEYS } from '../plans/plan-fields.ts'
 import { OWNER_SCHEMA } from '../records/owners/owner-types.ts'
 import { CATALOG_V2 } from '../schema/catalog-binding.ts'
@@ -26,7 +27,6 @@ import { ACTION_FAMILIES, type ActionFamilies, type ReportReaders } from './acti
 import { createAssistantProviderCanvasProductReferenceV2 } from './action-references.ts'
 import { findActiveCall, hasAssistantProviderCanvasProductPortsV2, readRunEvents } from './action-stores.ts'
 import type { ConfirmationDecision } from './confirmation-owner.ts'
-import { recoveryError } from './execution-truth.ts'
 import {
   type ActionAnswer,
   type CanvasMainOwnerOptions,

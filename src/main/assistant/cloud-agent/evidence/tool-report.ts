@@ -11,13 +11,12 @@ import {
 import { canonicalAssistantProviderCanvasReportSummaryV1 } from '../plans/report-summary.ts'
 import { DIGEST, exact, LOCAL_ID, safeId, safeTime } from '../schema/fields.ts'
 import { type ActionGrant, cleanAssistantProviderCanvasActionGrantV2 } from './action-grant.ts'
+import { CREATE_REPORT_PROTOCOL } from './creation-report.ts'
 import { grantFitsPlan } from './grant-of-plan.ts'
 import { type PrimitiveReport, REPORT_KINDS, reportKindOf, type ReportKinds } from './report-kinds.ts'
 import { REPORT_PROTOCOL_V2 } from './stored-reports.ts'
 
 // What a page says of an action, held against what the main process itself has stored of it. It proves no saved file.
-
-export const CREATE_REPORT_PROTOCOL = 'assistant-provider-canvas-create-report-v2'
 
 export interface OwnerClaim {
   readonly state: 'claimed'

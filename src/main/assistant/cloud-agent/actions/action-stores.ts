@@ -5,30 +5,15 @@ import type { AcceptedToolIdentity } from '../../records/tools/accepted-identity
 import type { CoreRunStore, RunLease } from '../../store/types.ts'
 import type { RuntimeEvent } from '../../records/runs/types.ts'
 import { readAllPages } from '../../store/page-cursors.ts'
-import type { FocusPlanInput } from '../plans/focus-plan.ts'
 import type { AcceptedCallReads, ProviderEventReader } from '../records/accepted-source.ts'
 import { callEntryOf } from '../records/call-entry.ts'
 import type { ToolOwnerStoreV2 } from '../records/owners/owner-family.ts'
+import type { PreclaimStore } from '../records/preclaims/store.ts'
+import type { ToolQueryStore } from '../records/queries/query-family.ts'
+import type { RetainedStore } from '../records/retained/store.ts'
+import type { MutationSourceStore } from '../records/sources/source-store.ts'
 import { isOpen } from '../schema/run-records.ts'
-import type { OutcomeReference, ProviderProcessRunState, ProviderProcessToolRecord, ReadAnswer } from '../types.ts'
-
-/** Of an outcome that never reached the page. */
-export interface PreclaimStoreV2 {
-  readonly recordToolPreclaimOutcomeV2: (
-    input: AcceptedToolIdentity & { readonly now: number },
-    hooks: object,
-  ) => Promise<{ readonly outcome: { readonly outcomeDigest: string } }>
-  readonly readToolPreclaimOutcomeV2: (reference: OutcomeReference) => Promise<{ readonly outcomeDigest: string }>
-  readonly recordToolPreclaimReceiptV2: (input: unknown, hooks?: object) => Promise<unknown>
-  readonly readToolPreclaimReceiptV2: (reference: unknown) => Promise<unknown>
-  readonly recordToolPreclaimAcknowledgementV2: (input: unknown, hooks?: object) => Promise<unknown>
-}
-
-export interface QueryCaptureReader {
-  readonly readToolQueryCaptureV2: (
-    reference: AcceptedToolIdentity & { readonly captureId: string; readonly openedDigest: string },
-  ) => Promise<FocusPlanInput['capture']>
-}
+import type { ProviderProcessRunState, ProviderProcessToolRecord, ReadAnswer } from '../types.ts'
 
 /** The stores of one canvas, as the owners of its actions use them. */
 export interface CanvasActionStore {
@@ -44,7 +29,12 @@ export interface CanvasActionStore {
     | 'appendItemDelta'
     | 'completeItem'
   >
-  readonly providerProcessRuns: AcceptedCallReads & ToolOwnerStoreV2 & PreclaimStoreV2 & QueryCaptureReader
+  readonly providerProcessRuns: AcceptedCallReads &
+    ToolOwnerStoreV2 &
+    PreclaimStore &
+    ToolQueryStore &
+    RetainedStore &
+    MutationSourceStore
   readonly providerEvents: ProviderEventReader
   readonly withProviderCanvasClaimLease: RunLease
   readonly withProviderLocalToolExecutionLease: RunLease

@@ -52,6 +52,7 @@ import {
   toolIdentityOf,
 } from './plan-fields.ts'
 import { createAssistantProviderQueryCreationSourceV2, type QueryCreationSource } from './query-source.ts'
+import { assertAssistantMutationReportBudgetV2 } from './report-budget.ts'
 
 // A change of what is on the canvas. It is worked out on the saved file, as that stood after a query of the same model
 // call, and the page has to come to the same result before it changes anything.
@@ -233,6 +234,7 @@ export function createAssistantProviderCanvasMutationPlanV2(
     riskLevel: requiresConfirmation ? 'confirm' : 'low',
     primitiveIntent: { ...intent, intentDigest: digest(MUTATION_INTENT_SCHEMA, intent) },
   } as const
+  assertAssistantMutationReportBudgetV2(body.primitiveIntent)
   return deepFreeze({ ...body, planDigest: digest(MUTATION_PLAN_SCHEMA, body) })
 }
 
@@ -327,10 +329,12 @@ export function assertMutationPlanDescriptorV2(value: unknown, startDescriptor: 
 /** Whether the saved canvas and the details behind a plan still give that very plan. */
 export function assertMutationPlanSourceV2(
   plan: MutationPlan,
-  evidence: Pick<MutationPlanInput, 'startDescriptor' | 'source' | 'details'>,
+  evidence: Pick<MutationPlanInput, 'startDescriptor' | 'source' | 'details'> | undefined,
 ): void {
   const { arguments: args, primitiveIntent, sourceReference, toolName } = plan
-  if (!sameCanonical(evidence.source.reference, sourceReference)) fail('mutation lost its original saved source')
+  if (!evidence || !sameCanonical(evidence.source.reference, sourceReference)) {
+    return fail('mutation lost its original saved source')
+  }
   const input = {
     ...cleanPlanCall(plan, fail),
     ...evidence,

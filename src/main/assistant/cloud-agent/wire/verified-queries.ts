@@ -58,7 +58,7 @@ export interface VerifiedValues {
 }
 
 /** Keeps what was used last. A key is a digest that its caller made from the bytes themselves. */
-function createVerifiedValues(maxWeight: number, maxEntries: number): VerifiedValues {
+export function createVerifiedValues(maxWeight: number, maxEntries: number): VerifiedValues {
   const entries = new Map<string, { readonly value: unknown; readonly weight: number }>()
   let total = 0
 

@@ -72,7 +72,8 @@ const MAX_REMEMBERED = 8
 /** By the digest of the file's text. A capture is checked many times, and the file rarely changes between two checks. */
 const remembered = new Map<string, string>()
 
-function factsDigestOf({ fileDigest, payload }: SavedCanvas): string {
+/** `fileDigest` is that of the very text that the payload was read from. */
+export function canvasFactsDigestOf({ fileDigest, payload }: Pick<SavedCanvas, 'fileDigest' | 'payload'>): string {
   const known = remembered.get(fileDigest)
   if (known !== undefined) return known
   if (remembered.size >= MAX_REMEMBERED) remembered.delete(remembered.keys().next().value!)
@@ -88,7 +89,7 @@ export const queryStorageBindingOf = (scope: RunScope, canvas: SavedCanvas): Que
     authorityEpoch: canvas.context.authorityEpoch,
     identityRevision: canvas.context.identityRevision,
     storage: canvas.snapshot,
-    canvasFactsDigest: factsDigestOf(canvas),
+    canvasFactsDigest: canvasFactsDigestOf(canvas),
   })
 
 export const createAssistantCanvasQueryStorageReaderV2 =

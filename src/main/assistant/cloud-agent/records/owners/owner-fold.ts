@@ -27,7 +27,7 @@ function foldPrepared({ prior, record, schema, scope, start, state }: FoldContex
   const { canonicalPlan: plan, grant } = preparation
   // Without a start the journal holds no query, and so no plan that rests on one.
   schema.assertPlanEvidence({ plan, state, start: start!, occurredAt: record.occurredAt })
-  schema.assertSource(plan, start, prior)
+  schema.assertSource(plan, state, start, prior)
   const tool = schema.requireRunTool(state, scope, schema.identityFromGrant(grant))
   schema.assertWritable(state, grant, record.occurredAt)
   assertFits(tool.ownerState === 'none' && /^(?:requested|executing)$/.test(tool.executionState))

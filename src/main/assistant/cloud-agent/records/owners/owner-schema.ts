@@ -10,7 +10,7 @@ import {
   cleanAssistantProviderCanvasActionGrantV2,
 } from '../../evidence/action-grant.ts'
 import { grantFitsPlan } from '../../evidence/grant-of-plan.ts'
-import { REPORT_KINDS, reportKindOf, type ReportKinds } from '../../evidence/report-kinds.ts'
+import { REPORT_KINDS, type ReportKinds } from '../../evidence/report-kinds.ts'
 import type { OwnerClaim } from '../../evidence/tool-report.ts'
 import { assertPlanDescriptorV2, type CanvasPlan, cleanAssistantProviderCanvasPlanV2 } from '../../plans/canvas-plan.ts'
 import { catalogBindingOf } from '../../plans/plan-fields.ts'
@@ -29,6 +29,8 @@ import { cleanImmutableQueryData } from '../../wire/verified-queries.ts'
 import { callEntryOf } from '../call-entry.ts'
 import { cleanFrozenStart, frozenStartDigest } from '../frozen-start.ts'
 import { assertAssistantProviderQueryPlanEvidenceV2, type PlanEvidence } from '../queries/plan-evidence.ts'
+import type { RunView } from '../queries/read-records.ts'
+import { SOURCE_CHECKS, type SourceChecks } from '../sources/plan-source.ts'
 import { isCanvasQueryToolV2, isRetainedCandidateV2, isRetainedToolV2, toolNameDigest } from '../tool-families.ts'
 import { type OwnerExecutionV2, ownerOf, type OwnerPreparationV2, OWNER_SCHEMA } from './owner-types.ts'
 
@@ -40,6 +42,7 @@ export interface OwnerSchemaNeeds {
   readonly kinds?: ReportKinds
   /** Throws unless the query that a plan rests on was answered in this run, and nothing has changed the canvas since. */
   readonly assertPlanEvidence?: (evidence: PlanEvidence) => void
+  readonly sourceChecks?: SourceChecks
 }
 
 const conflict = (reason: string): never => fail('IDENTITY_CONFLICT', reason)
@@ -116,16 +119,18 @@ function assertWritable(
 export function createAssistantProviderProcessToolV2Schema({
   kinds = REPORT_KINDS,
   assertPlanEvidence = assertAssistantProviderQueryPlanEvidenceV2,
+  sourceChecks = SOURCE_CHECKS,
 }: OwnerSchemaNeeds) {
-  const sourceCheckOf = (plan: CanvasPlan) => reportKindOf(kinds, plan)?.assertSource
-
+  /** Whether the saved canvas that the plan rests on still gives this plan. */
   function assertSource(
     plan: CanvasPlan,
+    state: RunView,
     start: ProviderStartDescriptor | undefined,
     records: () => readonly JournalRecord[],
   ): void {
-    const check = sourceCheckOf(plan)
-    if (check) check(plan, start ?? conflict('provider start descriptor is missing'), records())
+    const check = sourceChecks[plan.schema]
+    if (check)
+      check(plan, { state, start: start ?? conflict('provider start descriptor is missing'), records: records() })
   }
 
   /** Whether the preparation still belongs to the run as it was started, and to the call as it was accepted. */
@@ -142,7 +147,7 @@ export function createAssistantProviderProcessToolV2Schema({
     const assertStart = (value: unknown) => assertPlanDescriptorV2(value, start)
     cleanImmutableQueryData('provider-canvas-plan-start-v2', plan, assertStart, startDigest)
     assertPlanEvidence({ plan, state: current!, start })
-    assertSource(plan, start, records)
+    assertSource(plan, current!, start, records)
     const isSame =
       start.toolCatalogVersion === CATALOG_V2 &&
       start.modelCallRef === grant.modelCallRef &&
@@ -167,7 +172,7 @@ export function createAssistantProviderProcessToolV2Schema({
     identityFromGrant,
     requireRunTool,
     /** Only then the records of the journal are read. */
-    needsRecords: (plan: CanvasPlan): boolean => sourceCheckOf(plan) !== undefined,
+    needsRecords: ({ schema }: CanvasPlan): boolean => sourceChecks[schema] !== undefined,
     assertSource,
     assertFrozenFacts,
     assertWritable,

@@ -82,3 +82,15 @@ export type FoundToolOwnerV2 =
       readonly startDescriptor: ProviderStartDescriptor
     }
   | { readonly status: 'missing' }
+
+/** What came of a call that changes the canvas, in either shape of its entry. */
+export function actionOf(tool: FoldedTool | ProviderProcessToolRecord): OwnerExecutionV2 | undefined {
+  const execution = executionOf(tool as ProviderProcessToolRecord)
+  const { ownerAcknowledgementV2, ownerPreparationV2, ownerReportV2 } = ownerOf(tool as FoldedTool)
+  if (execution || !ownerPreparationV2) return execution
+  return {
+    preparation: ownerPreparationV2,
+    ...(ownerReportV2 && { report: ownerReportV2 }),
+    ...(ownerAcknowledgementV2 && { acknowledgement: ownerAcknowledgementV2 }),
+  }
+}

@@ -216,10 +216,14 @@ export function reconstruct(
 ): CapturedBundle {
   const cleaned = chunks.map(cleanChunk)
   for (const { reference } of cleaned) bindReference(reference, opened)
-  const bytes = joinSlices(BYTES_DOMAIN, cleaned, SAME_CAPTURE)
+  const join = () => joinSlices(BYTES_DOMAIN, cleaned, SAME_CAPTURE)
+  let bytes: Buffer | undefined
+  // Every record of a change that rests on this capture asks for it again.
+  cleanImmutableQueryData(BYTES_DOMAIN, chunks, () => void (bytes = join()))
   const key = verificationKeyOf(opened, assertDescriptor(opened.preparation, start), cleaned)
   const known = bundles.get(key) as CapturedBundle | undefined
   if (known) return known
+  bytes ??= join()
   const { bundle } = atOnce(cleanBundle(parseCanonicalBytes(bytes), opened, start, cleaned[0]!.referenceRecordDigest))
   return keep(bundle, key, bytes.length)
 }

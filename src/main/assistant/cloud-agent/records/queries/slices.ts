@@ -25,7 +25,7 @@ export function canonicalBytes(value: unknown): Buffer {
   return bytes.length <= LIMITS.totalBytes ? bytes : fail('INVALID', 'captured canvas data is too large')
 }
 
-const countOf = (totalBytes: number): number => Math.ceil(totalBytes / LIMITS.chunkBytes)
+export const countOf = (totalBytes: number): number => Math.ceil(totalBytes / LIMITS.chunkBytes)
 
 export function cutIntoSlices<Own extends object>(
   schema: string,
@@ -44,7 +44,7 @@ export function cutIntoSlices<Own extends object>(
   })
 }
 
-const isWithin = (value: unknown, min: number, max: number): value is number =>
+export const isWithin = (value: unknown, min: number, max: number): value is number =>
   Number.isSafeInteger(value) && (value as number) >= min && (value as number) <= max
 
 /** Checks everything of a piece but whose it is. `fault` tells bytes that say something else than their plan. */

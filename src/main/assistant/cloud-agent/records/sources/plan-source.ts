@@ -1,0 +1,47 @@
+import type { JournalRecord } from '#main/platform/files/journal-records.ts'
+import { digest } from '#shared/kit/canonical-json.ts'
+import { UPDATE_NODE_TOOL_NAME } from '../../catalogue/tool-names.ts'
+import type { CanvasPlan } from '../../plans/canvas-plan.ts'
+import { assertMutationPlanSourceV2, MUTATION_PLAN_SCHEMA } from '../../plans/mutation-plan.ts'
+import type { ProviderStartDescriptor } from '../../types.ts'
+import { cleanImmutableQueryData } from '../../wire/verified-queries.ts'
+import { frozenStartDigest } from '../frozen-start.ts'
+import type { RunView } from '../queries/read-records.ts'
+import { answeredDetailsOf, readAssistantMutationDetailEvidenceV2 } from './detail-evidence.ts'
+import { findSource } from './sources.ts'
+
+export interface SourceEvidence {
+  readonly state: RunView
+  readonly start: ProviderStartDescriptor
+  readonly records: readonly JournalRecord[]
+}
+
+export type SourceChecks = {
+  readonly [Schema in CanvasPlan['schema']]?: (plan: CanvasPlan, evidence: SourceEvidence) => void
+}
+
+/** Throws unless the run's own records still give this very plan. */
+export function assertMutationPlanSourceEvidenceV2(
+  plan: CanvasPlan,
+  { records, start: startDescriptor, state }: SourceEvidence,
+): void {
+  if (plan.schema !== MUTATION_PLAN_SCHEMA) return
+  const found = findSource(state, records, plan, startDescriptor)
+  if (found.status !== 'sealed') return assertMutationPlanSourceV2(plan, undefined)
+  const { source } = found
+  const { queryReference: sourceReference, sourceDigest } = source.reference
+  const { arguments: args, requestSequence, toolName } = plan
+  const node = { current: state, sourceReference, requestSequence, nodeRef: args.nodeRef }
+  const isUpdate = toolName === UPDATE_NODE_TOOL_NAME
+  const seals = isUpdate ? answeredDetailsOf(node).map(({ sealed }) => sealed.sealedDigest) : []
+  // An action is read twice a second while its page is at it. Neither the plan nor what it follows from can change.
+  const evidence = digest(MUTATION_PLAN_SCHEMA, { sourceDigest, seals, start: frozenStartDigest(startDescriptor) })
+  const check = () => {
+    const details = isUpdate ? readAssistantMutationDetailEvidenceV2({ ...node, start: startDescriptor }) : []
+    assertMutationPlanSourceV2(plan, { startDescriptor, source, details })
+  }
+  cleanImmutableQueryData('mutation-plan-source-v2', plan, check, evidence)
+}
+
+/** By the kind of the plan; any other rests on no saved canvas. */
+export const SOURCE_CHECKS: SourceChecks = Object.freeze({ [MUTATION_PLAN_SCHEMA]: assertMutationPlanSourceEvidenceV2 })

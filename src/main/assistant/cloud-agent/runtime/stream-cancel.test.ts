@@ -25,7 +25,7 @@ async function connect() {
     active: new Map(),
     clock: () => 2_000,
     fetchImpl: async (address) => {
-      posted.push(String(address))
+      posted.push(address as string)
       return Response.json({ ok: true }) as never
     },
     processRunStore,

@@ -1,10 +1,21 @@
-import type { JournalRecord } from '#main/platform/files/journal-records.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
+import { BASIC_PLAN_SCHEMA, type BasicPlan } from '../plans/basic-plan.ts'
 import type { CanvasPlan } from '../plans/canvas-plan.ts'
 import { FOCUS_PLAN_SCHEMA, type FocusPlan } from '../plans/focus-plan.ts'
 import { cleanFocusReportV2, type FocusReport, focusSafeResultV2 } from '../plans/focus-report.ts'
+import { MUTATION_PLAN_SCHEMA, type MutationPlan } from '../plans/mutation-plan.ts'
+import { TABLE_PLAN_SCHEMA, type TablePlan } from '../plans/table-plan.ts'
 import type { ToolOwnerResultStatus } from '../schema/fields.ts'
-import type { ProviderStartDescriptor } from '../types.ts'
+import {
+  cleanAssistantProviderCanvasCreateReportV2,
+  cleanAssistantProviderCanvasTableReportV2,
+} from './creation-report.ts'
+import {
+  createAssistantProviderCanvasCreationSafeResultTextV2,
+  createAssistantProviderCanvasTableSafeResultTextV2,
+} from './creation-result.ts'
+import { cleanAssistantProviderCanvasMutationReportV2 } from './mutation-report.ts'
+import { createAssistantProviderCanvasMutationSafeResultTextV2 } from './mutation-result.ts'
 
 // What each kind of plan adds to the one road of a canvas action: how its page reports, and what the model is told.
 
@@ -28,8 +39,6 @@ export interface ReportKind<Plan extends CanvasPlan = CanvasPlan> {
   readonly cleanReport: (report: UnknownRecord, plan: Plan) => PrimitiveReport
   /** Of the stored report. Compared byte by byte with what the model was told. */
   readonly resultText: (report: PrimitiveReport, plan: Plan) => string
-  /** Throws unless the plan follows from what the run's journal keeps of the canvas. */
-  readonly assertSource?: (plan: Plan, start: ProviderStartDescriptor, records: readonly JournalRecord[]) => void
   /** Throws unless the report says what the last recorded stage of the work says. */
   readonly assertStage?: (preparation: object, stage: UnknownRecord | undefined, report: PrimitiveReport) => void
 }
@@ -43,7 +52,27 @@ const focus: ReportKind<FocusPlan> = {
   resultText: (report, plan) => focusSafeResultV2(report as unknown as FocusReport, plan),
 }
 
-export const REPORT_KINDS: ReportKinds = Object.freeze({ [FOCUS_PLAN_SCHEMA]: focus })
+const draft: ReportKind<BasicPlan> = {
+  cleanReport: (report, plan) => cleanAssistantProviderCanvasCreateReportV2(report, { plan }),
+  resultText: createAssistantProviderCanvasCreationSafeResultTextV2,
+}
+
+const table: ReportKind<TablePlan> = {
+  cleanReport: (report, plan) => cleanAssistantProviderCanvasTableReportV2(report, { plan }),
+  resultText: createAssistantProviderCanvasTableSafeResultTextV2,
+}
+
+const mutation: ReportKind<MutationPlan> = {
+  cleanReport: (report, plan) => cleanAssistantProviderCanvasMutationReportV2(report, { plan }),
+  resultText: createAssistantProviderCanvasMutationSafeResultTextV2,
+}
+
+export const REPORT_KINDS: ReportKinds = Object.freeze({
+  [BASIC_PLAN_SCHEMA]: draft,
+  [TABLE_PLAN_SCHEMA]: table,
+  [FOCUS_PLAN_SCHEMA]: focus,
+  [MUTATION_PLAN_SCHEMA]: mutation,
+})
 
 /** Undefined for a plan whose reports nobody can read. */
 export const reportKindOf = (kinds: ReportKinds, { schema }: CanvasPlan): ReportKind | undefined =>

@@ -1,38 +1,10 @@
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
-import type { DesktopBridge } from '#shared/bridge/index.ts'
 import { testNode } from '#shared/canvas/testing.ts'
-import { createAssistantPlace } from '#pages/app/assistant/place.ts'
 import { allEntries } from '#pages/app/library/entries.ts'
-import { createAssistantCanvas } from '#pages/app/stage/assistant-canvas.ts'
-import type { ShownCanvas } from '#pages/app/stage/shown-canvas.ts'
-import { createModelCatalog } from '#pages/canvas/core/model-catalog.ts'
-import { type HeadlessApplication, startHeadless } from '../support/headless/application.ts'
-import { addProject, createPersonalCanvas, openCanvas, signIn } from '../support/headless/user.ts'
+import { startHeadless } from '../support/headless/application.ts'
+import { addProject, createPersonalCanvas, openCanvas, seatAssistant, signIn } from '../support/headless/user.ts'
 import { until } from '../support/until.ts'
-
-/** Seats the assistant beside a shown canvas. `beforeWrite` runs between the plan of a change and the change. */
-async function seatAssistant({ page }: HeadlessApplication, canvas: ShownCanvas, beforeWrite: () => Promise<unknown>) {
-  const { assistant, bridge, library, settings, stage } = page
-  const isPersonal = canvas.identity.storageKind === 'personal'
-  const readKey = () => library.getSnapshot().projects[0]?.identityKey
-  const projectKey = isPersonal ? '' : await until('the key of the project', readKey)
-  const claimAssistantMainCanvasRequest: DesktopBridge['claimAssistantMainCanvasRequest'] = async (claim) => {
-    await beforeWrite()
-    return bridge.claimAssistantMainCanvasRequest(claim)
-  }
-  const seat = createAssistantCanvas({
-    bridge: { ...bridge, claimAssistantMainCanvasRequest },
-    canvas,
-    getProjectKey: () => projectKey,
-    getModels: createModelCatalog(settings).getSnapshot,
-    isShown: () => stage.getSnapshot().shown === canvas,
-  })
-  seat.listen()
-  const { host, undo } = seat
-  assistant.conversation.show(createAssistantPlace({ canvas, host, undo, projectKey, getChatCanvas: () => null }))
-  await until('the conversation', () => assistant.conversation.getSnapshot().phase === 'ready')
-}
 
 it('changes the canvas although an autosave comes between each plan and its change', async () => {
   const app = await startHeadless()

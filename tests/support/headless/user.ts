@@ -1,9 +1,12 @@
 import { buildReferenceAttachments } from '#shared/assistant/nodes/reference-attachments.ts'
 import type { AssistantPlace } from '#pages/app/assistant/conversation/port.ts'
 import { readOldConversations } from '#pages/app/assistant/old-conversations.ts'
-import { scopeOfCanvas } from '#pages/app/assistant/place.ts'
+import { createAssistantPlace, scopeOfCanvas } from '#pages/app/assistant/place.ts'
 import { allEntries } from '#pages/app/library/entries.ts'
+import { createAssistantCanvas } from '#pages/app/stage/assistant-canvas.ts'
 import type { ShownCanvas } from '#pages/app/stage/shown-canvas.ts'
+import { createModelCatalog } from '#pages/canvas/core/model-catalog.ts'
+import type { DesktopBridge } from '#shared/bridge/index.ts'
 import type { CanvasScope } from '#shared/kit/runtime-scopes.ts'
 import { until } from '../until.ts'
 import type { HeadlessApplication } from './application.ts'
@@ -90,4 +93,31 @@ export async function showConversations(
         return titles.length === count && titles.sort()
       }),
   }
+}
+
+/** Seats the assistant beside a shown canvas. `beforeWrite` runs between the plan of a change and the change. */
+export async function seatAssistant(
+  { page }: HeadlessApplication,
+  canvas: ShownCanvas,
+  beforeWrite: () => Promise<unknown> = async () => {},
+) {
+  const { assistant, bridge, library, settings, stage } = page
+  const isPersonal = canvas.identity.storageKind === 'personal'
+  const readKey = () => library.getSnapshot().projects[0]?.identityKey
+  const projectKey = isPersonal ? '' : await until('the key of the project', readKey)
+  const claimAssistantMainCanvasRequest: DesktopBridge['claimAssistantMainCanvasRequest'] = async (claim) => {
+    await beforeWrite()
+    return bridge.claimAssistantMainCanvasRequest(claim)
+  }
+  const seat = createAssistantCanvas({
+    bridge: { ...bridge, claimAssistantMainCanvasRequest },
+    canvas,
+    getProjectKey: () => projectKey,
+    getModels: createModelCatalog(settings).getSnapshot,
+    isShown: () => stage.getSnapshot().shown === canvas,
+  })
+  seat.listen()
+  const { host, undo } = seat
+  assistant.conversation.show(createAssistantPlace({ canvas, host, undo, projectKey, getChatCanvas: () => null }))
+  await until('the conversation', () => assistant.conversation.getSnapshot().phase === 'ready')
 }

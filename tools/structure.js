@@ -81,7 +81,7 @@ const ORDER = {
     'tools',
   ],
   'pages/canvas': ['document', 'engine', 'core', 'features'],
-  'pages/assistant': ['gateway', 'engine', 'facade'],
+  'pages/assistant': ['gateway', 'engine', 'facade', 'cloud-actions'],
 }
 
 /** Their rooms describe one thing together. */

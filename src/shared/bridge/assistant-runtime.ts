@@ -1,4 +1,5 @@
 import type { CanvasScope, RunScope, ThreadScope } from '#shared/kit/runtime-scopes.ts'
+import type { CreationContext } from '#shared/assistant/formats/creation-context.ts'
 import type { GenerationEdit } from '#shared/assistant/formats/generation-edit.ts'
 import type { ExecutionModeChoice } from '#shared/assistant/runtime/execution-modes.ts'
 import type { AssistantRuntimeMode } from '#shared/assistant/runtime/risk-policy.ts'
@@ -52,6 +53,15 @@ export interface ProviderCanvasReport extends ActionOutcome {
   readonly protocol: 'assistant-provider-canvas-tool-report-v1'
   readonly tool: 'tessary_canvas_move_selected' | 'tessary_canvas_arrange_selected' | 'tessary_canvas_create_node'
   readonly intentDigest: string
+  /** Of a change that did not come about. */
+  readonly code?: string
+  /** These prove a change, and are there for nothing else. */
+  readonly receiptId?: string
+  readonly canvasTransactionId?: string
+  readonly undoTransactionId?: string
+  readonly undoRecovery?: UndoRecovery
+  /** The canvas right after the change, for the next call. */
+  readonly continuationContext?: CreationContext
 }
 
 export interface Command<Fields, Status extends string> {

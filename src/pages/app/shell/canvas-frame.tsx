@@ -9,6 +9,7 @@ import { EmptyState, Notice } from '#pages/ui/notice.tsx'
 import { useStore } from '#pages/ui/use-store.ts'
 import { useApp } from '../app-context.ts'
 import type { App } from '../app.ts'
+import { followCloudActions } from '../assistant/cloud-actions.ts'
 import { createAssistantPlace } from '../assistant/place.ts'
 import { PERSONAL_SPACE_NAME } from '../library/entries.ts'
 import { folderName } from '../library/library.ts'
@@ -132,6 +133,10 @@ export function CanvasFrame({ canvas }: { readonly canvas: ShownCanvas }) {
   const [host] = useState(() => workspaceHost(app, canvas, assistant, chat))
   useEffect(() => assistant.listen(), [assistant])
   useEffect(() => chat.take(), [chat])
+  useEffect(() => {
+    const { bridge, assistant: panel } = app
+    return followCloudActions({ assistant, autosave: canvas.autosave, bridge, conversation: panel.conversation })
+  }, [app, assistant, canvas])
   return (
     <main className="canvas-frame" aria-label="画布">
       <DisplayFailureBoundary>

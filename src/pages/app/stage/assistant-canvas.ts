@@ -2,12 +2,13 @@ import type { DesktopBridge } from '#shared/bridge/index.ts'
 import type { UndoAction } from '#shared/assistant/undo/types.ts'
 import { expectedScope } from '#shared/assistant/scopes/canvas-scope.ts'
 import { CANVAS_KEYS, type RunScope } from '#shared/kit/runtime-scopes.ts'
-import { createCanvasReader, settleCanvas } from '#pages/assistant/gateway/capture/canvas-reader.ts'
+import { type CanvasReader, createCanvasReader, settleCanvas } from '#pages/assistant/gateway/capture/canvas-reader.ts'
 import { createCloudCaptures } from '#pages/assistant/gateway/capture/cloud-captures.ts'
 import { createGenerationDeliveryRunner } from '#pages/assistant/gateway/generation/delivery-runner.ts'
 import { createCanvasRuntimeGateway } from '#pages/assistant/gateway/gateway.ts'
 import { createCanvasOperations } from '#pages/assistant/gateway/requests/canvas-operations.ts'
 import { createMainCanvasRequestHandler } from '#pages/assistant/gateway/requests/request-handler.ts'
+import type { SaveContext } from '#pages/assistant/gateway/requests/save-steps.ts'
 import type { AssistantCanvasHost, CanvasRuntimeGateway } from '#pages/assistant/gateway/types.ts'
 import { createUndoRunner, type UndoOutcome } from '#pages/assistant/gateway/undo/run-undo.ts'
 import type { AssistantFocusCueController } from '#pages/canvas/core/focus/focus-cue-controller.ts'
@@ -36,12 +37,21 @@ export interface AssistantCanvasNeeds {
   readonly getModels: () => ModelCatalog
 }
 
+export interface CanvasAccess extends SaveContext {
+  readonly reader: CanvasReader
+  readonly getController: () => AssistantFocusCueController | null
+  /** Waits until the user is through with a gesture. */
+  readonly settleBeforeWrite: () => ReturnType<CanvasRuntimeGateway['waitForGenerationIdle']>
+}
+
 /** One shown canvas as the assistant reaches it. The workspace lends it its camera and its editors. */
 export interface AssistantCanvas extends Pick<WorkspaceHost, 'registerDraftFlush'> {
   readonly gateway: CanvasRuntimeGateway
   /** The canvas as a capture reads it. */
   readonly host: AssistantCanvasHost
   readonly undo: (action: UndoAction) => Promise<UndoOutcome>
+  /** For whoever changes the canvas in the name of a run. */
+  readonly access: CanvasAccess
   readonly registerAttention: (controller: AssistantFocusCueController) => () => void
   readonly registerImageReports: (reports: ImageReports) => () => void
   /** Takes requests of the main process until the answered function is called. */
@@ -128,7 +138,8 @@ export function createAssistantCanvas(needs: AssistantCanvasNeeds): AssistantCan
     save: autosave.save,
   }
   const reading = { gateway, host, getController, ...saving }
-  const answerCapture = createCloudCaptures(createCanvasReader(reading))
+  const reader = createCanvasReader(reading)
+  const answerCapture = createCloudCaptures(reader)
   const handler = createMainCanvasRequestHandler({
     isCurrent,
     claim: bridge.claimAssistantMainCanvasRequest,
@@ -140,6 +151,7 @@ export function createAssistantCanvas(needs: AssistantCanvasNeeds): AssistantCan
     gateway,
     host,
     undo: createUndoRunner({ gateway, settleBeforeWrite, ...saving }),
+    access: Object.freeze({ reader, getController, settleBeforeWrite, ...saving }),
     registerDraftFlush(flushes) {
       editors = flushes
       const release = canvas.registerDraftFlush(flushes)

@@ -11,10 +11,10 @@ import { sameRecord } from './wire-data.ts'
 
 export const COMMAND_SCHEMA = 'assistant-provider-canvas-tool-command-v2'
 export const REPORT_PROTOCOL = 'assistant-provider-canvas-tool-report-v2'
-const GENERATION_CONTROL = 'assistant-provider-canvas-generation-control-v2'
-const CLAIM = 'claim-provider-canvas-tool-v2'
-const RECOVER = 'recover-provider-canvas-tool-v2'
-const REPORT = 'report-provider-canvas-tool-v2'
+export const GENERATION_CONTROL = 'assistant-provider-canvas-generation-control-v2'
+export const CLAIM = 'claim-provider-canvas-tool-v2'
+export const RECOVER = 'recover-provider-canvas-tool-v2'
+export const REPORT = 'report-provider-canvas-tool-v2'
 
 const ORDINARY = { maxValues: 20_000, maxText: 256_000 }
 const LARGE = { maxValues: 100_000, maxText: 2_097_152 }
@@ -226,6 +226,9 @@ export interface ProviderCallIdentity {
   readonly modelCallRef: string
   readonly toolCallId: string
 }
+
+/** The label of the digest over it. */
+export const CANVAS_EXECUTION_INTENT = 'assistant-provider-canvas-execution-intent-v1'
 
 /** The intent as both sides hash it: with the identity of the call, without its own digest and its summary. */
 export function canvasExecutionIntentCoreV1<Intent extends object>(intent: Intent, call: ProviderCallIdentity) {

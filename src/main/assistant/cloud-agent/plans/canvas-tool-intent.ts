@@ -1,4 +1,5 @@
 import type { CreationContext } from '#shared/assistant/formats/creation-context.ts'
+import { CANVAS_EXECUTION_INTENT } from '#shared/assistant/formats/provider-canvas.ts'
 import { ASSISTANT_MODES } from '#shared/assistant/runtime/risk-policy.ts'
 import { layoutMoves, planSelectedLayout, type NodeMove } from '#shared/canvas/layout/selected-layout.ts'
 import { CONTENT_KIND_LABELS } from '#shared/canvas/nodes/display-names.ts'
@@ -201,7 +202,7 @@ export function createAssistantProviderCanvasExecutionIntentV1(call: CanvasToolC
   return deepFreeze({
     ...intent,
     safeProjection,
-    intentDigest: digest('assistant-provider-canvas-execution-intent-v1', intent),
+    intentDigest: digest(CANVAS_EXECUTION_INTENT, intent),
   })
 }
 

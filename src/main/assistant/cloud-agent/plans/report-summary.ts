@@ -1,6 +1,7 @@
 import { readAssistantNodeCapabilityViewV1 } from '#shared/assistant/capabilities/capability-view.ts'
 import { cleanAssistantSafeCanvasSummaryV1 } from '#shared/assistant/capabilities/safe-summary.ts'
 import type { NodeConfigurationRequest } from '#shared/assistant/catalogue/types.ts'
+import { CONFIGURATION_SNAPSHOT_CHANGED_SUMMARY } from '#shared/assistant/provider/report-texts.ts'
 import { CONTENT_KIND_LABELS } from '#shared/canvas/nodes/display-names.ts'
 import { orNull } from '#shared/kit/records.ts'
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
@@ -11,9 +12,6 @@ import { CREATE_INTENT_SCHEMA, isPublicFailureCode, PUBLIC_FAILURE_MESSAGES } fr
 
 // The one sentence that user and model read of an action's outcome. It comes from the stored facts, never from the words
 // of the page, and is part of the stored report.
-
-export const CONFIGURATION_SNAPSHOT_CHANGED_SUMMARY =
-  '当前节点配置已经更新，本次没有创建节点。请在下一项任务中重新读取节点设置后再试。'
 
 const MAX_OPTIONS = 8
 const MAX_OPTION_LENGTH = 32

@@ -1,0 +1,92 @@
+import type { RunProjection, ThreadProjection } from '#shared/bridge/assistant-projection.ts'
+import type { DesktopBridge } from '#shared/bridge/index.ts'
+import { TERMINAL_STATUSES } from '#shared/assistant/runtime/run-terms.ts'
+import { isOneOf } from '#shared/kit/values.ts'
+import { pause } from '#shared/kit/waiting.ts'
+import type { ActionSource } from '#pages/assistant/cloud-actions/driver.ts'
+import type { Conversation } from './conversation/conversation.ts'
+
+export interface ThreadWatchNeeds {
+  readonly bridge: Pick<DesktopBridge, 'assistantRuntimeCommand' | 'onAssistantRuntimeProjection'>
+  readonly conversation: Pick<Conversation, 'getSnapshot'>
+  readonly onThread: (source: ActionSource) => void
+  readonly wait?: (milliseconds: number) => Promise<unknown>
+}
+
+/** An answer that streams in another thread must cost the page next to nothing. */
+const READ_AGAIN_AFTER = 250
+/** Older ones are looked at when the user opens them. */
+const MAX_FIRST_READS = 20
+
+const isOpen = (run: Pick<RunProjection, 'kind' | 'status'>) =>
+  run.kind === 'model-task' && !isOneOf(run.status, TERMINAL_STATUSES)
+
+/** Reads the threads that the panel does not show, as far as cloud runs may want something of the canvas in them. */
+export function createThreadWatch({ bridge, conversation, onThread, wait = pause }: ThreadWatchNeeds) {
+  const wanted = new Set<string>()
+  /** They have other ways to the canvas, and many notices. */
+  const loopRuns = new Set<string>()
+  const openThreads = new Set<string>()
+  let isStopped = false
+  let isReading = false
+  let wasListed = false
+
+  function take({ readFailed, runs = {}, thread }: Extract<ThreadProjection, { readFailed?: undefined }>): void {
+    if (readFailed || !thread) return
+    const found: RunProjection[] = []
+    for (const [runId, detail] of Object.entries(runs)) {
+      if (detail.readFailed) continue
+      if (detail.runtimeProtocol) loopRuns.add(runId)
+      else found.push(detail.projection)
+    }
+    const { scope } = thread
+    if (found.some(isOpen)) openThreads.add(scope.threadId)
+    else openThreads.delete(scope.threadId)
+    onThread({ scope, runs: found, recoveries: thread })
+  }
+
+  async function read(): Promise<void> {
+    if (isReading) return
+    isReading = true
+    for (const threadId of wanted) {
+      wanted.delete(threadId)
+      const { place, threadId: shown } = conversation.getSnapshot()
+      if (isStopped || !place) break
+      if (threadId === shown) continue
+      const command = { type: 'read-thread', scope: { ...place.scope, threadId } } as const
+      const answer = await bridge.assistantRuntimeCommand(command).catch(() => null)
+      if (isStopped) break
+      if (answer?.ok && !answer.projection.readFailed) take(answer.projection)
+      await wait(READ_AGAIN_AFTER)
+    }
+    isReading = false
+  }
+
+  const stopListening = bridge.onAssistantRuntimeProjection(({ canvasScopeDigest, runId, threadId }) => {
+    const { canvasScopeDigest: shown, threadId: shownThread } = conversation.getSnapshot()
+    if (canvasScopeDigest !== shown || threadId === shownThread || loopRuns.has(runId ?? '')) return
+    wanted.add(threadId)
+    void read()
+  })
+
+  return Object.freeze({
+    /** Once the canvas's threads are known: the application may have ended in the middle of an action. */
+    follow(): void {
+      const { canvas, phase } = conversation.getSnapshot()
+      if (wasListed || phase !== 'ready' || !canvas) return
+      wasListed = true
+      for (const { threadId } of canvas.threads.slice(0, MAX_FIRST_READS)) wanted.add(threadId)
+      void read()
+    },
+    hasOpenRun(): boolean {
+      const { harnessRuns, runs, thread } = conversation.getSnapshot()
+      const active = thread?.activeRunId ?? ''
+      const run = harnessRuns.has(active) ? undefined : runs[active]
+      return openThreads.size > 0 || (run !== undefined && isOpen(run))
+    },
+    stop(): void {
+      isStopped = true
+      stopListening()
+    },
+  })
+}

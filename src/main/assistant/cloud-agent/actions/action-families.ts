@@ -76,17 +76,8 @@ export interface GenerationActionOwner {
 }
 
 export interface ActionFamilies {
-  readonly createContinuation?: (needs: {
-    readonly runtimeStore: CanvasActionStore
-    readonly ownerId: string
-    readonly clock: () => number
-  }) => ContinuationReader
-  /** Where and why a tool's arguments do not fit its declaration; null when they do. */
-  readonly deriveArgumentIssue?: (
-    start: ProviderStartDescriptor,
-    toolName: string,
-    argumentsText: string,
-  ) => UnknownRecord | null | undefined
+  /** In place of the run's own records. */
+  readonly createContinuation?: () => ContinuationReader
   readonly creation?: { readonly assertSaved: AssertSaved }
   readonly mutation?: { readonly createPlans: (needs: PlanNeeds) => SourcedPlans; readonly assertSaved: AssertSaved }
   readonly generation?: {
@@ -94,5 +85,3 @@ export interface ActionFamilies {
     readonly createOwner: (needs: Pick<PlanNeeds, 'runtimeStore' | 'clock'>) => GenerationActionOwner
   }
 }
-
-export const ACTION_FAMILIES: ActionFamilies = Object.freeze({})

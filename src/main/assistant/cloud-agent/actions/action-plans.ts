@@ -1,8 +1,7 @@
 import { CONFIGURATION_ARGUMENTS_INVALID } from '#shared/assistant/capabilities/expected-configuration.ts'
-import { digest } from '#shared/kit/canonical-json.ts'
 import { errorCode } from '#shared/kit/errors.ts'
 import { orNull } from '#shared/kit/records.ts'
-import { isOneOf, type UnknownRecord } from '#shared/kit/values.ts'
+import { isOneOf } from '#shared/kit/values.ts'
 import type { AcceptedToolIdentity } from '../../records/tools/accepted-identity.ts'
 import { CREATE_NODE_TOOL_NAME, FOCUS_NODES_TOOL_NAME, RUN_GENERATION_TOOL_NAME } from '../catalogue/tool-names.ts'
 import type { CanvasPlan } from '../plans/canvas-plan.ts'
@@ -10,13 +9,20 @@ import {
   cleanAssistantProviderCanvasCreateArgumentsV2,
   createAssistantProviderCanvasCreatePlanV2,
 } from '../plans/create-plan.ts'
-import { cleanFocusArgumentsV2, createFocusPlanV2 } from '../plans/focus-plan.ts'
+import { cleanFocusArgumentsV2, createFocusPlanV2, type FocusPlanInput } from '../plans/focus-plan.ts'
 import { cleanAssistantProviderCanvasMutationArgumentsV2, MUTATION_TOOLS } from '../plans/mutation-arguments.ts'
 import type { AcceptedSource } from '../records/accepted-source.ts'
 import { frozenStartDigest } from '../records/frozen-start.ts'
+import { deriveArgumentIssueV1 } from '../records/preclaims/argument-issue.ts'
+import {
+  argumentsDigestOf,
+  EVIDENCE_SCHEMA,
+  isSourceBoundPreclaimV2,
+  type PreclaimEvidence,
+} from '../records/preclaims/evidence.ts'
 import { sameCanonical } from '../schema/fields.ts'
 import type { ActionFamilies, ContinuationContext, PlanNeeds, SourcedPlans } from './action-families.ts'
-import type { ConfirmationOwner, DurableRejection } from './confirmation-owner.ts'
+import type { ConfirmationOwner } from './confirmation-owner.ts'
 import { failOwner } from './owner-failures.ts'
 import { riskOfPlan } from './plan-summary.ts'
 
@@ -32,24 +38,7 @@ export function familyOf(toolName: string): ActionFamily {
 /** Whether everything is there that the tool's owner needs. */
 export function isFamilyWhole(toolName: string, families: ActionFamilies): boolean {
   const family = familyOf(toolName)
-  const isMade = family === 'focus' || Boolean(families[family === 'create' ? 'creation' : family])
-  return isMade && typeof families.createContinuation === 'function'
-}
-
-/** Proof that a call ends without any change. */
-export interface PreclaimEvidence {
-  readonly schema: 'assistant-provider-canvas-preclaim-evidence-v2'
-  readonly identity: AcceptedToolIdentity
-  readonly toolName: string
-  readonly requestSequence: number
-  readonly readySequence: number
-  readonly readyEventDigest: string
-  readonly startDescriptorDigest: string
-  readonly argumentsDigest: string
-  readonly acceptedSource?: Pick<AcceptedSource, 'readyEvent' | 'previousDigest'>
-  readonly reasonCode: 'INVALID_ARGUMENTS' | 'CONFIRMATION_REJECTED'
-  readonly confirmation: DurableRejection | null
-  readonly argumentIssue?: UnknownRecord
+  return family === 'focus' || Boolean(families[family === 'create' ? 'creation' : family])
 }
 
 export interface ActionPlanNeeds extends PlanNeeds {
@@ -88,7 +77,13 @@ export function createActionPlans(needs: ActionPlanNeeds) {
     })
     const { argumentsText, requestSequence, start: startDescriptor } = accepted
     const focus = cleanFocusArgumentsV2(argumentsText)
-    return createFocusPlanV2({ ...call, requestSequence, startDescriptor, arguments: focus, capture })
+    return createFocusPlanV2({
+      ...call,
+      requestSequence,
+      startDescriptor,
+      arguments: focus,
+      capture: capture as unknown as FocusPlanInput['capture'],
+    })
   }
 
   function planCreation(
@@ -119,16 +114,16 @@ export function createActionPlans(needs: ActionPlanNeeds) {
   ): PreclaimEvidence {
     const { argumentsText, previousDigest, readyEvent, readyEventDigest, readySequence, requestSequence, start } =
       accepted
-    const hasSource = family === 'generation' || family === 'mutation' || facts.argumentIssue !== undefined
+    const hasSource = isSourceBoundPreclaimV2(toolName) || facts.argumentIssue !== undefined
     return Object.freeze({
-      schema: 'assistant-provider-canvas-preclaim-evidence-v2',
+      schema: EVIDENCE_SCHEMA,
       identity,
       toolName,
       requestSequence,
       readySequence,
       readyEventDigest,
       startDescriptorDigest: frozenStartDigest(start),
-      argumentsDigest: digest('assistant-provider-canvas-preclaim-arguments-v2', { argumentsText }),
+      argumentsDigest: argumentsDigestOf(argumentsText),
       ...(hasSource && { acceptedSource: { readyEvent, previousDigest } }),
       ...facts,
     })
@@ -160,7 +155,7 @@ export function createActionPlans(needs: ActionPlanNeeds) {
       const { argumentsText, start } = accepted
       const invalid = { reasonCode: 'INVALID_ARGUMENTS', confirmation: null } as const
       if (!orNull(() => cleanArguments(argumentsText))) {
-        const argumentIssue = families.deriveArgumentIssue?.(start, toolName, argumentsText)
+        const argumentIssue = deriveArgumentIssueV1(start, toolName, argumentsText)
         return evidenceFor(call, accepted, { ...invalid, ...(argumentIssue && { argumentIssue }) })
       }
       let plan: CanvasPlan

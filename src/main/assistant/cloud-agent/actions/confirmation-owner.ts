@@ -17,6 +17,7 @@ import { atCurrentCursor } from '../../store/current-cursor.ts'
 import { type ActionIdentity, cleanActionIdentity, cleanCallIdentity } from '../evidence/action-grant.ts'
 import { type CanvasPlan, cleanAssistantProviderCanvasPlanV2 } from '../plans/canvas-plan.ts'
 import { IDENTITY_KEYS } from '../plans/plan-fields.ts'
+import type { DurableRejection } from '../records/preclaims/evidence.ts'
 import { exact, LOCAL_ID, safeId, sameCanonical } from '../schema/fields.ts'
 import { type CanvasActionStore, findActiveCall, isUnclaimed, readRunEvents } from './action-stores.ts'
 import { type ConfirmationProof, CONFIRMED_SCHEMA } from './authority.ts'
@@ -40,12 +41,6 @@ export interface ConfirmationDecision {
   readonly intentDigest: string
   readonly summaryDigest: string
   readonly decision: keyof typeof DECISIONS
-}
-
-export interface DurableRejection {
-  readonly reference: ProviderCanvasConfirmation
-  readonly requiredEventId: string
-  readonly decisionEventId: string
 }
 
 export interface ConfirmationNeeds {

@@ -20,23 +20,20 @@ import { callEntryOf } from '../records/call-entry.ts'
 import { cleanCanvasActionReference } from '../records/owners/owner-history.ts'
 import { IDENTITY_FIELDS } from '../records/owners/owner-schema.ts'
 import { type FoundToolOwnerV2, OWNER_SCHEMA, type ToolOwnerResponseV2 } from '../records/owners/owner-types.ts'
+import type { PreclaimEvidence } from '../records/preclaims/evidence.ts'
 import { toolNameDigest } from '../records/tool-families.ts'
 import { CATALOG_V2 } from '../schema/catalog-binding.ts'
 import { sameCanonical } from '../schema/fields.ts'
 import type { CanvasActionReference, ToolOwnerIdentity } from '../types.ts'
-import { ACTION_FAMILIES, type ActionFamilies, type EnvelopeStatus, type ReportReaders } from './action-families.ts'
-import {
-  type ActionPlanNeeds,
-  createActionPlans,
-  familyOf,
-  isFamilyWhole,
-  type PreclaimEvidence,
-} from './action-plans.ts'
+import type { ActionFamilies, EnvelopeStatus, ReportReaders } from './action-families.ts'
+import { type ActionPlanNeeds, createActionPlans, familyOf, isFamilyWhole } from './action-plans.ts'
 import { type CanvasActionStore, hasAssistantProviderCanvasBasicPortsV2 } from './action-stores.ts'
 import { createAssistantProviderCanvasAuthorityOwnerV2, type ImplementedOwner, PREPARED_SCHEMA } from './authority.ts'
 import { claimEnvelopeOf, referenceOf } from './claim-envelopes.ts'
 import { type ConfirmationAnswer, createAssistantProviderCanvasConfirmationOwnerV2 } from './confirmation-owner.ts'
+import { createAssistantProviderCanvasBasicContinuationV2 } from './continuation.ts'
 import { createAssistantProviderCanvasExecutionTruth, type VerifiedReferences } from './execution-truth.ts'
+import { ACTION_FAMILIES } from './family-table.ts'
 import { failOwner } from './owner-failures.ts'
 import { riskOfPlan } from './plan-summary.ts'
 
@@ -113,7 +110,8 @@ export function createAssistantProviderCanvasActionMainOwnerV2(
     },
     expected: { toolName, permission, catalogVersion: CATALOG_V2 },
   })
-  const continuation = families.createContinuation!({ runtimeStore, ownerId: MAIN_OWNER_ID, clock })
+  const continuation =
+    families.createContinuation?.() ?? createAssistantProviderCanvasBasicContinuationV2({ runtimeStore })
   const plans = createActionPlans({
     runtimeStore,
     queryCaptureOwner,

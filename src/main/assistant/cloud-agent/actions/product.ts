@@ -23,10 +23,11 @@ import { OWNER_SCHEMA } from '../records/owners/owner-types.ts'
 import { CATALOG_V2 } from '../schema/catalog-binding.ts'
 import { sameCanonical } from '../schema/fields.ts'
 import type { CanvasActionReference, ToolOwnerIdentity } from '../types.ts'
-import { ACTION_FAMILIES, type ActionFamilies, type ReportReaders } from './action-families.ts'
+import type { ActionFamilies, ReportReaders } from './action-families.ts'
 import { createAssistantProviderCanvasProductReferenceV2 } from './action-references.ts'
 import { findActiveCall, hasAssistantProviderCanvasProductPortsV2, readRunEvents } from './action-stores.ts'
 import type { ConfirmationDecision } from './confirmation-owner.ts'
+import { ACTION_FAMILIES } from './family-table.ts'
 import {
   type ActionAnswer,
   type CanvasMainOwnerOptions,

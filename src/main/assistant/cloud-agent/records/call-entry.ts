@@ -4,11 +4,12 @@ import { fail } from '../schema/fields.ts'
 import { isOpen } from '../schema/run-records.ts'
 import type { FoldedTool, FoldState, ProviderProcessRunState, ProviderProcessToolRecord } from '../types.ts'
 
-/** The run goes on, and the call was begun and has no result yet. */
+/** The run goes on, and the call was begun and has no result yet. `expected` is for one whose outcome has ended it. */
 export const isUnanswered = (
   state: Pick<FoldState, 'terminal' | 'cancelIntent'>,
   { executionState, submissionState }: Pick<ProviderProcessToolRecord, 'executionState' | 'submissionState'>,
-): boolean => isOpen(state) && executionState === 'executing' && submissionState === 'not-ready'
+  expected: ProviderProcessToolRecord['executionState'] = 'executing',
+): boolean => isOpen(state) && executionState === expected && submissionState === 'not-ready'
 
 type StateOf<Tool> = Pick<FoldState, 'identity' | 'providerRunId'> & { readonly tools: ToolsOf<Tool> }
 type ToolsOf<Tool> = ReadonlyMap<string, Tool> | readonly Tool[]

@@ -25,7 +25,7 @@ import {
 // A call that was answered without a change of the canvas ends in a sealed outcome. Its receipt makes the answer ready
 // to be posted, and the service's verdict completes it. All families of such calls go this way.
 
-type PrivateOwner = 'ownerQueryV2' | 'ownerRetainedV2'
+type PrivateOwner = 'ownerQueryV2' | 'ownerRetainedV2' | 'preclaimExecutionV2'
 
 /** How a family's outcomes become the model's answers. All of it follows from the outcome alone. */
 export interface OutcomeReceiptContract<Reference extends AcceptedToolIdentity, Outcome> {
@@ -34,7 +34,8 @@ export interface OutcomeReceiptContract<Reference extends AcceptedToolIdentity, 
   readonly referenceFor: (outcome: Outcome) => Reference
   readonly resultFor: (outcome: Outcome) => ToolOutcome
   readonly receiptFor: (outcome: Outcome) => object
-  readonly ownerState: string
+  /** Of the calls that the family owns. Without one the outcome itself ends the call, whoever has prepared it. */
+  readonly ownerState?: string
   readonly privateOwner: PrivateOwner
   /** Its member with the sealed outcome; `receipt` and `acknowledgement` stand beside it. */
   readonly privateOutcome: string
@@ -70,7 +71,7 @@ export function createAssistantProviderProcessOutcomeReceiptStoreV2<Reference ex
     const outcome = owner[privateOutcome] as Outcome | undefined
     const isBound =
       outcome !== undefined &&
-      tool.owner.state === ownerState &&
+      (ownerState === undefined || tool.owner.state === ownerState) &&
       sameCanonical(reference, contract.referenceFor(outcome))
     if (!isBound) return fail('IDENTITY_CONFLICT', 'provider tool outcome belongs to another reference')
     const stored = { receipt: owner.receipt, acknowledgement: owner.acknowledgement as ToolAcknowledgement | undefined }
@@ -87,12 +88,14 @@ export function createAssistantProviderProcessOutcomeReceiptStoreV2<Reference ex
     return receipted(result, 'replay')
   }
 
-  function assertActive({ current, tool }: Bound): void {
-    if (!isUnanswered(current, tool)) fail('TRANSITION_INVALID', 'provider tool call takes no receipt')
+  function assertActive({ current, result, tool }: Bound): void {
+    const expected = ownerState === undefined ? result.status : 'executing'
+    if (!isUnanswered(current, tool, expected)) fail('TRANSITION_INVALID', 'provider tool call takes no receipt')
   }
 
   function assertReceipted({ stored }: Bound): void {
-    if (!stored.receipt) fail('TRANSITION_INVALID', 'provider tool outcome has no receipt')
+    const fault = ownerState === undefined ? 'IDENTITY_CONFLICT' : 'TRANSITION_INVALID'
+    if (!stored.receipt) fail(fault, 'provider tool outcome has no receipt')
   }
 
   const inBound = <Result>(reference: Reference, work: (bound: Bound, routed: RoutedRun) => Result | Promise<Result>) =>

@@ -6,7 +6,12 @@ import { fail } from '../schema/fields.ts'
 // Owners hand each other live operations beside their input. These are taken from plain records, never through getters.
 
 export function dataPort(value: unknown, label: string): UnknownRecord {
-  return { ...plainRecord(value, () => fail('INVALID', `${label} is invalid`)) }
+  const refuse = (reason?: string) =>
+    fail(
+      'INVALID',
+      `${label} ${reason === 'not a plain object' ? 'must be a Main data port' : 'has non-data properties'}`,
+    )
+  return { ...plainRecord(value, refuse) }
 }
 
 /** The one port that an operation takes, with every operation that it needs of it. */
@@ -18,7 +23,12 @@ export function hookOf<Port extends object>(hooks: unknown, name: string, operat
   return port as Port
 }
 
-export function assertOperations(port: UnknownRecord, operations: readonly string[], label: string): void {
+export function assertOperations(
+  port: UnknownRecord,
+  operations: readonly string[],
+  label: string,
+  refusal = `${label} lacks an operation`,
+): void {
   const areThere = operations.every((name) => typeof port[name] === 'function' && !isProxy(port[name]))
-  if (!areThere) fail('INVALID', `${label} lacks an operation`)
+  if (!areThere) fail('INVALID', refusal)
 }

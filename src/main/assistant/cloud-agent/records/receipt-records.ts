@@ -45,7 +45,8 @@ export function createReceiptSchema<Reference extends AcceptedToolIdentity, Outc
     const tool = callEntryOf(state, reference)
     const outcome = tool[entry.outcome] as Outcome | undefined
     const { [entry.acknowledgement]: acknowledgement, [entry.receipt]: receipt } = tool
-    if (!outcome || tool.ownerState !== ownerState || !sameCanonical(reference, referenceFor(outcome))) {
+    const isOwn = ownerState === undefined || tool.ownerState === ownerState
+    if (!outcome || !isOwn || !sameCanonical(reference, referenceFor(outcome))) {
       return misfit('provider tool receipt has no outcome')
     }
     if (!isReceipt) {
@@ -56,7 +57,10 @@ export function createReceiptSchema<Reference extends AcceptedToolIdentity, Outc
     }
     const made = receiptFor(outcome)
     const isDue =
-      !receipt && isUnanswered(state, tool) && occurredAt >= outcomeTime(outcome) && sameCanonical(given, made)
+      !receipt &&
+      isUnanswered(state, tool, ownerState === undefined ? made.status : 'executing') &&
+      occurredAt >= outcomeTime(outcome) &&
+      sameCanonical(given, made)
     if (!isDue) misfit('provider tool receipt differs from its outcome')
     const { receiptId, resultDigest, resultItemId, status: executionState } = made
     const facts = { receiptId, resultItemId, resultDigest, executionState, submissionState: 'ready' }

@@ -2,6 +2,7 @@ import type { CloudRunStores } from '../../store/router/cloud-runs.ts'
 import type { ProviderRunStore } from '../../store/router/provider-runs.ts'
 import { canvasOwnerFamily } from '../records/owners/owner-family.ts'
 import { queryFamily } from '../records/queries/query-family.ts'
+import { preclaimFamily } from '../records/preclaims/store.ts'
 import { retainedFamily } from '../records/retained/store.ts'
 import { sourceFamily } from '../records/sources/source-store.ts'
 import { createAssistantProviderProcessRunStoreV1 } from '../store/run-store.ts'
@@ -9,7 +10,7 @@ import { withProviderStorageStepsV1 } from '../store/storage-step.ts'
 import type { RecordFamily } from '../types.ts'
 
 /** Each kind of tool call keeps records of its own in a run. They are asked in this order. */
-const FAMILIES: readonly RecordFamily[] = [retainedFamily, queryFamily, sourceFamily, canvasOwnerFamily]
+const FAMILIES: readonly RecordFamily[] = [retainedFamily, queryFamily, sourceFamily, preclaimFamily, canvasOwnerFamily]
 
 /** What the stores of every folder need of the cloud runs. */
 export const CLOUD_RUN_STORES: CloudRunStores = Object.freeze({

@@ -3,7 +3,7 @@ import { assertFits } from '../../schema/run-records.ts'
 import type { FoldRecord, ProviderProcessToolRecord, RecordFamily } from '../../types.ts'
 import { queryPayloadValue } from '../../wire/verified-queries.ts'
 import { callEntryOf, isUnanswered } from '../call-entry.ts'
-import { assertResult, cleanOutcome, OUTCOME_KIND, OWNER_SCHEMA, receiptSchema } from './outcome.ts'
+import { assertResult, cleanOutcome, OUTCOME_KIND, OWNER_SCHEMA, OWNER_STATE, receiptSchema } from './outcome.ts'
 import { assertSource } from './preparation.ts'
 
 /** Any of these says that another family has the call. */
@@ -27,7 +27,7 @@ const foldOutcome: FoldRecord = (state, record, _scope, priorRecords, startDescr
   assertFits(isUnanswered(state, tool) && tool.ownerState === 'none' && !OWNED.some((field) => tool[field]))
   assertFits(sealedAt === record.occurredAt && sealedAt >= state.identity!.createdAt)
   tool.retainedOutcomeV2 = outcome
-  tool.ownerState = receiptSchema.contract.ownerState
+  tool.ownerState = OWNER_STATE
   return true
 }
 

@@ -23,6 +23,7 @@ import { PRESENT_PROMPT_TOOL_NAME } from '../../catalogue/tool-names.ts'
 
 const SCHEMA = 'assistant-provider-retained-outcome-v2'
 export const OWNER_SCHEMA = 'assistant-provider-retained-owner-v2'
+export const OWNER_STATE = 'retained-sealed'
 const MAX_BYTES = 393_216
 
 export const IDENTITY_FIELDS = ['scope', 'requestId', 'providerRunId', 'modelCallRef', 'toolCallId'] as const
@@ -104,7 +105,7 @@ export const receiptSchema = createReceiptSchema<OutcomeReference, RetainedOutco
   cleanReference,
   referenceFor,
   resultFor,
-  ownerState: 'retained-sealed',
+  ownerState: OWNER_STATE,
   privateOwner: 'ownerRetainedV2',
   privateOutcome: 'outcome',
   entry: {

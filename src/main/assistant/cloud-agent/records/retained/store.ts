@@ -18,6 +18,7 @@ import {
   IDENTITY_FIELDS,
   OUTCOME_KIND,
   OWNER_SCHEMA,
+  OWNER_STATE,
   receiptSchema,
   referenceFor,
   type RetainedOutcome,
@@ -59,7 +60,7 @@ export function createAssistantProviderProcessRetainedStoreV2(ports: ProcessStor
       return { current, tool, outcome: undefined }
     }
     const { schema, state } = tool.owner
-    if (schema !== OWNER_SCHEMA || state !== receiptSchema.contract.ownerState) {
+    if (schema !== OWNER_SCHEMA || state !== OWNER_STATE) {
       fail('IDENTITY_CONFLICT', 'provider retained owner changed')
     }
     const outcome = cleanOutcome(stored)

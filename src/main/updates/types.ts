@@ -85,6 +85,8 @@ export interface AppUpdateJournal {
   write(transaction: AppUpdateTransaction): Promise<void>
   /** The most recently updated first. */
   list(): Promise<AppUpdateTransaction[]>
+  /** Gives an attempt the installer that a finished one for the same build has kept, so that it need not come again. */
+  takeKeptInstaller(transaction: AppUpdateTransaction): Promise<void>
   prune(): Promise<void>
 }
 

@@ -202,6 +202,8 @@ export function createCurrentAttempt({ journal, executablePath }: CurrentAttempt
       notify()
       throw error
     }
+    // Whatever it is, it is checked like a download. Without it there is one.
+    await journal.takeKeptInstaller(transaction).catch(() => {})
     return transaction
   }
 

@@ -142,6 +142,27 @@ describe('the journal of attempts', () => {
   })
 })
 
+it('hands the installer of a finished attempt on to the next one for the same build', async () => {
+  const journal = createAppUpdateJournal({ rootPath: temporaryFolder() })
+  const installerOf = (attemptId: string) => join(journal.transactionDirectory(attemptId), installerFileName('1.2.3'))
+  const { candidate } = updateTransaction()
+  const next = updateTransaction({ attemptId: 'next' })
+  const cases = [
+    { attemptId: 'another-build', phase: 'failed', candidate: { ...candidate, sha256: 'b'.repeat(64) } },
+    { attemptId: 'last-whole-version', phase: 'recovery_failed' },
+    { attemptId: 'unfinished', phase: 'paused' },
+    { attemptId: 'unsaved', phase: 'failed', updatedAt: daysAgo(1) },
+  ] as const
+  for (const changes of cases) {
+    await journal.write(updateTransaction(changes))
+    fill(journal.transactionDirectory(changes.attemptId), installerFileName('1.2.3'))
+  }
+  await journal.write(next)
+  await journal.takeKeptInstaller(next)
+  const holders = [...cases, next].map(({ attemptId }) => attemptId).filter((id) => existsSync(installerOf(id)))
+  expect(holders).toEqual(['another-build', 'last-whole-version', 'unfinished', 'next'])
+})
+
 describe('a finished attempt', () => {
   const INSTALLER = 'Tessary-Corvelune-1.2.3-setup.exe'
   const OTHERS = ['.partial', '.partial.json', '.download', '.replace-12-ab'].map((ending) => INSTALLER + ending)

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { lstat, readdir } from 'node:fs/promises'
+import { lstat, readdir, rename } from 'node:fs/promises'
 import { matches } from '#shared/kit/records.ts'
 import { asText, isRecord, trimmedText } from '#shared/kit/values.ts'
 import { UPDATE_FILES } from '../protocol.ts'
@@ -77,6 +77,17 @@ export function createAppUpdateJournal({ rootPath }: { readonly rootPath: string
     read,
     write: (transaction) => atomicWriteJson(recordPath(transaction.attemptId), transaction),
     list,
+    async takeKeptInstaller({ attemptId, toVersion, candidate }) {
+      const name = installerFileName(toVersion)
+      for (const earlier of await list()) {
+        const folder = transactionDirectory(earlier.attemptId)
+        const isForSameBuild = earlier.toVersion === toVersion && earlier.candidate?.sha256 === candidate.sha256
+        if (!isForSameBuild || !isTerminalUpdatePhase(earlier.phase)) continue
+        if (!(await isInstallerRetainable(earlier, folder))) continue
+        await rename(resolveInside(folder, name), resolveInside(transactionDirectory(attemptId), name))
+        return
+      }
+    },
     async prune() {
       const finished = (await list()).filter(({ phase }) => isTerminalUpdatePhase(phase))
       // One attempt that cannot be cleared, perhaps for a file in use, does not keep the others.

@@ -128,6 +128,14 @@ it('offers the newest version in place of an older one whose download was interr
   expect(told()).toMatchObject({ stage: 'downloading', version: '2.0.0' })
 })
 
+it('finds the newer version by itself when an outdated download is to go on', async () => {
+  const { updates, bridge, push, told } = openUpdates()
+  push('paused', { cancellable: true, toVersion: '1.5.0' })
+  bridge.installUpdate.mockResolvedValue({ ...snapshot('paused'), ok: false, error: '云端版本已发生变化。' })
+  await updates.install('1.5.0')
+  expect(told()).toMatchObject({ stage: 'offered', version: '2.0.0', installLabel: '下载并安装' })
+})
+
 it('offers no download to go on with once the service has nothing newer', async () => {
   const { updates, bridge, push, told } = openUpdates()
   push('paused', { cancellable: true })

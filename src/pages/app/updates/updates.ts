@@ -143,6 +143,12 @@ export function createUpdates({ bridge, toasts, isEditingPicture }: UpdatesNeeds
     }
     const isToldByAttempt = isOneOf(attempt.phase, TERMINAL_UPDATE_PHASES)
     patch({ isRunning: false, isHeld: false, problem: isToldByAttempt ? null : problem })
+    if (!isToldByAttempt && !problem.retryable) {
+      // Perhaps another version has come out since: then that one is what there is to decide about.
+      await look()
+      const { offer } = getSnapshot()
+      if (offer && offer.version !== version) patch({ problem: null })
+    }
     // The editor covers the place where the rest is told.
     if (answer?.code === 'UPDATE_SAVE_FAILED' && isEditingPicture()) {
       toasts.show({ tone: 'warning', text: PICTURE_UNSAVED })

@@ -34,7 +34,12 @@ export function AboutPage() {
       </div>
       {error && <Notice tone="failure">{error}</Notice>}
       <UpdateSection />
-      {info?.releaseNotes && <p className="settings-notes">{info.releaseNotes}</p>}
+      {info?.releaseNotes && (
+        <>
+          <h4>{`${info.version} 的更新内容`}</h4>
+          <p className="settings-notes">{info.releaseNotes}</p>
+        </>
+      )}
       <h4>共创</h4>
       <div className="settings-group">
         <CoCreationRow resourceId="guide" title="共创说明包" description="如何与他人一起用 Tessary 完成一部作品。" />

@@ -15,9 +15,17 @@ export function createRunEndings({ now, passPhase, runtimeStore }: CoordinatorPo
   ): Promise<RecoveryAnswer> {
     const settledAt = now()
     const terminal = { ...end, settledAt }
-    await settleRunAndThread({ scope, terminal, now: settledAt })
+    const settled = await settleRunAndThread({ scope, terminal, now: settledAt }).then(
+      () => terminal,
+      async (error: unknown) => {
+        // The task that was stopped may have ended the run first.
+        const known = (await runStore.getRun({ scope }))?.terminal
+        if (!known) throw error
+        return known
+      },
+    )
     const providerState = await passPhase(state, 'finalized')
-    return Object.freeze({ status: end.status, scope, terminal, providerState })
+    return Object.freeze({ status: settled.status, scope, terminal: settled, providerState })
   }
 
   async function requestStop(scope: RunScope): Promise<void> {

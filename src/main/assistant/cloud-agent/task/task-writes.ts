@@ -114,7 +114,12 @@ export function createTaskWrites(options: TaskRuntimeOptions, notify: NotifyTask
       }
       if (!(await isOpen())) return
       const settledAt = now()
-      await settleRunAndThread({ scope, terminal: { status, reasonCode, settledAt }, now: settledAt })
+      try {
+        await settleRunAndThread({ scope, terminal: { status, reasonCode, settledAt }, now: settledAt })
+      } catch (error) {
+        // A stop is also followed by the owner of the cloud runs, who may have been first.
+        if (await isOpen()) throw error
+      }
       notify(scope, recoveryRequired && !aborted ? 'recovery' : 'run')
     },
   })

@@ -209,22 +209,32 @@ export function* makeChunks(
   return chunks
 }
 
+function proveChunks(chunks: readonly CaptureChunk[], opened: OpenedRead): readonly CaptureChunk[] {
+  const cleaned = chunks.map(cleanChunk)
+  for (const { reference } of cleaned) bindReference(reference, opened)
+  return cleaned
+}
+
 export function reconstruct(
   chunks: readonly CaptureChunk[],
   opened: OpenedRead,
-  start: ProviderStartDescriptor | undefined,
+  given: ProviderStartDescriptor | undefined,
 ): CapturedBundle {
-  const cleaned = chunks.map(cleanChunk)
-  for (const { reference } of cleaned) bindReference(reference, opened)
-  const join = () => joinSlices(BYTES_DOMAIN, cleaned, SAME_CAPTURE)
-  let bytes: Buffer | undefined
-  // Every record of a change that rests on this capture asks for it again.
-  cleanImmutableQueryData(BYTES_DOMAIN, chunks, () => void (bytes = join()))
-  const key = verificationKeyOf(opened, assertDescriptor(opened.preparation, start), cleaned)
+  const start = assertDescriptor(opened.preparation, given)
+  const prove = () => {
+    const cleaned = proveChunks(chunks, opened)
+    joinSlices(BYTES_DOMAIN, cleaned, SAME_CAPTURE)
+    return verificationKeyOf(opened, start, cleaned)
+  }
+  // The list of a folded journal never changes, and is asked for at every step.
+  const context = `${opened.openedDigest} ${frozenStartDigest(start)}`
+  const key = cleanImmutableQueryData('assistant-query-captured-chunks', chunks, prove, context)
   const known = bundles.get(key) as CapturedBundle | undefined
   if (known) return known
-  bytes ??= join()
-  const { bundle } = atOnce(cleanBundle(parseCanonicalBytes(bytes), opened, start, cleaned[0]!.referenceRecordDigest))
+  const cleaned = proveChunks(chunks, opened)
+  const bytes = joinSlices(BYTES_DOMAIN, cleaned, SAME_CAPTURE)
+  const value = parseCanonicalBytes(bytes)
+  const { bundle } = atOnce(cleanBundle(value, opened, start, cleaned[0]!.referenceRecordDigest))
   return keep(bundle, key, bytes.length)
 }
 

@@ -46,6 +46,8 @@ interface Advance extends ProviderStreamIdentity {
 
 export interface ProviderEventPorts {
   readonly providerJournal: {
+    /** Has the next read of a long stream hold nobody up. */
+    readonly prepare?: (identity: ProviderStreamIdentity) => Promise<void>
     readonly read: (identity: ProviderStreamIdentity) => {
       readonly status: string
       readonly records?: readonly BoundProviderStreamEvent[]
@@ -286,6 +288,7 @@ export function createAssistantOwnedProviderEventStoreV1(ports: ProviderEventPor
   async function accept(identity: ProviderStreamIdentity, given: unknown, time: unknown) {
     const batch = cleanBatch(given, identity)
     const now = readTime(time)
+    await providerJournal.prepare?.(identity)
     const before = readStream(identity)
     const added = await append(identity, before.events, batch)
     const stream = added.length > 0 ? readAppended(identity, before, added) : before
@@ -298,12 +301,14 @@ export function createAssistantOwnedProviderEventStoreV1(ports: ProviderEventPor
   return Object.freeze({
     async read(input: ProviderStreamIdentity): Promise<EventSnapshot> {
       const identity = cleanIdentity(exact(input, IDENTITY_KEYS, 'provider event identity'))
+      await providerJournal.prepare?.(identity)
       return snapshotOf(readStream(identity), await readState(identity))
     },
     async reconcile(input: Advance): Promise<EventSnapshot> {
       const { now, ...given } = exact(input, [...IDENTITY_KEYS, 'now'], 'provider event reconciliation')
       const identity = cleanIdentity(given)
       const time = readTime(now)
+      await providerJournal.prepare?.(identity)
       const stream = readStream(identity)
       const state = await readState(identity)
       if (stream.status === 'missing') return snapshotOf(stream, state)

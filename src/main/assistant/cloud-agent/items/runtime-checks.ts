@@ -28,7 +28,16 @@ export const nowFromRuntimeClockV1 = (clock: () => number): number =>
 /** As the store of a run's events answers it, or the line of its journal. */
 export type DurableEntry = DurableEvent | BoundProviderStreamEvent
 
+/** A run's events are read again with each step, and an entry that is frozen stays what it is. */
+const checked = new WeakMap<DurableEntry, ProviderStreamV1Event>()
+
 export function eventFromDurableEntryV1(entry: DurableEntry): ProviderStreamV1Event {
+  const event = checked.get(entry) ?? readEvent(entry)
+  if (Object.isFrozen(entry)) checked.set(entry, event)
+  return event
+}
+
+function readEvent(entry: DurableEntry): ProviderStreamV1Event {
   if ('event' in entry) return createProviderStreamV1Event(entry.event)
   const { protocol: version, providerRunId: runId, sequence, type, payload } = entry
   return createProviderStreamV1Event({ version, runId, sequence, type, payload })

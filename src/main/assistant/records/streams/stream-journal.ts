@@ -1,5 +1,6 @@
 import { closeSync, fsyncSync, mkdirSync, openSync, readFileSync, writeSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { sha256 } from '#primitives'
 import {
   assistantProviderStreamGenesisDigest,
@@ -53,6 +54,8 @@ export interface ProviderStreamReceipt {
 
 export interface ProviderStreamJournal {
   readonly append: (envelope: BoundProviderStreamEvent) => ProviderStreamReceipt
+  /** Verifies a long file in parts and gives way between them: the next read finds little left to do. Never throws. */
+  readonly prepare: (identity: GivenStreamIdentity) => Promise<void>
   /** Never throws for a bad file. */
   readonly read: (identity: GivenStreamIdentity) => ProviderStreamReading
 }
@@ -145,6 +148,23 @@ function loadJournalFile(path: string, fileId: string): Records {
   return records
 }
 
+const PART_BYTES = 131_072
+
+async function verifyInParts(path: string, fileId: string): Promise<void> {
+  const size = Number(linkStatusIfPresent(path)?.size ?? 0)
+  let known = recent.get(path)
+  if (size > MAX_FILE_BYTES || size - (known?.bytes.length ?? 0) <= PART_BYTES) return
+  const bytes = readFileSync(path)
+  for (;;) {
+    const end = bytes.indexOf(LINE_FEED, (known?.bytes.length ?? 0) + PART_BYTES) + 1
+    if (end === 0) return
+    const part = bytes.subarray(0, end)
+    known = { bytes: part, records: verify(part, fileId, known) }
+    remember(path, known)
+    await nextTurn()
+  }
+}
+
 function writeLine(path: string, line: Buffer): void {
   const descriptor = openSync(path, 'a', 0o600)
   try {
@@ -212,6 +232,11 @@ export function createAssistantProviderStreamJournal(options: {
       const terminal = isStreamEnd(type)
       states.set(fileId, { fileSize: fileSize + line.length, lastDigest: eventDigest, recordCount: sequence, terminal })
       return Object.freeze({ eventDigest, sequence, terminal })
+    },
+    async prepare(identity) {
+      const fileId = orNull(() => fileIdOf(identity))
+      // What is wrong with the file is for the read to say.
+      if (fileId !== null) await verifyInParts(pathOf(fileId), fileId).catch(() => {})
     },
     read(identity) {
       const fileId = orNull(() => fileIdOf(identity))

@@ -29,7 +29,7 @@ import {
 // Carries out a call by which the model reads the canvas. Whatever happens to it, the model gets one answer: what was
 // read, or why nothing could be read.
 
-export type ReadingProcessStore = AcceptedCallReads & ToolQueryStore
+type ReadingProcessStore = AcceptedCallReads & ToolQueryStore
 export interface ReadingRuntimeStore extends ReadRuntimeStore, AcceptedSourceStore {
   readonly providerProcessRuns: ReadingProcessStore
 }
@@ -85,7 +85,7 @@ function cleanRequest(value: unknown): AcceptedToolIdentity {
 }
 
 /** From the error's code, or from its text when it has none. */
-export function readFailureReasonOf(error: unknown): ReadFailureReason {
+function readFailureReasonOf(error: unknown): ReadFailureReason {
   const reason = errorCode(error) ?? errorMessage(error)
   if (reason.endsWith('QUERY_SOURCE_UNAVAILABLE')) return 'CANVAS_QUERY_SOURCE_UNAVAILABLE'
   if (/stale|(?:source|snapshot).*changed/is.test(reason)) return 'CANVAS_SNAPSHOT_STALE'

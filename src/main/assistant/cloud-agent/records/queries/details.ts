@@ -75,7 +75,7 @@ export interface FoundFacts {
   readonly facts?: NodeDetailFacts
 }
 
-export type WholeFacts = Required<FoundFacts>
+type WholeFacts = Required<FoundFacts>
 
 const conflict = (reason: string): never => fail('IDENTITY_CONFLICT', reason)
 

@@ -43,7 +43,7 @@ export interface OpenedSource {
   readonly openedDigest: string
 }
 /** Carries the call itself, so that nobody has to be believed that its arguments were wrong. */
-export interface RejectedSource extends ReadProof {
+interface RejectedSource extends ReadProof {
   readonly kind: 'rejected'
   readonly readyEvent: ProviderStreamV1Event
   readonly previousDigest: string
@@ -75,7 +75,7 @@ export function createFailure(
   return cleanFailure({ ...body, outcomeDigest: digest(SCHEMA, body) })
 }
 
-export const cleanFailure = (value: unknown): ReadFailure =>
+const cleanFailure = (value: unknown): ReadFailure =>
   cleanImmutableQueryData(SCHEMA, value, (raw) => {
     const given = exact(raw, FAILURE_FIELDS, [], 'provider query failure')
     const identity = toolIdentityOf(given.identity as AcceptedToolIdentity)

@@ -25,7 +25,7 @@ import {
 // Every read of the canvas begins with this record. It fixes what was asked and names what will be captured; all that
 // follows has to fit it.
 
-export const OPENED_SCHEMA = 'assistant-provider-canvas-query-opened-v2'
+const OPENED_SCHEMA = 'assistant-provider-canvas-query-opened-v2'
 export const OPENED_KIND = 'provider-process-tool-query-opened-v2'
 export const IDENTITY_FIELDS = ['scope', 'requestId', 'providerRunId', 'modelCallRef', 'toolCallId'] as const
 export const REFERENCE_FIELDS = [...IDENTITY_FIELDS, 'captureId', 'openedDigest'] as const

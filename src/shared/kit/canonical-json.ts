@@ -195,6 +195,12 @@ export function frozenJsonClone<Value>(value: Value, code: string = RECORD_INVAL
   return failingAs(code, 'value is not canonical JSON data', () => cloneValidatedJson(value, []) as Value)
 }
 
+/** Whether nothing can change the data any more, nor run code when it is read. */
+export function isFrozenJson(value: object): boolean {
+  if (Object.isFrozen(value)) canonicalJson(value)
+  return immutableJsonData.has(value)
+}
+
 export interface SnapshotOptions<Key extends string> {
   readonly code?: string
   readonly label?: string

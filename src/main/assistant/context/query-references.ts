@@ -3,7 +3,7 @@ import { utf8Length } from '#primitives'
 import { readPrivateId } from '#shared/assistant/formats/query-capture.ts'
 import type { PrivateReference, QueryObjectKind } from '#shared/assistant/formats/main-canvas.ts'
 import type { ExportedQueryReferences, QueryCursorFacts, QueryReferenceOwner } from '#shared/assistant/query/types.ts'
-import { canonicalJson, digest } from '#shared/kit/canonical-json.ts'
+import { canonicalJson, digest, isFrozenJson } from '#shared/kit/canonical-json.ts'
 import { copyPlainData } from '#shared/kit/plain-copy.ts'
 import { exactRecord, hex64, id, list, literal, matching, oneOf, refuseBare, safeInteger } from '#shared/kit/records.ts'
 import { runScope, scopeDigest, type RunScope } from '#shared/kit/runtime-scopes.ts'
@@ -52,13 +52,25 @@ function assertBudget<Value>(value: Value): Value {
 
 const digestOf = ({ recordDigest: _own, ...body }: ExportedQueryReferences): string => digest(SCHEMA, body)
 
-function openTable({ captureId, scope }: CaptureBinding, seed: string): CanvasQueryReferences {
+interface Entries {
+  readonly references: Map<string, PrivateReference>
+  readonly cursors: Map<string, QueryCursorFacts>
+  readonly minted: Map<string, string>
+  bytes: number
+}
+
+const noEntries = (): Entries => ({ references: new Map(), cursors: new Map(), minted: new Map(), bytes: 0 })
+const copyOf = ({ bytes, cursors, minted, references }: Entries): Entries => ({
+  references: new Map(references),
+  cursors: new Map(cursors),
+  minted: new Map(minted),
+  bytes,
+})
+
+function openTable({ captureId, scope }: CaptureBinding, seed: string, entries: Entries): CanvasQueryReferences {
   const key = Buffer.from(seed, 'hex')
   const ownScopeDigest = scopeDigest(scope)
-  const references = new Map<string, PrivateReference>()
-  const cursors = new Map<string, QueryCursorFacts>()
-  const minted = new Map<string, string>()
-  let bytes = 0
+  const { cursors, minted, references } = entries
 
   function sign(domain: string, facts: object): string {
     const text = canonicalJson({ scopeDigest: ownScopeDigest, captureId, facts })
@@ -69,8 +81,8 @@ function openTable({ captureId, scope }: CaptureBinding, seed: string): CanvasQu
     const known = held.get(ref)
     if (known) return canonicalJson(known) === canonicalJson(value) ? ref : fail()
     const size = utf8Length(canonicalJson({ id: ref, value }))
-    if (held.size >= max || bytes + size > MAX_ENTRY_BYTES) fail()
-    bytes += size
+    if (held.size >= max || entries.bytes + size > MAX_ENTRY_BYTES) fail()
+    entries.bytes += size
     held.set(ref, Object.freeze(value))
     return ref
   }
@@ -110,22 +122,29 @@ function readBinding({ captureId, scope }: CaptureBinding): CaptureBinding {
 }
 
 export const createAssistantCanvasQueryReferencesV2 = (binding: CaptureBinding): CanvasQueryReferences =>
-  openTable(readBinding(binding), randomBytes(32).toString('hex'))
+  openTable(readBinding(binding), randomBytes(32).toString('hex'), noEntries())
+
+/** What was minted again for a state that nothing can change. A change rests on the same capture many times. */
+const restored = new WeakMap<ExportedQueryReferences, Entries>()
 
 /** The expected digest comes from a record that the caller already trusts, never from the state itself. */
 export function restoreAssistantCanvasQueryReferencesV2(
   value: ExportedQueryReferences,
   expected: CaptureBinding & { readonly recordDigest: string },
 ): CanvasQueryReferences {
+  const known = restored.get(value)
   const keys = ['schema', 'scope', 'captureId', 'seed', 'references', 'cursors', 'recordDigest'] as const
-  const state = exactRecord(assertBudget(value), keys, fail) as unknown as ExportedQueryReferences
+  const state = known ? value : (exactRecord(assertBudget(value), keys, fail) as unknown as ExportedQueryReferences)
   const binding = readBinding(expected)
   literal(state.schema, SCHEMA, fail)
   literal(state.captureId, binding.captureId, fail)
   literal(state.recordDigest, hex64(expected.recordDigest, fail), fail)
-  if (state.recordDigest !== digestOf(state) || canonicalJson(state.scope) !== canonicalJson(binding.scope)) fail()
+  if (canonicalJson(state.scope) !== canonicalJson(binding.scope)) fail()
+  if (known) return openTable(binding, state.seed, copyOf(known))
+  if (state.recordDigest !== digestOf(state)) fail()
 
-  const table = openTable(binding, matching(state.seed, /^[0-9a-f]{64}$/, fail))
+  const entries = noEntries()
+  const table = openTable(binding, matching(state.seed, /^[0-9a-f]{64}$/, fail), entries)
   const mintAgain = (item: unknown) => {
     const { kind, privateId, ref } = exactRecord(item, ['ref', 'kind', 'privateId'], fail)
     literal(table.ref(kind as QueryObjectKind, privateId as string), ref, fail)
@@ -138,5 +157,7 @@ export function restoreAssistantCanvasQueryReferencesV2(
   list(state.cursors, { max: MAX_CURSORS }, issueAgain, fail)
   // One that stands there twice would be missing in the table.
   const names = [...state.references.map(({ ref }) => ref), ...state.cursors.map(({ cursor }) => cursor)]
-  return new Set(names).size === names.length ? table : fail()
+  if (new Set(names).size < names.length) fail()
+  if (isFrozenJson(value)) restored.set(value, copyOf(entries))
+  return table
 }

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { deepFreeze } from '#shared/kit/canonical-json.ts'
 import type { CaptureReference } from '../../../context/cloud-captures/capture-owner.ts'
 import type { QueryStorageBinding } from '../../../context/saved-canvas/storage-binding.ts'
@@ -78,9 +79,12 @@ export function createAssistantProviderProcessMutationSourceStoreV2(ports: Proce
       const before = await withCurrent(identity.scope, identity.requestId, bind)
       if (before.found.status === 'sealed') return sealedAs(before.found.source.reference, 'replay')
       const capture = captureReferenceOf(queryReference)
+      // The owner reads the whole file at each step, and a large one takes long.
       const saved = await sourceOwner.readSavedWorkflow(capture)
+      await nextTurn()
       const source = { identity, queryReference, storageBinding: saved.storageBinding }
       const chunks = makeSourceChunks(saved.raw, source, before.bundle)
+      await nextTurn()
       const isShown = (await sourceOwner.validateCaptureCurrent(capture)) === true
       if (saved.fileDigest !== chunks[0]!.fileDigest || !isShown) {
         fail('IDENTITY_CONFLICT', 'saved canvas is no longer the one that the query has seen')

@@ -2,6 +2,7 @@ import { expect, it, vi } from 'vitest'
 import type { UpdateOffer } from '#shared/bridge/updates.ts'
 import { defer } from '#shared/kit/waiting.ts'
 import type { UpdatePhase, UpdateProgress, UpdateResult, UpdateSnapshot } from '#shared/updates/attempt.ts'
+import { createToasts } from '#pages/ui/toasts.tsx'
 import { describeUpdate } from './description.ts'
 import { createUpdates, PICTURE_UNSAVED } from './updates.ts'
 
@@ -25,7 +26,7 @@ function openUpdates({ editing = false } = {}) {
       return () => {}
     },
   }
-  const toasts = { show: vi.fn() }
+  const toasts = createToasts()
   const updates = createUpdates({ bridge, toasts, isEditingPicture: () => editing })
   const told = () => describeUpdate(updates.getSnapshot())
   return {
@@ -55,9 +56,11 @@ it('holds the page from the last save on, until the installation is refused', as
   await installing
   push('exiting')
   expect(updates.getSnapshot().isHeld).toBe(false)
-  expect(toasts.show).toHaveBeenCalledWith({ tone: 'warning', text: PICTURE_UNSAVED })
+  expect(toasts.getSnapshot()).toEqual([PICTURE_UNSAVED])
   push('failed', { error, nextAction: '请重试。', retryable: true })
   expect(told()).toMatchObject({ stage: 'failed', detail: `${error}请重试。`, installLabel: '重试' })
+  void updates.install('2.0.0')
+  expect(toasts.getSnapshot()).toEqual([])
 })
 
 it('stays held when the process is about to end, and is free in the version that was started for the same attempt', async () => {

@@ -3,7 +3,7 @@ import type { UpdateOffer } from '#shared/bridge/updates.ts'
 import { createStore, type ReadableStore } from '#shared/kit/store.ts'
 import { isOneOf, trimmedText } from '#shared/kit/values.ts'
 import { TERMINAL_UPDATE_PHASES, type UpdateSnapshot } from '#shared/updates/attempt.ts'
-import type { Toasts } from '#pages/ui/toasts.tsx'
+import type { Toast, Toasts } from '#pages/ui/toasts.tsx'
 import { userSentence } from '#pages/ui/user-sentence.ts'
 
 export interface OfferedVersion {
@@ -50,12 +50,15 @@ export interface UpdatesNeeds {
     DesktopBridge,
     'getUpdateOffer' | 'getUpdateState' | 'installUpdate' | 'cancelUpdate' | 'onUpdateProgress'
   >
-  readonly toasts: Pick<Toasts, 'show'>
+  readonly toasts: Pick<Toasts, 'show' | 'dismiss'>
   readonly isEditingPicture: () => boolean
 }
 
 export const UPDATE_FAILED = '更新没有完成，当前版本保持不变。'
-export const PICTURE_UNSAVED = '正在编辑的图片还没有保存，更新已停止。请先保存或放弃图片的修改，再重新更新。'
+export const PICTURE_UNSAVED: Toast = Object.freeze({
+  tone: 'warning',
+  text: '正在编辑的图片还没有保存，更新已停止。请先保存或放弃图片的修改，再重新更新。',
+})
 const CHECK_FAILED = '暂时无法检查更新，请稍后重试。'
 
 const IDLE: UpdateSnapshot = Object.freeze({ schemaVersion: 1, phase: 'idle', cancellable: false, retryable: false })
@@ -125,6 +128,7 @@ export function createUpdates({ bridge, toasts, isEditingPicture }: UpdatesNeeds
     const { isRunning, attempt: before } = getSnapshot()
     if (isRunning) return
     patch({ isRunning: true, quietVersion: '' })
+    toasts.dismiss(PICTURE_UNSAVED)
     // A newer version has come out since that download was interrupted.
     if (before.phase === 'paused' && before.toVersion !== version) {
       await bridge.cancelUpdate({ attemptId: before.attemptId }).catch(() => null)
@@ -151,7 +155,7 @@ export function createUpdates({ bridge, toasts, isEditingPicture }: UpdatesNeeds
     }
     // The editor covers the place where the rest is told.
     if (answer?.code === 'UPDATE_SAVE_FAILED' && isEditingPicture()) {
-      toasts.show({ tone: 'warning', text: PICTURE_UNSAVED })
+      toasts.show(PICTURE_UNSAVED)
     }
   }
 

@@ -1,5 +1,5 @@
 import { appendFileSync, copyFileSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { describe, expect, it } from 'vitest'
 import { bindAssistantProviderStreamV1Event } from '#shared/assistant/provider/stream-binding.ts'
 import { FIXED_CANCELS } from '#shared/assistant/provider/stream-failures.ts'
@@ -136,6 +136,24 @@ describe('the journal of a stream', () => {
     }
     expect(existsSync(file)).toBe(true)
   })
+})
+
+it('is verified in parts when it is long, and a fault in it is told by the read', async () => {
+  const { append, path } = open()
+  const events = [bind(1, '', 'tool', CALL)]
+  while (events.length < 6) events.push(bind(events.length + 1, events.at(-1)!.eventDigest, 'tool', CALL))
+  for (const event of events) append(event)
+  const [name, text] = [basename(path()), readFileSync(path(), 'utf8')]
+  for (const [stored, status] of [
+    [text, 'ok'],
+    [text.replace('"sequence":5', '"sequence":4'), 'corrupt'],
+  ] as const) {
+    const rootDirectory = temporaryFolder()
+    writeFileSync(join(rootDirectory, name), stored)
+    const { prepare, read } = createAssistantProviderStreamJournal({ rootDirectory })
+    await prepare(IDENTITY)
+    expect(read(IDENTITY)).toMatchObject({ status, records: status === 'ok' ? events : [] })
+  }
 })
 
 describe('the identity of a projected piece', () => {

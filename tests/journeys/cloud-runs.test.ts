@@ -39,7 +39,10 @@ it('answers, asks and stops on every kind of canvas, and goes on after a crash',
   await signIn(app)
 
   await createPersonalCanvas(app)
-  await control.script([{ thought: '画布是空的。', answer: '画布还是空的。', pieceLength: 2, pauseMs: 100 }])
+  await control.script([
+    { thought: '先看看。', calls: [{ name: 'tessary_canvas_read_context', arguments: {} }] },
+    { thought: '画布是空的。', answer: '画布还是空的。', pieceLength: 2, pauseMs: 100 },
+  ])
   await say('画布上有什么？')
   await answered('画布还是空的。')
   await app.screenshot('cloud-answer')

@@ -1,4 +1,5 @@
 import { buildReferenceAttachments } from '#shared/assistant/nodes/reference-attachments.ts'
+import { followCloudActions } from '#pages/app/assistant/cloud-actions.ts'
 import type { AssistantPlace } from '#pages/app/assistant/conversation/port.ts'
 import { readOldConversations } from '#pages/app/assistant/old-conversations.ts'
 import { createAssistantPlace, scopeOfCanvas } from '#pages/app/assistant/place.ts'
@@ -117,7 +118,10 @@ export async function seatAssistant(
     isShown: () => stage.getSnapshot().shown === canvas,
   })
   seat.listen()
-  const { host, undo } = seat
-  assistant.conversation.show(createAssistantPlace({ canvas, host, undo, projectKey, getChatCanvas: () => null }))
-  await until('the conversation', () => assistant.conversation.getSnapshot().phase === 'ready')
+  const { access, host, undo } = seat
+  const settle = () => access.settleBeforeWrite().then(access.save)
+  const { conversation } = assistant
+  conversation.show(createAssistantPlace({ canvas, host, undo, settle, projectKey, getChatCanvas: () => null }))
+  followCloudActions({ assistant: seat, autosave: canvas.autosave, bridge, conversation })
+  await until('the conversation', () => conversation.getSnapshot().phase === 'ready')
 }

@@ -16,6 +16,7 @@ export interface PlaceNeeds {
   readonly canvas: Pick<ShownCanvas, 'identity' | 'keepGrant' | 'scopeKey' | 'session' | 'storedDraft'>
   readonly host: AssistantCanvasHost
   readonly undo: AssistantPlace['undo']
+  readonly settle?: AssistantPlace['settle']
   readonly projectKey: string
   /** The workspace over the canvas, once it stands. */
   readonly getChatCanvas: () => ChatCanvas | null
@@ -32,7 +33,7 @@ export function scopeOfCanvas(
 }
 
 export function createAssistantPlace(needs: PlaceNeeds): AssistantPlace | null {
-  const { canvas, getChatCanvas, host, projectKey, undo } = needs
+  const { canvas, getChatCanvas, host, projectKey, settle, undo } = needs
   const { identity, scopeKey, session, storedDraft } = canvas
   const scope = scopeOfCanvas(identity, scopeKey, projectKey)
   if (!scope) return null
@@ -61,6 +62,7 @@ export function createAssistantPlace(needs: PlaceNeeds): AssistantPlace | null {
       readOldConversations(storedDraft, session.readDraft().assistantTaskLedger?.threadKernel, scope),
     importFiles: async (files) => getChatCanvas()?.importFiles(files) ?? [],
     keepGrant: canvas.keepGrant,
+    settle,
     undo,
   })
 }

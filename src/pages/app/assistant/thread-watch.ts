@@ -30,6 +30,12 @@ export function createThreadWatch({ bridge, conversation, onThread, wait = pause
   let isStopped = false
   let isReading = false
   let wasListed = false
+  let shownBefore = ''
+
+  function noteOpen(threadId: string, runs: readonly Pick<RunProjection, 'kind' | 'status'>[]): void {
+    if (runs.some(isOpen)) openThreads.add(threadId)
+    else openThreads.delete(threadId)
+  }
 
   function take({ readFailed, runs = {}, thread }: Extract<ThreadProjection, { readFailed?: undefined }>): void {
     if (readFailed || !thread) return
@@ -40,8 +46,7 @@ export function createThreadWatch({ bridge, conversation, onThread, wait = pause
       else found.push(detail.projection)
     }
     const { scope } = thread
-    if (found.some(isOpen)) openThreads.add(scope.threadId)
-    else openThreads.delete(scope.threadId)
+    noteOpen(scope.threadId, found)
     onThread({ scope, runs: found, recoveries: thread })
   }
 
@@ -49,9 +54,9 @@ export function createThreadWatch({ bridge, conversation, onThread, wait = pause
     if (isReading) return
     isReading = true
     for (const threadId of wanted) {
-      wanted.delete(threadId)
       const { place, threadId: shown } = conversation.getSnapshot()
       if (isStopped || !place) break
+      wanted.delete(threadId)
       if (threadId === shown) continue
       const command = { type: 'read-thread', scope: { ...place.scope, threadId } } as const
       const answer = await bridge.assistantRuntimeCommand(command).catch(() => null)
@@ -70,20 +75,23 @@ export function createThreadWatch({ bridge, conversation, onThread, wait = pause
   })
 
   return Object.freeze({
-    /** Once the canvas's threads are known: the application may have ended in the middle of an action. */
+    /** Whenever the conversation has changed. */
     follow(): void {
-      const { canvas, phase } = conversation.getSnapshot()
-      if (wasListed || phase !== 'ready' || !canvas) return
-      wasListed = true
-      for (const { threadId } of canvas.threads.slice(0, MAX_FIRST_READS)) wanted.add(threadId)
-      void read()
-    },
-    hasOpenRun(): boolean {
-      const { harnessRuns, runs, thread } = conversation.getSnapshot()
+      const { canvas, harnessRuns, phase, runs, thread, threadId } = conversation.getSnapshot()
       const active = thread?.activeRunId ?? ''
       const run = harnessRuns.has(active) ? undefined : runs[active]
-      return openThreads.size > 0 || (run !== undefined && isOpen(run))
+      noteOpen(threadId, run ? [run] : [])
+      // What the panel was about to read of the thread before is read here.
+      if (shownBefore !== threadId && shownBefore) wanted.add(shownBefore)
+      shownBefore = threadId
+      // The application may have ended in the middle of an action.
+      if (!wasListed && phase === 'ready' && canvas) {
+        wasListed = true
+        for (const each of canvas.threads.slice(0, MAX_FIRST_READS)) wanted.add(each.threadId)
+      }
+      void read()
     },
+    hasOpenRun: () => openThreads.size > 0,
     stop(): void {
       isStopped = true
       stopListening()

@@ -36,7 +36,7 @@ function assistantCanvas(app: App, canvas: ShownCanvas): AssistantCanvas {
 }
 
 /** Shows the assistant which canvas it stands beside, for as long as that is shown. */
-function createChatSeat(app: App, canvas: ShownCanvas, { host, undo }: AssistantCanvas) {
+function createChatSeat(app: App, canvas: ShownCanvas, { access, host, undo }: AssistantCanvas) {
   const { assistant, library, settings } = app
   const { conversation, sending } = assistant
   let chatCanvas: ChatCanvas | null = null
@@ -48,6 +48,7 @@ function createChatSeat(app: App, canvas: ShownCanvas, { host, undo }: Assistant
       canvas,
       host,
       undo,
+      settle: () => access.settleBeforeWrite().then(access.save),
       projectKey: projectKeyOf(app, canvas),
       getChatCanvas: () => chatCanvas,
     })

@@ -89,7 +89,10 @@ export function openMain(draft: Partial<CanvasDraft>) {
       reports.push(report)
       const next = action.step(report, file)
       if (next === 'refused') return failure('recovery-required')
-      if (next) return envelope(command, void (payload = next) === null)
+      if (next) {
+        payload = next
+        return envelope(command)
+      }
       status = 'reported'
       return stateOf(command)
     }

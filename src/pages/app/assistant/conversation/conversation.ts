@@ -6,6 +6,7 @@ import {
   type RuntimeCommands,
   type RuntimeProjectionEvent,
 } from '#shared/bridge/assistant-runtime.ts'
+import type { JsonObject } from '#shared/kit/canonical-json.ts'
 import { type RunScope, scopeDigest, type ThreadScope } from '#shared/kit/runtime-scopes.ts'
 import { createStore, type ReadableStore } from '#shared/kit/store.ts'
 import { isOneOf } from '#shared/kit/values.ts'
@@ -48,6 +49,8 @@ export interface Conversation extends ReadableStore<ConversationState> {
     fields: RuntimeCommands[Type]['fields'],
     before?: string,
   ) => Promise<Answer<Type>>
+  /** What the model is told of the canvas. Before a run of the cloud service the canvas comes to rest. */
+  readonly summarizeCanvas: (place?: AssistantPlace) => Promise<JsonObject>
   readonly threadScope: (threadId?: string) => ThreadScope
   readonly runScope: (runId: string) => RunScope
   readonly refresh: () => void
@@ -217,6 +220,14 @@ export function createConversation({ port, newId = () => crypto.randomUUID(), wa
     runScope,
     refresh: () => reader?.wantCanvas(),
     readRun,
+    async summarizeCanvas(place = getSnapshot().place!) {
+      const { canvas, harnessRuns, runs, thread } = getSnapshot()
+      const active = thread?.activeRunId ?? ''
+      const isOfCloud = canvas?.routesNewTasks === false || (runs[active] !== undefined && !harnessRuns.has(active))
+      // A message is worth sending also when the canvas cannot be saved.
+      if (isOfCloud) await place.settle?.().catch(() => {})
+      return place.summarize()
+    },
     show(place) {
       reader?.dispose()
       reader = null

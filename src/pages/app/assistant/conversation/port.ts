@@ -28,6 +28,8 @@ export interface AssistantPlace {
   readonly listIds: () => readonly string[]
   readonly selectedIds: () => readonly string[]
   readonly summarize: () => JsonObject
+  /** Ends what moves on the canvas, and saves it: runs of the cloud service plan on the file. */
+  readonly settle?: () => Promise<unknown>
   readonly revealNode: (nodeId: string) => void
   /** Puts files on the canvas and answers the new nodes. */
   readonly importFiles?: (files: readonly File[]) => Promise<readonly string[]>

@@ -121,12 +121,13 @@ export function createSending(needs: SendingNeeds): Sending {
     const scope = conversation.threadScope()
     // The user may have changed his limits since they were read.
     await refreshModes()
+    const safeCanvasSummary = await conversation.summarizeCanvas(place)
     const fields = {
       scope,
       sourceMessageId: messageId,
       body,
       attachmentRefs,
-      safeCanvasSummary: place.summarize(),
+      safeCanvasSummary,
       assistantModeId: modes.getSnapshot().assistantMode,
       ...(referenceAssets.length > 0 && { referenceAssets }),
       ...choice(),

@@ -40,8 +40,8 @@ const isUndo = (action: { readonly schema?: string }): action is UndoAction => !
 
 export function createTasks(conversation: Conversation, getAssistantMode: () => AssistantRuntimeMode): Tasks {
   const { command, getSnapshot, patch, runScope, threadScope } = conversation
-  const context = () => ({
-    safeCanvasSummary: getSnapshot().place!.summarize(),
+  const context = async () => ({
+    safeCanvasSummary: await conversation.summarizeCanvas(),
     assistantModeId: getAssistantMode(),
   })
 
@@ -69,7 +69,12 @@ export function createTasks(conversation: Conversation, getAssistantMode: () => 
   }
 
   async function choose(submissionId: string, choice: 'steer' | 'queued-task' | 'new-thread'): Succeeded {
-    const answer = await answerOf('choose-submission', { scope: threadScope(), submissionId, choice, ...context() })
+    const answer = await answerOf('choose-submission', {
+      scope: threadScope(),
+      submissionId,
+      choice,
+      ...(await context()),
+    })
     if (!answer?.ok) return false
     const { projection } = answer
     const answered = projection.readFailed ? undefined : projection.thread?.scope.threadId
@@ -77,7 +82,10 @@ export function createTasks(conversation: Conversation, getAssistantMode: () => 
     return true
   }
 
-  const startNext = (threadId?: string) => run('start-next', { scope: threadScope(threadId), ...context() })
+  async function startNext(threadId?: string): Succeeded {
+    const scope = threadScope(threadId)
+    return run('start-next', { scope, ...(await context()) })
+  }
 
   async function leaveThread(type: 'archive-thread' | 'delete-thread', threadId: string): Succeeded {
     if (!(await run(type, { scope: threadScope(threadId) }))) return false
@@ -113,14 +121,10 @@ export function createTasks(conversation: Conversation, getAssistantMode: () => 
       run('amend-generation', { scope: runScope(runId), confirmationId, supplement }),
     refreshQuote: (runId, confirmationId) =>
       run('refresh-generation-quote', { scope: runScope(runId), confirmationId }),
-    answer: (runId, clarificationId, { optionId, text }) =>
-      run('answer-clarification', {
-        scope: runScope(runId),
-        clarificationId,
-        optionId,
-        ...(text !== undefined && { text }),
-        ...context(),
-      }),
+    async answer(runId, clarificationId, { optionId, text }) {
+      const answered = { scope: runScope(runId), clarificationId, optionId, ...(text !== undefined && { text }) }
+      return run('answer-clarification', { ...answered, ...(await context()) })
+    },
     undo: (runId) => changeRun('request-undo', runId),
     rename: (threadId, title) => run('rename-thread', { scope: threadScope(threadId), title }),
     archive: (threadId) => leaveThread('archive-thread', threadId),

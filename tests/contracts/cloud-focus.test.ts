@@ -1,10 +1,9 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import type { ActionFamilies } from '#main/assistant/cloud-agent/actions/action-families.ts'
 import type { CanvasActionStore } from '#main/assistant/cloud-agent/actions/action-stores.ts'
-import { preclaimFamily } from '#main/assistant/cloud-agent/actions/testing.ts'
 import { createAssistantProviderCanvasProductV2 } from '#main/assistant/cloud-agent/actions/product.ts'
 import type { FocusIntent } from '#main/assistant/cloud-agent/plans/focus-plan.ts'
 import { canvasOwnerFamily } from '#main/assistant/cloud-agent/records/owners/owner-family.ts'
+import { preclaimFamily } from '#main/assistant/cloud-agent/records/preclaims/store.ts'
 import type { ClaimedEnvelope } from '#shared/assistant/formats/provider-canvas.ts'
 import type { ProviderCanvasActionReference } from '#shared/assistant/undo/canvas-action-references.ts'
 import { testNode } from '#shared/canvas/testing.ts'
@@ -18,23 +17,17 @@ it('a cloud run leads the view to what its query has shown, and changes nothing'
     preclaimFamily,
     canvasOwnerFamily,
   ])
-  const { ask, call, clock, continuation, readState, requestOf, start } = reader
+  const { ask, call, clock, requestOf } = reader
   const { shown } = await ask('tessary_canvas_query_nodes', { limit: 32, order: 'canvas-order' })
   const runtimeStore = reader.runtimeStore as unknown as CanvasActionStore
   const { providerProcessRuns: records, runStore } = runtimeStore
-  const families: ActionFamilies = {
-    createContinuation: () => ({
-      async readContext(input) {
-        const state = await readState()
-        return continuation.read({ input, start, state, tool: state.tools[0]!, afterMutationSequence: 0 })
-      },
-    }),
-  }
   const toolName = 'tessary_canvas_focus_nodes'
-  const product = createAssistantProviderCanvasProductV2(
-    { runtimeStore, verifiedReferences: { note: () => {} }, clock, toolName },
-    families,
-  )
+  const product = createAssistantProviderCanvasProductV2({
+    runtimeStore,
+    verifiedReferences: { note: () => {} },
+    clock,
+    toolName,
+  })
   const given = { nodeRefs: [shown.descriptors[1]!.nodeRef], snapshotDigest: shown.snapshotDigest }
   const identity = await call(toolName, given, 'call-9')
   const prepared = defer<ProviderCanvasActionReference>()

@@ -76,8 +76,6 @@ export interface GenerationActionOwner {
 }
 
 export interface ActionFamilies {
-  /** In place of the run's own records. */
-  readonly createContinuation?: () => ContinuationReader
   readonly creation?: { readonly assertSaved: AssertSaved }
   readonly mutation?: { readonly createPlans: (needs: PlanNeeds) => SourcedPlans; readonly assertSaved: AssertSaved }
   readonly generation?: {

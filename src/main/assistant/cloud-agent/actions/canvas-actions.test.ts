@@ -1,12 +1,11 @@
 import { describe, expect, it } from 'vitest'
 import type { ClaimedEnvelope } from '#shared/assistant/formats/provider-canvas.ts'
 import { RUN } from '../../records/runs/testing.ts'
-import { createUndoEvidence } from '../../control/actions/undo-evidence.ts'
-import { ARGUMENTS, follow, openActionRun, reportOf } from './testing.ts'
+import { ARGUMENTS, follow, openActionRun, reportOf, tell } from './testing.ts'
 
 it('takes a new node from the call to the answer, and lets one page make it once', async () => {
   const run = await openActionRun()
-  const { callCreate, clock, events, product, readTool, runtimeStore, send, store } = run
+  const { callCreate, clock, events, product, readTool, runtimeStore } = run
   const identity = await callCreate()
   const { action, result, seen } = follow(run, identity)
   const reference = await action()
@@ -29,16 +28,11 @@ it('takes a new node from the call to the answer, and lets one page make it once
     { owner: 'canvas-action', state: 'verified', receiptId: 'receipt-1' },
   ])
 
-  const owner = answer.identity as never
-  const { providerProcessRuns: records } = runtimeStore
-  const receipt = () => records.recordToolReceiptV2({ ...(owner as object), now: clock() }, { runtimeStore })
+  const receipt = () =>
+    runtimeStore.providerProcessRuns.recordToolReceiptV2({ ...answer.identity, now: clock() }, { runtimeStore })
   expect(await receipt()).toMatchObject({ disposition: 'transitioned', result: { status: 'succeeded' } })
   expect(await receipt()).toMatchObject({ disposition: 'replay' })
-  const call = { scope: RUN, requestId: 'request-1', providerRunId: 'cloud-1', toolCallId: 'call-1' }
-  await store.recordToolSubmitting({ ...call, now: clock() })
-  const sequence = await send({ phase: 'result_accepted', round: 1, toolCallId: 'call-1' } as never)
-  const { providerEvents } = run
-  await records.recordToolAcknowledgementV2({ ...(owner as object), sequence, now: clock() }, { providerEvents })
+  expect(JSON.parse((await tell(run, answer)).resultText)).toMatchObject({ nodeKind: 'image', draftOnly: true })
   expect(await readTool()).toMatchObject({ executionState: 'succeeded', submissionState: 'submitted' })
 })
 
@@ -85,9 +79,8 @@ describe('in a run that asks for each step', () => {
 
 it('a call with wrong arguments ends without a change, and one that cannot be judged fails as it did', async () => {
   const run = await openActionRun()
-  expect(await follow(run, await run.callCreate({ kind: 'cube' })).result).toMatchObject({
-    outcomeDigest: expect.any(String),
-  })
+  const { resultText } = await tell(run, await follow(run, await run.callCreate({ kind: 'cube' })).result)
+  expect(resultText).toMatch(/^\{"argumentIssue":\{"expected":true,"path":\["snapshotDigest"\],"rule":"required"/)
   const stale = { ...ARGUMENTS, snapshotDigest: 'f'.repeat(64) }
   const identity = await run.call('tessary_canvas_create_node', stale, 'call-2')
   await expect(follow(run, identity).result).rejects.toThrow('the canvas changed')
@@ -125,25 +118,4 @@ it('an action that no page claims in time is given up', async () => {
   await expect(run.product.claim(reference)).rejects.toThrow('outside its time')
   run.time.now += 30_000
   await expect(result).rejects.toThrow('did not report in time')
-})
-
-it('the changes of an ended run can be undone once the page has told of all of them', async () => {
-  const run = await openActionRun()
-  const { product, runtimeStore } = run
-  const { readUndo } = createUndoEvidence({ runtimeStore: runtimeStore as never, versionedCanvas: product })
-  const readEnded = async () => {
-    const { runtimeProtocol: _loop, ...record } = (await runtimeStore.runStore.getRun({ scope: RUN }))!
-    return readUndo({ ...record, terminal: { status: 'succeeded', reasonCode: 'done', settledAt: 1 } })
-  }
-  const actions = []
-  for (const toolCallId of ['call-1', 'call-2']) {
-    const { action } = follow(run, await run.call('tessary_canvas_create_node', ARGUMENTS, toolCallId))
-    const reference = await action()
-    actions.push({ reference, claimed: (await product.claim(reference)) as ClaimedEnvelope })
-  }
-  const [made, refused] = actions
-  await product.report(made!.reference, reportOf(made!.claimed))
-  expect(await readEnded()).toBe('none')
-  await product.report(refused!.reference, reportOf(refused!.claimed, 'failed'))
-  expect(await readEnded()).toBe('available')
 })

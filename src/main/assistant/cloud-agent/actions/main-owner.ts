@@ -110,8 +110,7 @@ export function createAssistantProviderCanvasActionMainOwnerV2(
     },
     expected: { toolName, permission, catalogVersion: CATALOG_V2 },
   })
-  const continuation =
-    families.createContinuation?.() ?? createAssistantProviderCanvasBasicContinuationV2({ runtimeStore })
+  const continuation = createAssistantProviderCanvasBasicContinuationV2({ runtimeStore })
   const plans = createActionPlans({
     runtimeStore,
     queryCaptureOwner,

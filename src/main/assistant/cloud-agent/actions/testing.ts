@@ -17,18 +17,19 @@ import { executionDigestOf } from '../../records/runs/clean-execution.ts'
 import type { ExecutionReference } from '../../records/runs/types.ts'
 import type { AcceptedToolIdentity } from '../../records/tools/accepted-identity.ts'
 import { createAssistantProviderCapabilitySnapshotV2 } from '../catalogue/tool-grants.ts'
-import type { PrimitiveReport, ReportKind, ReportKinds } from '../evidence/report-kinds.ts'
+import { CREATE_REPORT_PROTOCOL } from '../evidence/creation-report.ts'
 import { REPORT_PROTOCOL_V2 } from '../evidence/stored-reports.ts'
-import { BASIC_PLAN_SCHEMA, type BasicPlan } from '../plans/basic-plan.ts'
-import { createCanvasOwnerFamily } from '../records/owners/owner-family.ts'
+import { canvasOwnerFamily } from '../records/owners/owner-family.ts'
+import { preclaimFamily } from '../records/preclaims/store.ts'
+import type { ToolOutcome } from '../records/result-items.ts'
 import { openToolRun, TOOL_START } from '../records/testing.ts'
-import type { ProviderStartDescriptor, RecordFamily } from '../types.ts'
+import type { ProviderStartDescriptor } from '../types.ts'
 import type { ActionFamilies } from './action-families.ts'
 import type { CanvasActionStore } from './action-stores.ts'
 import type { CanvasMainOwnerOptions } from './main-owner.ts'
-import { createAssistantProviderCanvasProductV2 } from './product.ts'
+import { type ActionResultReference, createAssistantProviderCanvasProductV2, PRECLAIM_REFERENCE } from './product.ts'
 
-// New nodes of a run over real stores. What the page reports of them is taken as it is.
+// New nodes of a run over real stores, beside a page that only reports.
 
 /** Of an idle canvas without nodes. */
 export function summaryOf(scope: CanvasScope) {
@@ -61,69 +62,53 @@ export function startIn(assistantModeId: AssistantRuntimeMode): ProviderStartDes
   }
 }
 
-const creation: ReportKind<BasicPlan> = {
-  cleanReport: (report, { primitiveIntent: { executionKey, intentDigest } }) => {
-    const facts = {
-      ...report,
-      executionKey,
-      intentDigest,
-      summary: report.status === 'verified' ? '已创建' : '没有创建',
-    }
-    return { ...facts, resultDigest: digest('test-report', facts) } as unknown as PrimitiveReport
-  },
-  resultText: ({ status, summary }) => JSON.stringify({ status, summary }),
-}
-export const kinds: ReportKinds = { [BASIC_PLAN_SCHEMA]: creation }
-
-export const ownerFamily = createCanvasOwnerFamily({ kinds })
-
-export const FAMILIES: ActionFamilies = {
-  createContinuation: () => ({ readContext: async () => ({ summary: SUMMARY }) }),
-  creation: { assertSaved: async () => {} },
-}
+/** Whatever a page reports counts as saved. */
+export const FAMILIES: ActionFamilies = { creation: { assertSaved: async () => {} } }
 
 export const ARGUMENTS = { kind: 'image', content: '一片海', snapshotDigest: SUMMARY.creationContext!.contextDigest }
 
-/** As the page reports a node that it has made and saved. */
+/** As the page reports a picture's draft that it has made and saved. */
 export function reportOf(claimed: ClaimedEnvelope, status = 'verified') {
-  const { actionGrantDigest, actionRef, claimId, execution } = claimed
-  const { canvasTransactionId, undoTransactionId } = asRecord(execution)
+  const { actionGrantDigest, claimId, execution, executionKey, primitiveIntentDigest: intentDigest } = claimed
+  const { actionId, binding, canvasTransactionId, intent, undoTransactionId } = asRecord(execution)
+  const head = {
+    protocol: CREATE_REPORT_PROTOCOL,
+    tool: 'tessary_canvas_create_node',
+    status,
+    executionKey,
+    intentDigest,
+  }
+  const envelope = { protocol: REPORT_PROTOCOL_V2, actionGrantDigest, claimId }
+  if (status !== 'verified') {
+    return { ...envelope, report: { ...head, mutationCount: 0, code: 'CANVAS_REVISION_CHANGED' } }
+  }
   const receiptId = 'receipt-1'
+  const baseRevision = asRecord(binding).sceneRevision as number
+  const revisions = { baseRevision, nextRevision: baseRevision + 1 }
+  const nodeDigest = 'b'.repeat(64)
+  const { nodeIdentity } = asRecord(intent)
+  const nodeType = 'tessary-v2-basic-image'
   const undoRecovery = {
     schema: 'assistant-create-node-recovery-v1',
     actionType: 'v2_create_node',
-    actionId: actionRef,
+    actionId,
     receiptId,
-    baseRevision: 3,
-    nextRevision: 4,
-    postStateDigest: 'b'.repeat(64),
-    targetNodeId: 'node-1',
-    targetNodeType: 'tessary-v2-basic-image',
+    ...revisions,
+    postStateDigest: nodeDigest,
+    targetNodeId: nodeIdentity,
+    targetNodeType: nodeType,
   }
-  const proof = { receiptId, readbackDigest: 'c'.repeat(64), canvasTransactionId, undoTransactionId, undoRecovery }
-  const report = {
-    protocol: 'assistant-provider-canvas-create-report-v2',
-    status,
-    ...(status === 'verified' ? { mutationCount: 1, ...proof } : { mutationCount: 0, code: 'CANVAS_REVISION_CHANGED' }),
+  const frame = { x: 0, y: 0, width: 320, height: 240 }
+  const createdNodeEvidence = { nodeIdentity, nodeType, dataDigest: 'c'.repeat(64), frame, nodeDigest }
+  const facts = { receiptId, canvasTransactionId, undoTransactionId, createdNodeEvidence }
+  const readback = { actionId, executionKey, intentDigest, ...facts, ...revisions }
+  const proof = {
+    ...facts,
+    undoRecovery,
+    continuationState: 'reread-required',
+    readbackDigest: digest('assistant-provider-canvas-create-recovered-readback-v2', readback),
   }
-  return { protocol: REPORT_PROTOCOL_V2, actionGrantDigest, claimId, report }
-}
-
-/** Takes whatever an owner can prove, and keeps nothing. */
-export const preclaimFamily: RecordFamily = {
-  operations: () => ({
-    async recordToolPreclaimOutcomeV2(input, hooks) {
-      const { now: _now, ...identity } = input as UnknownRecord
-      const { readOutcome } = (hooks as { readonly preclaimOwner: { readonly readOutcome: Function } }).preclaimOwner
-      const evidence = (await readOutcome(identity)) as object | null
-      if (!evidence) throw new Error('nothing is proven')
-      return { outcome: { outcomeDigest: digest('test', evidence) } }
-    },
-    readToolPreclaimOutcomeV2: async () => null,
-    recordToolPreclaimReceiptV2: async () => null,
-    readToolPreclaimReceiptV2: async () => null,
-    recordToolPreclaimAcknowledgementV2: async () => null,
-  }),
+  return { ...envelope, report: { ...head, mutationCount: 1, ...proof } }
 }
 
 /** The owner of new nodes, in a run whose model asks for one. */
@@ -131,7 +116,7 @@ export async function openActionRun(mode: AssistantRuntimeMode = 'low-risk-auto'
   const time = { now: 2000 }
   const clock = () => (time.now += 1)
   const verified = new Map<string, ExecutionReference>()
-  const run = await openToolRun([preclaimFamily, ownerFamily], startIn(mode), {
+  const run = await openToolRun([preclaimFamily, canvasOwnerFamily], startIn(mode), {
     clock,
     executionOwners: { verify: (reference) => verified.get(executionDigestOf(reference)) ?? null },
   })
@@ -151,6 +136,25 @@ export async function openActionRun(mode: AssistantRuntimeMode = 'low-risk-auto'
 }
 
 export type ActionRun = Awaited<ReturnType<typeof openActionRun>>
+
+type AnsweringRun = Pick<ActionRun, 'clock' | 'providerEvents' | 'runtimeStore' | 'send' | 'store'>
+
+/** The result of a call, from its receipt to the service's verdict. */
+export async function tell(run: AnsweringRun, { protocol, ...result }: ActionResultReference): Promise<ToolOutcome> {
+  const { clock, providerEvents, runtimeStore, send, store } = run
+  const records = runtimeStore.providerProcessRuns
+  const isRefusal = protocol === PRECLAIM_REFERENCE
+  const { identity, ...digests } = result
+  const reference = { ...identity, ...digests }
+  const { scope, requestId, providerRunId, toolCallId } = identity
+  const receive = isRefusal ? records.recordToolPreclaimReceiptV2 : records.recordToolReceiptV2
+  const { result: told } = await receive({ ...reference, now: clock() }, { runtimeStore })
+  await store.recordToolSubmitting({ scope, requestId, providerRunId, toolCallId, now: clock() })
+  const sequence = await send({ phase: 'result_accepted', round: 1, toolCallId })
+  const acknowledge = isRefusal ? records.recordToolPreclaimAcknowledgementV2 : records.recordToolAcknowledgementV2
+  await acknowledge({ ...reference, sequence, now: clock() }, { providerEvents })
+  return told
+}
 
 /** The model's call until it has an answer, and what the page gets to see meanwhile. */
 export function follow({ product }: ActionRun, identity: AcceptedToolIdentity, signal?: AbortSignal) {

@@ -3,7 +3,8 @@ import { CONFIRMATION_V2_SCHEMA } from '#shared/assistant/undo/canvas-action-ref
 import type { UnknownRecord } from '#shared/kit/values.ts'
 import { RUN } from '../../records/runs/testing.ts'
 import type { AcceptedToolIdentity } from '../../records/tools/accepted-identity.ts'
-import { type ActionRun, FAMILIES, follow, openActionRun, ownerFamily, reportOf, startIn } from '../actions/testing.ts'
+import { type ActionRun, FAMILIES, follow, openActionRun, reportOf, startIn } from '../actions/testing.ts'
+import { canvasOwnerFamily } from '../records/owners/owner-family.ts'
 import { queryFamily } from '../records/queries/query-family.ts'
 import { retainedFamily } from '../records/retained/store.ts'
 import { openToolRun } from '../records/testing.ts'
@@ -19,7 +20,10 @@ function dispatchOf({ clock, options, runtimeStore }: ActionRun, members: Partia
 
 describe('each call of a tool', () => {
   it('goes to the owner of what was accepted', async () => {
-    const { clock, runtimeStore, call } = await openToolRun([retainedFamily, ownerFamily], startIn('low-risk-auto'))
+    const { clock, runtimeStore, call } = await openToolRun(
+      [retainedFamily, canvasOwnerFamily],
+      startIn('low-risk-auto'),
+    )
     const verifiedReferences = { note: () => {} }
     const dispatch = createAssistantProviderProductDispatchV2({ runtimeStore, clock, verifiedReferences }, FAMILIES)
     const context = requestOf(await call('tessary_canvas_read_context', {}))
@@ -36,7 +40,7 @@ describe('each call of a tool', () => {
   })
 
   it('that reads the canvas needs somebody who can read it', async () => {
-    const families = [retainedFamily, queryFamily, ownerFamily]
+    const families = [retainedFamily, queryFamily, canvasOwnerFamily]
     const { clock, runtimeStore, call, readTool, store } = await openToolRun(families, startIn('low-risk-auto'))
     const unused = () => expect.unreachable('nothing is captured')
     const queryCaptureOwner = {

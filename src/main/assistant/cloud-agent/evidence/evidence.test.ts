@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, it } from 'vitest'
 import type { ClaimedEnvelope } from '#shared/assistant/formats/provider-canvas.ts'
 import { digest } from '#shared/kit/canonical-json.ts'
 import { createAssistantProviderCanvasActionMainOwnerV2 } from '../actions/main-owner.ts'
-import { FAMILIES, kinds, openActionRun, reportOf } from '../actions/testing.ts'
+import { FAMILIES, openActionRun, reportOf } from '../actions/testing.ts'
 import type { ToolOwnerResponseV2 } from '../records/owners/owner-types.ts'
 import { cleanAssistantProviderCanvasActionGrantV2, GRANT_SCHEMA } from './action-grant.ts'
 import {
@@ -76,7 +76,6 @@ describe('a report', () => {
     cleanAssistantProviderCanvasToolReportV2(
       { ...reportOf(claimed), ...envelope },
       { grant: owner.grant, plan: owner.canonicalPlan, claim: { ...owner.claim!, ...claim } },
-      kinds,
     )
 
   it('comes out the same each time, for a claim until the last millisecond', () => {

@@ -1,0 +1,60 @@
+import { expect, it } from 'vitest'
+import { testNode } from '#shared/canvas/testing.ts'
+import { asRecord } from '#shared/kit/values.ts'
+import { startHeadless } from '../support/headless/application.ts'
+import { addProject, seatAssistant, signIn } from '../support/headless/user.ts'
+import { until } from '../support/until.ts'
+
+async function openCanvas() {
+  const app = await startHeadless({ env: { TESSARY_ASSISTANT_LOOP: 'off' } })
+  await signIn(app)
+  const canvas = await addProject(app)
+  canvas.session.insertDraftNode(testNode('text', 'a', { data: { text: '一片海' } }))
+  canvas.session.selectNode('a')
+  await seatAssistant(app, canvas)
+  const { conversation, sending, tasks } = app.page.assistant
+  const state = conversation.getSnapshot
+  async function ask(text: string) {
+    sending.type(text)
+    await sending.send()
+    return until(`the end of “${text}”`, () => {
+      const { runs, thread } = state()
+      const run = thread?.activeRunId === null && runs[thread.runIds.at(-1)!]
+      return run && run.status !== 'executing' && run
+    })
+  }
+  const results = () =>
+    app.service
+      .requests({ method: 'POST' })
+      .filter(({ path }) => path.endsWith('/result'))
+      .map(({ body }) => JSON.parse(asRecord(body).resultText as string))
+  const node = () => canvas.session.readDraft().nodes[0]!
+  return { app, ask, results, node, state, tasks }
+}
+
+it('the exact move is made without a model, and undone', async () => {
+  const { app, ask, node, state, tasks } = await openCanvas()
+  const { x } = node().position
+  expect(await ask('把选中节点向右移动40px')).toMatchObject({ kind: 'deterministic-action', status: 'succeeded' })
+  expect(node().position.x).toBe(x + 40)
+  expect(app.service.requests({ method: 'POST' }).filter(({ path }) => path.includes('process-streams'))).toEqual([])
+
+  await tasks.undo(state().thread!.runIds.at(-1)!)
+  await until('the undo', () => node().position.x === x)
+})
+
+const query = 'tessary_canvas_query_nodes'
+const snapshotDigest = { $result: query, path: 'snapshotDigest' }
+const nodeRef = { $result: query, path: 'descriptors.0.nodeRef' }
+
+it('a model leads the view', async () => {
+  const { app, ask, results } = await openCanvas()
+  app.service.script([
+    { calls: [{ name: query, arguments: { limit: 8, order: 'canvas-order' } }] },
+    { calls: [{ name: 'tessary_canvas_focus_nodes', arguments: { nodeRefs: [nodeRef], snapshotDigest } }] },
+    { answer: '看这里。' },
+  ])
+  expect(await ask('看看那段文字')).toMatchObject({ status: 'succeeded' })
+  // No workspace draws this canvas.
+  expect(results().at(-1)).toMatchObject({ action: 'focus', presentation: 'unavailable' })
+})

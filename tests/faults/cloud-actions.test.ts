@@ -58,3 +58,25 @@ it('a model leads the view', async () => {
   // No workspace draws this canvas.
   expect(results().at(-1)).toMatchObject({ action: 'focus', presentation: 'unavailable' })
 })
+
+it('a model makes nodes, each on the canvas as it then is, and all are taken back together', async () => {
+  const { app, ask, results, state, tasks } = await openCanvas()
+  const look = { calls: [{ name: query, arguments: { limit: 8, order: 'canvas-order' } }] }
+  const make = (fields: object) => ({
+    calls: [{ name: 'tessary_canvas_create_node', arguments: { ...fields, snapshotDigest } }],
+  })
+  app.service.script([
+    look,
+    make({ kind: 'text', content: '两座山' }),
+    look,
+    make({ kind: 'text', mode: 'table', title: '镜头', columns: [{ label: '画面' }], rows: [['海']] }),
+    { answer: '好了。' },
+  ])
+  expect(await ask('写一段文字，再做一张表')).toMatchObject({ status: 'succeeded', undo: 'available' })
+  expect(results().filter(({ status }) => status === 'verified')).toMatchObject([{ mode: 'text' }, { mode: 'table' }])
+  const { session } = app.page.stage.getSnapshot().shown!
+  expect(session.readDraft().nodes).toHaveLength(3)
+
+  await tasks.undo(state().thread!.runIds.at(-1)!)
+  await until('the undo', () => session.readDraft().nodes.length === 1)
+})

@@ -4,6 +4,7 @@ import { createAssistantProviderCanvasProductV2 } from '#main/assistant/cloud-ag
 import { type ActionRun, follow, tell } from '#main/assistant/cloud-agent/actions/testing.ts'
 import { canvasOwnerFamily } from '#main/assistant/cloud-agent/records/owners/owner-family.ts'
 import { preclaimFamily } from '#main/assistant/cloud-agent/records/preclaims/store.ts'
+import { sourceFamily } from '#main/assistant/cloud-agent/records/sources/source-store.ts'
 import { createChangeReadbacks } from '#main/assistant/context/saved-canvas/change-readback.ts'
 import { createUndoEvidence } from '#main/assistant/control/actions/undo-evidence.ts'
 import type { ExecutionReference } from '#main/assistant/records/runs/types.ts'
@@ -13,15 +14,18 @@ import { runPreparedAssistantNodeCreation } from '#pages/assistant/gateway/chang
 import { runPreparedAssistantTableCreationV2 } from '#pages/assistant/gateway/changes/provider-mutation.ts'
 import type { ClaimedEnvelope } from '#shared/assistant/formats/provider-canvas.ts'
 import { testNode } from '#shared/canvas/testing.ts'
+import type { CanvasDraftNode } from '#shared/canvas/types.ts'
 import { asRecord, type UnknownRecord } from '#shared/kit/values.ts'
 import { openReader } from './cloud-reader.ts'
 
 beforeEach(() => void vi.spyOn(process.stderr, 'write').mockReturnValue(true))
 
+const CREATE = 'tessary_canvas_create_node'
+
 /** A run whose model makes nodes on a shown canvas. */
-async function openCreations() {
+async function openCreations(nodes: readonly CanvasDraftNode[] = [testNode('text', 'a')]) {
   const verified: ExecutionReference[] = []
-  const reader = await openReader({ nodes: [testNode('text', 'a')] }, [preclaimFamily, canvasOwnerFamily], {
+  const reader = await openReader({ nodes }, [preclaimFamily, sourceFamily, canvasOwnerFamily], {
     executionOwners: {
       verify: (given) => verified.find(({ executionKey }) => executionKey === given.executionKey) ?? null,
     },
@@ -29,7 +33,15 @@ async function openCreations() {
   const { call, capture, clock, host, save, session, start, storage, tab } = reader
   const runtimeStore = reader.runtimeStore as unknown as CanvasActionStore
   const verifiedReferences = { note: (reference: ExecutionReference) => void verified.push(reference) }
-  const product = createAssistantProviderCanvasProductV2({ runtimeStore, verifiedReferences, clock })
+  const productOf = (toolName: string) =>
+    createAssistantProviderCanvasProductV2({
+      runtimeStore,
+      verifiedReferences,
+      clock,
+      toolName,
+      queryCaptureOwner: reader.owner,
+    })
+  const product = productOf(CREATE)
   const run = { ...reader, runtimeStore, product } as unknown as ActionRun
   const readbacks = createChangeReadbacks(storage, {
     readMutationPlan: () => expect.unreachable('nothing is changed'),
@@ -52,8 +64,10 @@ async function openCreations() {
     },
   } as unknown as CanvasTools
 
-  const ask = async (given: object, toolCallId: string) =>
-    follow(run, await call('tessary_canvas_create_node', given, toolCallId))
+  const ask = async (given: object, toolCallId: string, toolName = CREATE) => {
+    const asked = toolName === CREATE ? product : productOf(toolName)
+    return { product: asked, ...follow({ ...run, product: asked }, await call(toolName, given, toolCallId)) }
+  }
 
   /** Up to the change on the shown canvas. */
   async function make(given: object, toolCallId: string) {
@@ -66,7 +80,7 @@ async function openCreations() {
     const kind = schema.includes('table') ? 'table' : 'create'
     const report = {
       protocol: `assistant-provider-canvas-${kind}-report-v2`,
-      tool: 'tessary_canvas_create_node',
+      tool: CREATE,
       executionKey,
       intentDigest,
       ...change.prove(session.readDraft()),
@@ -124,4 +138,40 @@ it('a cloud run makes nodes, and looks at the canvas again after each', async ()
 
   const blind = await ask({ ...given, snapshotDigest: shown.snapshotDigest }, 'blind')
   await expect(blind.result).rejects.toMatchObject({ toolExecutionRecoveryRequired: true, canvasReadRequired: true })
+})
+
+it('what the user or the catalogue refuses changes nothing, also for what the model knows', async () => {
+  const { ask, make, query, run, save, session } = await openCreations([testNode('image', 'a')])
+  const { shown } = await query('tessary_canvas_query_nodes', { limit: 32, order: 'canvas-order' })
+  const { snapshotDigest } = shown
+  const { nodeDigest, nodeRef } = shown.descriptors[0]!
+  await query('tessary_canvas_read_node_details', { nodeRef, snapshotDigest })
+
+  const deletion = await ask({ nodeRefs: [nodeRef], snapshotDigest }, 'delete', 'tessary_canvas_delete_nodes')
+  const { confirmationId, intentDigest, scope, summaryDigest } = await deletion.question()
+  const decision = { scope, confirmationId, intentDigest, summaryDigest, decision: 'reject' } as const
+  await deletion.product.decideConfirmation(decision)
+  const refused = await tell(run, await deletion.result)
+  expect(JSON.parse(refused.resultText)).toMatchObject({
+    status: 'rejected',
+    reasonCode: 'CONFIRMATION_REJECTED',
+    summary: '用户没有同意这次操作，本次没有修改画布。',
+  })
+
+  const configuration = { snapshotDigest, language: 'zh' }
+  const update = { nodeRef, nodeDigest, snapshotDigest, operation: 'update-draft', configuration }
+  const updated = await ask(update, 'update', 'tessary_canvas_update_node')
+  const wrong = await tell(run, await updated.result)
+  expect(JSON.parse(wrong.resultText)).toEqual({
+    schema: 'assistant-provider-canvas-preclaim-result-v2',
+    status: 'failed',
+    reasonCode: 'INVALID_ARGUMENTS',
+    mutationCount: 0,
+    summary: '画布操作的参数不符合要求，本次没有修改画布。',
+  })
+
+  const text = await make({ kind: 'text', content: '一片海', snapshotDigest }, 'text')
+  await save()
+  expect(await text.report()).toMatchObject({ status: 'reported', result: { status: 'verified' } })
+  expect(session.readDraft().nodes).toHaveLength(2)
 })

@@ -35,7 +35,7 @@ const foldOutcome: FoldRecord = (state, record, scope, priorRecords, start) => {
   const tool = callEntryOf(state, outcome.evidence.identity, scope)
   assertFits(isUnanswered(state, tool) && !tool.preclaimOutcomeV2)
   assertUnclaimed(tool, outcome.evidence)
-  assertSource(outcome, tool, { records: priorRecords(), start })
+  assertSource(outcome, tool, { state, records: priorRecords(), start })
   tool.preclaimOutcomeV2 = outcome
   tool.executionState = outcome.status
   return true

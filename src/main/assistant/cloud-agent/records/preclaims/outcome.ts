@@ -9,7 +9,8 @@ import { createReceiptSchema } from '../receipt-records.ts'
 import type { ToolOutcome } from '../result-items.ts'
 import { toolNameDigest } from '../tool-families.ts'
 import { assertReadyAccepted, cleanPreclaimEvidence as cleanEvidence, type PreclaimEvidence } from './evidence.ts'
-import { assertArgumentIssueSourceV1, assertMutationPreclaimSourceV2, type RunEvidence } from './source-checks.ts'
+import type { RunEvidence } from './recorded-update.ts'
+import { assertArgumentIssueSourceV1, assertMutationPreclaimSourceV2 } from './source-checks.ts'
 
 export { IDENTITY }
 export const OUTCOME_KIND = 'provider-process-tool-preclaim-outcome-v2'

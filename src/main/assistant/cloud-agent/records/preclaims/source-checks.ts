@@ -1,7 +1,5 @@
-import { errorCode } from '#shared/kit/errors.ts'
 import { orNull } from '#shared/kit/records.ts'
 import { isOneOf } from '#shared/kit/values.ts'
-import type { JournalRecord } from '#main/platform/files/journal-records.ts'
 import { getAssistantToolCapabilityV2 } from '../../catalogue/catalogues.ts'
 import { CREATE_NODE_TOOL_NAME, RUN_GENERATION_TOOL_NAME } from '../../catalogue/tool-names.ts'
 import { cleanAssistantProviderCanvasCreateArgumentsV2 } from '../../plans/create-plan.ts'
@@ -9,7 +7,6 @@ import { cleanGenerationActionArgumentsV2 } from '../../plans/generation-action-
 import { cleanAssistantProviderCanvasMutationArgumentsV2 } from '../../plans/mutation-arguments.ts'
 import { CATALOG_V2 } from '../../schema/catalog-binding.ts'
 import { fail, sameCanonical } from '../../schema/fields.ts'
-import type { ProviderStartDescriptor } from '../../types.ts'
 import { cleanFrozenStart, frozenStartDigest } from '../frozen-start.ts'
 import { deriveArgumentIssueV1 } from './argument-issue.ts'
 import {
@@ -18,16 +15,11 @@ import {
   isSourceBoundPreclaimV2,
   type PreclaimEvidence,
 } from './evidence.ts'
+import { areSettingsRefused, type RunEvidence } from './recorded-update.ts'
+import { isRefusedAs } from './refused-as.ts'
 
 // Whoever says that a call ended without a change is held against what the run accepted and was started with, whenever
 // its journal is read.
-
-export interface RunEvidence {
-  /** All that precede the outcome. */
-  readonly records: readonly JournalRecord[]
-  /** Needed for evidence that carries its source. */
-  readonly start: ProviderStartDescriptor | undefined
-}
 
 const conflict = (reason: string): never => fail('IDENTITY_CONFLICT', reason)
 
@@ -60,34 +52,29 @@ export function assertArgumentIssueSourceV1(
   }
 }
 
-/** Only the cleaner's own refusal proves wrong arguments. */
-function areArgumentsRefused(toolName: string, argumentsText: string): boolean {
-  try {
-    if (toolName === RUN_GENERATION_TOOL_NAME) cleanGenerationActionArgumentsV2(argumentsText)
-    else cleanAssistantProviderCanvasMutationArgumentsV2(toolName, argumentsText)
-    return false
-  } catch (error) {
-    if (errorCode(error) !== 'ASSISTANT_PROVIDER_CANVAS_MUTATION_V2_ARGUMENTS_INVALID') throw error
-    return true
-  }
+function areArgumentsRefused(evidence: PreclaimEvidence, argumentsText: string, run: RunEvidence): boolean {
+  const { toolName } = evidence
+  const areWrong = isRefusedAs('ASSISTANT_PROVIDER_CANVAS_MUTATION_V2_ARGUMENTS_INVALID', () =>
+    toolName === RUN_GENERATION_TOOL_NAME
+      ? cleanGenerationActionArgumentsV2(argumentsText)
+      : cleanAssistantProviderCanvasMutationArgumentsV2(toolName, argumentsText),
+  )
+  return areWrong || areSettingsRefused(evidence, argumentsText, run)
 }
 
-export function assertMutationPreclaimSourceV2(
-  evidence: PreclaimEvidence,
-  { records, start: descriptor }: RunEvidence,
-): void {
+export function assertMutationPreclaimSourceV2(evidence: PreclaimEvidence, run: RunEvidence): void {
   const { confirmation, reasonCode, toolName } = evidence
   if (!isSourceBoundPreclaimV2(toolName)) return
   const { capabilityId, permission } = getAssistantToolCapabilityV2(toolName)!
-  const start = startOf(evidence, descriptor)
+  const start = startOf(evidence, run.start)
   const isGranted =
     isOneOf(start?.assistantModeId, ['low-risk-auto', 'ask-each-step']) &&
     start!.toolNames.includes(toolName) &&
     start!.actionPermissions.includes(permission)
   if (!isGranted) conflict('mutation preclaim differs from original frozen start')
   const argumentsText =
-    acceptedArgumentsOf(evidence, records) ?? conflict('mutation preclaim differs from original accepted bytes')
-  if (areArgumentsRefused(toolName, argumentsText) !== (reasonCode === 'INVALID_ARGUMENTS')) {
+    acceptedArgumentsOf(evidence, run.records) ?? conflict('mutation preclaim differs from original accepted bytes')
+  if (areArgumentsRefused(evidence, argumentsText, run) !== (reasonCode === 'INVALID_ARGUMENTS')) {
     conflict('mutation preclaim cannot change the actual argument classification')
   }
   if (!confirmation) return

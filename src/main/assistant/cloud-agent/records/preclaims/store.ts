@@ -67,7 +67,7 @@ export function createAssistantProviderProcessToolPreclaimV2(ports: ProcessStore
     }
     const assertProven = async (outcome: PreclaimOutcome) => {
       if (outcome.evidence.startDescriptorDigest !== frozenStartDigest(start)) conflict('start of the run changed')
-      assertSource(outcome, tool, { records: await readRoutedRecordsCurrent(routed), start })
+      assertSource(outcome, tool, { state: current!, records: await readRoutedRecordsCurrent(routed), start })
     }
     const stored = asRecord(tool.preclaimExecutionV2).outcome
     const outcome = stored === undefined ? null : cleanOutcome(stored)

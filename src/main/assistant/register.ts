@@ -91,7 +91,7 @@ export function registerAssistant(needs: AssistantNeeds) {
     createHttp: modelHttpOf(cloud),
   })
   const { runtime: runs } = generation
-  const cloudTools = registerCloudTools({ registrar, router, storage, executions })
+  const cloudTools = registerCloudTools({ registrar, router, storage, executions, delivery: generation })
   const tools = { versionedCanvas: cloudTools.versionedCanvas }
   const cloudTasks = createCloudTasks({ cloud, router, runs, settings, tools })
   const runtime = registerAssistantRuntimeMainV1({

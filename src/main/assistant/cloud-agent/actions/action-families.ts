@@ -2,6 +2,7 @@ import type { SafeCanvasSummary } from '#shared/assistant/formats/safe-canvas-su
 import type { ClaimedEnvelope } from '#shared/assistant/formats/provider-canvas.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
 import type { AcceptedToolIdentity } from '../../records/tools/accepted-identity.ts'
+import type { GenerationPorts } from '../generation/action-owner.ts'
 import type { CanvasPlan } from '../plans/canvas-plan.ts'
 import type { QueryCreationSource } from '../plans/query-source.ts'
 import type { AcceptedSource } from '../records/accepted-source.ts'
@@ -44,7 +45,7 @@ export interface SourcedPlans {
 }
 
 /** Reads of the saved canvas, for as long as the page that reports is bound to it. The page never supplies them. */
-export interface ReportReaders extends UnknownRecord {
+export interface ReportReaders extends GenerationPorts {
   readonly readPersistedTableResult?: (
     reference: CanvasActionReference,
     plan: unknown,

@@ -12,6 +12,7 @@ import type { PreclaimStore } from '../records/preclaims/store.ts'
 import type { ToolQueryStore } from '../records/queries/query-family.ts'
 import type { RetainedStore } from '../records/retained/store.ts'
 import type { MutationSourceStore } from '../records/sources/source-store.ts'
+import type { GenerationStageStore } from '../records/stages/stage-store.ts'
 import { isOpen } from '../schema/run-records.ts'
 import type { ProviderProcessRunState, ProviderProcessToolRecord, ReadAnswer } from '../types.ts'
 
@@ -34,7 +35,8 @@ export interface CanvasActionStore {
     PreclaimStore &
     ToolQueryStore &
     RetainedStore &
-    MutationSourceStore
+    MutationSourceStore &
+    GenerationStageStore
   readonly providerEvents: ProviderEventReader
   readonly withProviderCanvasClaimLease: RunLease
   readonly withProviderLocalToolExecutionLease: RunLease

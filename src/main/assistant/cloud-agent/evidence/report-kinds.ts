@@ -3,6 +3,7 @@ import { BASIC_PLAN_SCHEMA, type BasicPlan } from '../plans/basic-plan.ts'
 import type { CanvasPlan } from '../plans/canvas-plan.ts'
 import { FOCUS_PLAN_SCHEMA, type FocusPlan } from '../plans/focus-plan.ts'
 import { cleanFocusReportV2, type FocusReport, focusSafeResultV2 } from '../plans/focus-report.ts'
+import { GENERATION_ACTION_PLAN_SCHEMA, type GenerationActionPlan } from '../plans/generation-action-plan.ts'
 import { MUTATION_PLAN_SCHEMA, type MutationPlan } from '../plans/mutation-plan.ts'
 import { TABLE_PLAN_SCHEMA, type TablePlan } from '../plans/table-plan.ts'
 import type { ToolOwnerResultStatus } from '../schema/fields.ts'
@@ -14,6 +15,11 @@ import {
   createAssistantProviderCanvasCreationSafeResultTextV2,
   createAssistantProviderCanvasTableSafeResultTextV2,
 } from './creation-result.ts'
+import {
+  assertGenerationFinalReportV2,
+  cleanGenerationActionReportV2,
+  generationSafeResultV2,
+} from './generation-report.ts'
 import { cleanAssistantProviderCanvasMutationReportV2 } from './mutation-report.ts'
 import { createAssistantProviderCanvasMutationSafeResultTextV2 } from './mutation-result.ts'
 
@@ -67,11 +73,18 @@ const mutation: ReportKind<MutationPlan> = {
   resultText: createAssistantProviderCanvasMutationSafeResultTextV2,
 }
 
+const generation: ReportKind<GenerationActionPlan> = {
+  cleanReport: cleanGenerationActionReportV2,
+  resultText: generationSafeResultV2,
+  assertStage: assertGenerationFinalReportV2,
+}
+
 export const REPORT_KINDS: ReportKinds = Object.freeze({
   [BASIC_PLAN_SCHEMA]: draft,
   [TABLE_PLAN_SCHEMA]: table,
   [FOCUS_PLAN_SCHEMA]: focus,
   [MUTATION_PLAN_SCHEMA]: mutation,
+  [GENERATION_ACTION_PLAN_SCHEMA]: generation,
 })
 
 /** Undefined for a plan whose reports nobody can read. */

@@ -272,3 +272,20 @@ export function assertGenerationActionDescriptorV2(value: unknown, startDescript
   assertStartOfPlan(plan, startDescriptor, fail)
   return plan
 }
+
+/** Throws unless the saved canvas that was kept with the call still gives this very plan. */
+export function assertGenerationActionSourceV2(
+  plan: GenerationActionPlan,
+  evidence: Pick<GenerationActionInput, 'startDescriptor' | 'source'> | undefined,
+): void {
+  const { arguments: args, sourceReference } = plan
+  if (!evidence || !sameCanonical(evidence.source.reference, sourceReference)) {
+    return fail('generation lost its original saved source')
+  }
+  const again = createGenerationActionPlanV2({
+    ...cleanPlanCall(plan, fail),
+    ...evidence,
+    argumentsText: JSON.stringify(args),
+  })
+  if (!sameCanonical(again, plan)) fail('generation plan differs from its original source')
+}

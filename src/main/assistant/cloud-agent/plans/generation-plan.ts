@@ -42,6 +42,21 @@ type Reason =
   | 'invalid-confirmation-summary'
   | 'plan-digest-mismatch'
   | 'invalid-task-id'
+  | 'owner-result-not-data'
+  | 'owner-result-prototype'
+  | 'owner-result-accessor'
+  | 'owner-result-policy'
+  | 'owner-asset-accessor'
+  | 'invalid-owner-assets'
+  | 'invalid-progress'
+  | 'invalid-state'
+  | 'invalid-outcome-proof'
+  | 'invalid-execution-options'
+  | 'active-plan-identity-changed'
+  | 'claim-not-durable'
+  | 'durable-stage-readback-mismatch'
+  | 'formal-production-port-missing'
+  | 'generation-storage-grant-unavailable'
 
 export function failGeneration(reason: Reason = 'invalid-plan'): never {
   throw Object.assign(codedError('ASSISTANT_CANVAS_GENERATION_V2_INVALID', reason), { reason })

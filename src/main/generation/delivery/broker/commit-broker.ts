@@ -4,7 +4,7 @@ import { LONG_GATE_WAIT_MS } from '#main/platform/files/file-gate.ts'
 import type { LifecycleEvent } from '../diagnostics.ts'
 import { assertMaterializedRecord } from '../../records/results/lease-checks.ts'
 import { sameContent } from '../../records/results/plain-data.ts'
-import { HARNESS_ATTEMPT_PATTERN, isTextResult } from '../../records/results/result-policy.ts'
+import { isAssistantAttempt, isTextResult } from '../../records/results/result-policy.ts'
 import { normalizeOutcome, sealedOutcomeDigest } from '../../records/results/sealed-outcome.ts'
 import type { GenerationResultBinding } from '../../records/results/types.ts'
 import { createAdmission, issuePresentation, tokensOf } from './admission.ts'
@@ -152,7 +152,7 @@ export function createGenerationResultCommitBroker(needs: BrokerNeeds) {
   function revokeSender(sender: Sender): number {
     const senderId = needs.getSenderId(sender)
     const isPages = ({ generationAttemptId, sealPersistenceAttempted }: Lease) =>
-      !sealPersistenceAttempted && !HARNESS_ATTEMPT_PATTERN.test(generationAttemptId)
+      !sealPersistenceAttempted && !isAssistantAttempt(generationAttemptId)
     const unsealed = ledger.all().filter((lease) => lease.senderId === senderId && isPages(lease))
     for (const lease of unsealed) inBackground(() => drop(lease))
     return unsealed.length

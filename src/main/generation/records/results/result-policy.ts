@@ -7,6 +7,7 @@ import { asRecord, trimmedText } from '#shared/kit/values.ts'
 
 export const MAX_TEXT_OUTPUT_BYTES = 100_000
 export const HARNESS_ATTEMPT_PATTERN = /^main-attempt-[0-9a-f]{64}$/
+const CLOUD_RUN_ATTEMPT_PATTERN = /^assistant-attempt-[0-9a-f]{40}$/
 
 const INLINE_TASK_PREFIX = 'inline-run:'
 const RUN_ID_PATTERN = /^[A-Za-z0-9._-]{1,140}$/
@@ -29,9 +30,13 @@ export function isMediaResult(subject: PolicySubject): boolean {
   return (resultPolicy === 'media-result-v1' && (nodeType === 'audio' || nodeType === 'video')) || isTextResult(subject)
 }
 
+/** Of the assistant, whichever process drives its run. It goes on without the page that it began beside. */
+export const isAssistantAttempt = (attemptId: unknown): boolean =>
+  matches(attemptId, HARNESS_ATTEMPT_PATTERN) || matches(attemptId, CLOUD_RUN_ATTEMPT_PATTERN)
+
 /** Only the page that shows the canvas may install such a result, even long after it was sealed. */
 export const requiresCanvasResultOwner = (subject: PolicySubject): boolean =>
-  isMediaResult(subject) || matches(subject.generationAttemptId, HARNESS_ATTEMPT_PATTERN)
+  isMediaResult(subject) || isAssistantAttempt(subject.generationAttemptId)
 
 export function assertResultPolicy(subject: PolicySubject): MediaKind {
   if (isMediaResult(subject)) return subject.nodeType as MediaKind

@@ -25,7 +25,7 @@ export function createAssistantProviderProcessToolReportV2(
       return withCurrent(identity.scope, identity.requestId, async (routed) => {
         const { preparation, tool } = await readBoundOwner(routed, identity)
         const { claim, generationStage, report: stored } = executionOf(tool)!
-        if (!isOneOf(tool.owner.state, ['claimed', 'reported']) || !claim || now < claim.claimedAt) {
+        if (!isOneOf(tool.owner.state, ['claimed', 'reported']) || !claim) {
           return fail('TRANSITION_INVALID', 'canvas tool report has no claim before it')
         }
         const { canonicalPlan: plan, grant } = preparation
@@ -35,7 +35,9 @@ export function createAssistantProviderProcessToolReportV2(
           const isSame = matchPersistedCanvasReportV2({ current: report, stored }) !== null
           return isSame ? responseOf(tool, 'replay') : fail('IDENTITY_CONFLICT', 'canvas tool report is immutable')
         }
-        await appendCurrent(routed, REPORTED_KIND, { identity, report }, now)
+        // A clock that was set back loses no work that is done.
+        const earliest = (generationStage?.recordedAt as number | undefined) ?? claim.claimedAt
+        await appendCurrent(routed, REPORTED_KIND, { identity, report }, Math.max(now, earliest))
         const { tool: written } = await readBoundOwner(routed, identity)
         return written.owner.state === 'reported' && sameCanonical(executionOf(written)?.report ?? null, report)
           ? responseOf(written, 'transitioned')

@@ -2,6 +2,7 @@ import type { JournalRecord } from '#main/platform/files/journal-records.ts'
 import { digest } from '#shared/kit/canonical-json.ts'
 import { UPDATE_NODE_TOOL_NAME } from '../../catalogue/tool-names.ts'
 import type { CanvasPlan } from '../../plans/canvas-plan.ts'
+import { assertGenerationActionSourceV2, GENERATION_ACTION_PLAN_SCHEMA } from '../../plans/generation-action-plan.ts'
 import { assertMutationPlanSourceV2, MUTATION_PLAN_SCHEMA } from '../../plans/mutation-plan.ts'
 import type { ProviderStartDescriptor } from '../../types.ts'
 import { cleanImmutableQueryData } from '../../wire/verified-queries.ts'
@@ -43,5 +44,23 @@ export function assertMutationPlanSourceEvidenceV2(
   cleanImmutableQueryData('mutation-plan-source-v2', plan, check, evidence)
 }
 
+/** A generation rests on the whole canvas: the nodes behind its node are its input. */
+export function assertGenerationPlanSourceEvidenceV2(
+  plan: CanvasPlan,
+  { records, start: startDescriptor, state }: SourceEvidence,
+): void {
+  if (plan.schema !== GENERATION_ACTION_PLAN_SCHEMA) return
+  const found = findSource(state, records, plan, startDescriptor)
+  if (found.status !== 'sealed') return assertGenerationActionSourceV2(plan, undefined)
+  const { source } = found
+  const { sourceDigest } = source.reference
+  const evidence = digest(GENERATION_ACTION_PLAN_SCHEMA, { sourceDigest, start: frozenStartDigest(startDescriptor) })
+  const check = () => assertGenerationActionSourceV2(plan, { startDescriptor, source })
+  cleanImmutableQueryData('generation-plan-source-v2', plan, check, evidence)
+}
+
 /** By the kind of the plan; any other rests on no saved canvas. */
-export const SOURCE_CHECKS: SourceChecks = Object.freeze({ [MUTATION_PLAN_SCHEMA]: assertMutationPlanSourceEvidenceV2 })
+export const SOURCE_CHECKS: SourceChecks = Object.freeze({
+  [MUTATION_PLAN_SCHEMA]: assertMutationPlanSourceEvidenceV2,
+  [GENERATION_ACTION_PLAN_SCHEMA]: assertGenerationPlanSourceEvidenceV2,
+})

@@ -1,8 +1,12 @@
 import type { BridgeMethods } from '#shared/bridge/channel.ts'
 import type { PERFORMANCE_CHANNELS } from '#shared/bridge/performance.ts'
-import { asRecord, finiteOr, isRecord, type UnknownRecord } from '#shared/kit/values.ts'
+import type { MeasuringContext } from '#shared/measuring/context.ts'
+import { asRecord, finiteOr, isRecord } from '#shared/kit/values.ts'
 
-type ContextMethods = BridgeMethods<typeof PERFORMANCE_CHANNELS>
+type ContextMethods = Pick<
+  BridgeMethods<typeof PERFORMANCE_CHANNELS>,
+  'getCanvasPerformanceTestContext' | 'getCanvasV3PerformanceTestContext'
+>
 
 /** The contexts of a measured run, completed by what only the page's process can know. */
 export function performanceContextMethods(main: ContextMethods): ContextMethods {
@@ -12,10 +16,10 @@ export function performanceContextMethods(main: ContextMethods): ContextMethods 
   }
 }
 
-function withDetails(context: UnknownRecord | null, addMemory: boolean): UnknownRecord | null {
+function withDetails(context: MeasuringContext | null, addMemory: boolean): MeasuringContext | null {
   if (!context) return null
   const preload = rendererDetails()
-  const environment = asRecord(context['environment'])
+  const environment = asRecord(context.environment)
   const renderer = { ...asRecord(environment['renderer']), preload }
   return { ...context, environment: { ...environment, ...(addMemory && { rendererMemory: preload.memory }), renderer } }
 }

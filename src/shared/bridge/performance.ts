@@ -1,10 +1,21 @@
-import type { UnknownRecord } from '#shared/kit/values.ts'
+import type { MeasuringContext } from '../measuring/context.ts'
+import type { InputSegmentRequest, SpatialInputStageReceipt } from '../measuring/spatial-evidence.ts'
+import type { RendererMemory, StandardReport } from '../measuring/standard-report.ts'
+import type { V3Report } from '../measuring/v3-report.ts'
 import { request } from './channel.ts'
 
-/** Each answers the context of the measured run, or null when none runs. */
+/** The first two answer null unless a measurement of their kind runs; the others have a handler only then. */
 export const PERFORMANCE_CHANNELS = Object.freeze({
-  getCanvasPerformanceTestContext: request<[], UnknownRecord | null>('desktop:get-canvas-performance-test-context'),
-  getCanvasV3PerformanceTestContext: request<[], UnknownRecord | null>(
+  getCanvasPerformanceTestContext: request<[], MeasuringContext | null>('desktop:get-canvas-performance-test-context'),
+  getCanvasV3PerformanceTestContext: request<[], MeasuringContext | null>(
     'desktop:get-canvas-v3-performance-test-context',
   ),
+  /** Real pointer, key and wheel input. Null: it was not sent. Never two at a time. */
+  runCanvasPerformanceInputSegment: request<[InputSegmentRequest], SpatialInputStageReceipt | null>(
+    'desktop:run-canvas-performance-input-segment',
+  ),
+  readCanvasPerformanceMemory: request<[], RendererMemory>('desktop:read-canvas-performance-memory'),
+  /** The end of the measurement: the process writes the report and quits. */
+  finishCanvasPerformanceTest: request<[StandardReport], void>('desktop:finish-canvas-performance-test'),
+  finishCanvasV3PerformanceTest: request<[V3Report], void>('desktop:finish-canvas-v3-performance-test'),
 })

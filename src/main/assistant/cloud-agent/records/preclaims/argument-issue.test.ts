@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { changed } from '#shared/models/protocols/testing.ts'
 import { startIn } from '../../actions/testing.ts'
-import type { ToolSchema } from '../../catalogue/types.ts'
+import type { ObjectSchema, ToolSchema } from '../../catalogue/types.ts'
 import { cleanArgumentIssueV1, deriveArgumentIssueV1 } from './argument-issue.ts'
 
 const START = startIn('low-risk-auto')
@@ -15,17 +15,20 @@ const LAYOUT = 'tessary_canvas_layout_nodes'
 const move = { nodeRefs: [`node-${'a'.repeat(48)}`], layout: 'move', snapshotDigest: HEX }
 const draft = { kind: 'text', snapshotDigest: HEX }
 
+const { inputSchema } = START.toolDeclarations.find(({ name }) => name === CREATE)!
+const DECLARED = Object.keys((inputSchema as ObjectSchema).properties)
+
 describe('the model is told what first broke the declaration of its tool', () => {
   it.each<[string, readonly (string | number)[], unknown, object, string?]>([
     ['required', ['kind'], true, {}],
     ['required', ['snapshotDigest'], true, { kind: 'table', secret: 1 }],
     ['enum', ['kind'], ['text', 'image', 'video', 'audio'], { ...draft, kind: 'table' }],
-    ['additionalProperties', [], expect.not.arrayContaining(['secret']), { ...draft, secret: 1 }],
+    ['additionalProperties', [], DECLARED, { ...draft, secret: 1 }],
     ['maxItems', ['rows', 1], 80, { ...draft, mode: 'table', rows: [['a'], Array.from({ length: 81 }, () => 'a')] }],
     ['maxLength', ['title'], 48, { ...draft, title: '🌊'.repeat(49) }],
     ['type', ['distance'], 'integer', { ...move, distance: 3.5 }, LAYOUT],
     ['type', ['distance'], 'integer', { ...move, distance: 2 ** 53 }, LAYOUT],
-    ['maximum', ['distance'], expect.any(Number), { ...move, distance: 100_000 }, LAYOUT],
+    ['maximum', ['distance'], 240, { ...move, distance: 100_000 }, LAYOUT],
     [
       'pattern',
       ['nodeRef'],

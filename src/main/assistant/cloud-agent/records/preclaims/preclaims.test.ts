@@ -77,7 +77,7 @@ describe('a call that ended before its page could claim it', () => {
       ['toolName', 'tessary_canvas_run_generation'],
       ['reasonCode', 'CONFIRMATION_REJECTED'],
     ] as const) {
-      await expect(refused(path, value), path).rejects.toThrow(/IDENTITY_CONFLICT|INVALID/)
+      await expect(refused(path, value)).rejects.toThrow(/IDENTITY_CONFLICT|INVALID/)
     }
     expect(await readTool()).toMatchObject({ executionState: 'executing' })
     await record()

@@ -31,6 +31,7 @@ export type Answer<Status extends string, Fields = object> =
 export const BUSY_TRY_LATER = '画布正在执行另一项操作，请稍后重试。'
 export const CANVAS_UNREADABLE = '画布不存在或无法严格复读。'
 export const EVIDENCE_UNCONFIRMED = '恢复证据无法安全确认，请保留现有文件并重试。'
+export const ROOT_MISSING = '找不到“我的画布”的文件夹。请接上它所在的磁盘，或把移走的文件夹放回原处，再重试。'
 export const EVIDENCE_INVALID = '画布恢复证据无效。'
 
 export function demand(condition: unknown, sentence: string): asserts condition {

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it, vi } from 'vitest'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
@@ -50,6 +50,18 @@ it('can take the same place again after the settings could not be written', asyn
   expect(await choose()).toBe('location-required')
   expect([session.getPaths().personalRootMode, existsSync(rootIn('default'))]).toEqual(['unconfirmed', false])
   expect(await choose()).toBe('configured')
+})
+
+it('makes no new folder unasked in the place of one that is away', async () => {
+  const { session, choose, showMessage, rootIn } = firstUse(0)
+  await choose()
+  renameSync(rootIn('default'), rootIn('default') + ' 移走')
+  expect([await choose(), session.isRootMissing()]).toEqual(['cancelled', true])
+  showMessage.mockResolvedValueOnce(1)
+  expect(await choose()).toBe('configured')
+  renameSync(rootIn('default') + ' 移走', rootIn('default'))
+  expect([await choose(), session.isRootMissing()]).toEqual(['configured', false])
+  expect(showMessage).toHaveBeenCalledTimes(3)
 })
 
 it.each([

@@ -17,7 +17,7 @@ export interface InitialStorageNeeds<Sender extends Page> {
   readonly defaultBase: string
   readonly dialogs: Pick<HostDialogs, 'showMessage' | 'openFolder'>
   readonly pathAuthority: StoragePathAuthority
-  readonly session: Pick<PersonalStorageSession, 'getPaths' | 'initializePersonalRoot'>
+  readonly session: Pick<PersonalStorageSession, 'getPaths' | 'initializePersonalRoot' | 'isRootMissing'>
   readonly persistStorage: SettingsStore['persistStorage']
   readonly getWindowForSender: (sender: Sender) => HostWindow | null
   readonly notify?: (sender: Sender, reason: 'personal-initialized') => void
@@ -104,10 +104,26 @@ export function createInitialPersonalStorage<Sender extends Page>(needs: Initial
     }
   }
 
+  /** A new folder in the place of one that is only away would keep its canvases from coming back. */
+  async function askForEmptyRoot(sender: Sender): Promise<Answer<'configured'>> {
+    const pressed = await dialogs.showMessage({
+      parent: needs.getWindowForSender(sender),
+      kind: 'warning',
+      title: '找不到“我的画布”',
+      message: '“我的画布”的文件夹不在原来的位置。',
+      detail: `原来的位置：\n${session.getPaths().personalCanvasRoot}\n\n如果它所在的磁盘没有接上，或者它被移走了，请先接上磁盘或把它放回原处，画布就会重新出现。也可以在这里建立一个空文件夹，重新开始。`,
+      buttons: ['取消', '建立空文件夹'],
+      defaultButton: 0,
+      cancelButton: 0,
+    })
+    return pressed === 1 && !sender.isDestroyed() ? CONFIGURED : refusal('cancelled', '')
+  }
+
   /** Everyone who asks while the dialog is open gets its outcome. */
   async function chooseForCreation(sender: Sender): Promise<Answer<'configured'>> {
-    if (!isUnconfirmed()) return CONFIGURED
-    pending ??= choose(sender).finally(() => (pending = undefined))
+    const ask = isUnconfirmed() ? choose : session.isRootMissing() ? askForEmptyRoot : null
+    if (!ask) return CONFIGURED
+    pending ??= ask(sender).finally(() => (pending = undefined))
     return pending
   }
 

@@ -1,5 +1,5 @@
-import { mkdirSync } from 'node:fs'
-import { join } from 'node:path'
+import { mkdirSync, renameSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { expect, it, vi } from 'vitest'
 import { withListsRead } from '#desktop/json-list.ts'
 import { createFakeHost } from '#desktop/testing/fake-host.ts'
@@ -11,6 +11,7 @@ import { temporaryFolder } from '#main/platform/files/testing.ts'
 import { createCanvasWorker } from '../projects/canvases/canvas-worker.ts'
 import { putFile } from '../projects/testing.ts'
 import { createTestBridge } from '#main/application/shell/testing/test-bridge.ts'
+import { ROOT_MISSING } from './answers.ts'
 import { createStoragePathAuthority } from './path-authority.ts'
 import { resolveStartupStoragePaths } from './startup-paths.ts'
 import { getCentralLedgerPath } from './journal/ledger.ts'
@@ -104,6 +105,17 @@ it('lists a create that no page finished, and finishes it on opening', async () 
   expect(await resolve('save-copy')).toMatchObject({ error: '此事务只能保留已验证的主文件。' })
   await show(succeeded(await resolve('preserve-primary')) as OpenedPersonalCanvas)
   expect(await list()).toMatchObject({ recoveries: [] })
+})
+
+it('says that the folder of all canvases is away, and lists them again once it is back', async () => {
+  const { page, create } = start()
+  const { canvas } = await create()
+  const list = () => page.request(CHANNELS.listPersonalCanvases)
+  const parent = dirname(canvas.rootPath)
+  renameSync(parent, `${parent} 移走`)
+  expect(await list()).toEqual({ ok: false, status: 'location-required', error: ROOT_MISSING })
+  renameSync(`${parent} 移走`, parent)
+  expect(await list()).toMatchObject({ ok: true, canvases: [canvas] })
 })
 
 it('answers the list with a sentence when a central record cannot be read', async () => {

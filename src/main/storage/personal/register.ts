@@ -90,6 +90,7 @@ export function registerPersonalCanvases(needs: PersonalCanvasNeeds) {
     ...needs,
     lifecycle,
     evidenceBroker,
+    isRootMissing: session.isRootMissing,
     ensurePersonalStorage: ({ sender }) => initialStorage.chooseForCreation(sender),
     showInFolder: host.system.showInFolder,
   })

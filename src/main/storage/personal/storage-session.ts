@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { isAbsolute, resolve } from 'node:path'
 import type { PersonalRootMode, StartupStoragePaths } from './startup-paths.ts'
 import { demand } from './answers.ts'
@@ -15,6 +16,8 @@ export interface PersonalStorageSession {
   /** Whoever took it before the first root was bound reaches the new lifecycle afterwards. */
   readonly lifecycle: ManagedCanvasLifecycle
   readonly getPaths: () => PersonalStoragePaths
+  /** The folder that was chosen is away: its disk, perhaps, or the user has moved it. */
+  readonly isRootMissing: () => boolean
   readonly initializePersonalRoot: (targetPath: string, persist: (rootPath: string) => unknown) => PersonalStoragePaths
 }
 
@@ -62,5 +65,10 @@ export function createManagedPersonalStorageSession({
     return paths
   }
 
-  return Object.freeze({ lifecycle: forwardingTo(() => current), getPaths: () => paths, initializePersonalRoot })
+  return Object.freeze({
+    lifecycle: forwardingTo(() => current),
+    getPaths: () => paths,
+    isRootMissing: () => paths.personalRootMode === 'configured' && !existsSync(paths.personalCanvasRoot),
+    initializePersonalRoot,
+  })
 }

@@ -3,9 +3,8 @@ import { PERSONAL_CANVAS_CHANNELS as CHANNELS } from '#shared/bridge/personal-ca
 import { asRecord, asText } from '#shared/kit/values.ts'
 import { sentenceOf } from '../../projects/sentences.ts'
 import type { PageEvent, Registrar } from '#main/platform/requests/trusted-ipc.ts'
-import { type Answer, CANVAS_UNREADABLE, EVIDENCE_UNCONFIRMED, refusal } from '../answers.ts'
+import { type Answer, CANVAS_UNREADABLE, EVIDENCE_UNCONFIRMED, refusal, ROOT_MISSING } from '../answers.ts'
 import type { RunEvidenceBroker } from '../evidence/broker.ts'
-import type { ManagedCanvasLifecycle } from '../lifecycle/lifecycle.ts'
 import { type ChangeNeeds, renamePersonalCanvas, reportRunEvidence, savePersonalCanvas } from './changes.ts'
 import { recoveryNotices } from './notices.ts'
 import {
@@ -23,11 +22,13 @@ export type RequestNeeds = OpeningNeeds &
     readonly registrar: Registrar
     readonly evidenceBroker: RunEvidenceBroker
     readonly ensurePersonalStorage: (event: PageEvent) => Promise<Answer<'configured'>>
+    readonly isRootMissing: () => boolean
     readonly showInFolder: HostSystem['showInFolder']
   }
 
 /** Listing also advances every recovery that needs no user. */
-async function listPersonalCanvases(lifecycle: ManagedCanvasLifecycle) {
+async function listPersonalCanvases({ lifecycle, isRootMissing }: RequestNeeds) {
+  if (isRootMissing()) return refusal('location-required', ROOT_MISSING)
   try {
     await lifecycle.readChangedCanvases()
     const recoveries = recoveryNotices(lifecycle.recoverTransactions(), lifecycle.recoverDeleteTransactions())
@@ -52,7 +53,7 @@ export function registerManagedCanvasIpc(needs: RequestNeeds): void {
   const { registrar, lifecycle, evidenceBroker } = needs
   const report = (event: PageEvent, sent: unknown) => reportRunEvidence(needs, evidenceBroker, event, sent)
 
-  registrar.handle(CHANNELS.listPersonalCanvases, () => listPersonalCanvases(lifecycle))
+  registrar.handle(CHANNELS.listPersonalCanvases, () => listPersonalCanvases(needs))
   registrar.handle(CHANNELS.createPersonalCanvas, async (event) => {
     const location = await needs.ensurePersonalStorage(event)
     return location.ok ? withRenderablePayload(needs, event, lifecycle.createCanvas()) : location

@@ -12,7 +12,7 @@ export function UpdateActions({ size }: { readonly size?: 'small' }) {
   const isDownload = stage === 'downloading' || stage === 'paused'
   return (
     <>
-      {isDownload && state.attempt.cancellable && (
+      {isDownload && (
         <Button size={size} variant="quiet" busy={state.isCancelling} onClick={() => void updates.cancel()}>
           取消下载
         </Button>

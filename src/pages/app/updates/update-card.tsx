@@ -49,7 +49,7 @@ export function UpdateCard() {
 export function UpdateBar() {
   const { updates, openSettings } = useApp()
   const state = useStore(updates)
-  const { title, fraction, isAtWork } = describeUpdate(state)
+  const { stage, title, fraction, isAtWork } = describeUpdate(state)
   if (!isAtWork) return null
   return (
     <div className="update-bar">
@@ -57,7 +57,7 @@ export function UpdateBar() {
         <span className="ui-ellipsis">{title}</span>
         {fraction !== undefined && <small>{`${Math.floor(fraction * 100)}%`}</small>}
       </button>
-      {state.attempt.cancellable && (
+      {stage === 'downloading' && (
         <IconButton
           icon={X}
           size="small"

@@ -139,6 +139,16 @@ it('finds the newer version by itself when an outdated download is to go on', as
   expect(told()).toMatchObject({ stage: 'offered', version: '2.0.0', installLabel: '下载并安装' })
 })
 
+it('is cancelled before the service has answered, which is no failure', async () => {
+  const { updates, answer, told } = openUpdates()
+  await updates.look()
+  const installing = updates.install('2.0.0')
+  await updates.cancel()
+  answer.resolve({ ...IDLE, ok: false, code: 'UPDATE_DOWNLOAD_CANCELLED', error: '更新下载已取消。', retryable: true })
+  await installing
+  expect(told()).toMatchObject({ stage: 'offered', version: '2.0.0' })
+})
+
 it('offers no download to go on with once the service has nothing newer', async () => {
   const { updates, bridge, push, told } = openUpdates()
   push('paused', { cancellable: true })

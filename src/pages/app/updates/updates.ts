@@ -145,7 +145,9 @@ export function createUpdates({ bridge, toasts, isEditingPicture }: UpdatesNeeds
       nextAction: answer && 'nextAction' in answer ? answer.nextAction : undefined,
       retryable: answer?.retryable ?? true,
     }
-    const isToldByAttempt = isOneOf(attempt.phase, TERMINAL_UPDATE_PHASES)
+    // It may have been cancelled before there was an attempt.
+    const isToldByAttempt =
+      isOneOf(attempt.phase, TERMINAL_UPDATE_PHASES) || answer?.code === 'UPDATE_DOWNLOAD_CANCELLED'
     patch({ isRunning: false, isHeld: false, problem: isToldByAttempt ? null : problem })
     if (!isToldByAttempt && !problem.retryable) {
       // Perhaps another version has come out since: then that one is what there is to decide about.

@@ -51,3 +51,24 @@ export function cleanAssistantProviderCanvasCreationContextRecordV1(value: unkno
   literal(contextDigest, digest(CREATION_CONTEXT_SCHEMA, facts), fail)
   return Object.freeze({ ...record }) as unknown as CreationContext
 }
+
+const UNTOUCHED = [
+  'scopeDigest',
+  'workflowScopeKey',
+  'selectionRevision',
+  'viewportDigest',
+  'preservedSceneDigest',
+  'nodeConfigurationSnapshotDigest',
+] as const
+
+/** Whether the canvas moved on by one change alone, which also takes the place where the next new node would go. */
+export const isNextCreationContext = (
+  before: CreationContext,
+  after: CreationContext,
+  { contentSteps }: { readonly contentSteps: number },
+): boolean =>
+  after.interactionKind === 'idle' &&
+  UNTOUCHED.every((key) => after[key] === before[key]) &&
+  after.contentRevision === before.contentRevision + contentSteps &&
+  after.geometryRevision === before.geometryRevision + 1 &&
+  after.placementDigest !== before.placementDigest

@@ -1,5 +1,8 @@
-import { cleanAssistantProviderCanvasCreationContextRecordV1 as cleanContext } from '#shared/assistant/formats/creation-context.ts'
-import type { CreationContext } from '#shared/assistant/formats/creation-context.ts'
+import {
+  cleanAssistantProviderCanvasCreationContextRecordV1 as cleanContext,
+  type CreationContext,
+  isNextCreationContext,
+} from '#shared/assistant/formats/creation-context.ts'
 import { cleanAssistantRuntimeUndoRecoveryProofV1 } from '#shared/assistant/undo/recovery-proofs.ts'
 import type { CreateNodeRecovery } from '#shared/assistant/undo/types.ts'
 import { digest } from '#shared/kit/canonical-json.ts'
@@ -75,25 +78,10 @@ function cleanUndo(
   return isOfCreation ? undo : fail('undo proof belongs to another creation')
 }
 
-const KEPT = [
-  'scopeDigest',
-  'workflowScopeKey',
-  'selectionRevision',
-  'viewportDigest',
-  'preservedSceneDigest',
-  'nodeConfigurationSnapshotDigest',
-] as const
-
 /** The idle canvas after the creation, and after nothing else. */
 function cleanNextContext(value: unknown, before: CreationContext, nextRevision: number, fail: Fail): CreationContext {
   const after = cleanContext(value)
-  const follows =
-    after.interactionKind === 'idle' &&
-    after.contentRevision === before.contentRevision + 1 &&
-    after.geometryRevision === before.geometryRevision + 1 &&
-    after.sceneRevision === nextRevision &&
-    after.placementDigest !== before.placementDigest &&
-    KEPT.every((key) => after[key] === before[key])
+  const follows = isNextCreationContext(before, after, { contentSteps: 1 }) && after.sceneRevision === nextRevision
   return follows ? after : fail('canvas has not moved on by this creation alone')
 }
 

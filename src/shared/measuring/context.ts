@@ -1,8 +1,8 @@
 // What the page of a measured window is told.
 import type { CanvasDraft } from '#shared/canvas/types.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
-import type { LayoutProfileId, MeasuredScenarioId, MeasuringMode, MeasuringProbe } from './ids.ts'
-import type { AnonymousRect } from './spatial-evidence.ts'
+import type { LayoutProfileId, MeasuredScenarioId, MeasuringMode, MeasuringProbe, WindowProfileId } from './ids.ts'
+import type { AnonymousRect, CanvasPerformanceWindowEnvironment } from './spatial-evidence.ts'
 
 type MeasuredMedia = 'audio' | 'image' | 'video'
 
@@ -31,6 +31,23 @@ export interface LocalWorkflowRendererSnapshot {
   readonly summary: LocalWorkflowSummary
 }
 
+/** What the launch has asked for. The checks hold a report against it, never against what the page says. */
+export interface MeasuringOptions {
+  readonly scenarioId: MeasuredScenarioId
+  readonly mode: MeasuringMode
+  readonly runs: number
+  readonly probe?: MeasuringProbe
+  /** Only when it was asked for: a profile makes the measurement of a local canvas a spatial one. */
+  readonly windowProfile?: WindowProfileId
+  readonly layoutProfile?: LayoutProfileId
+  readonly surfaceKind?: 'v3'
+  readonly gridSnapEnabled: boolean
+  readonly miniMapVisible: boolean
+  /** The window's last known state. */
+  windowProfileEnvironment?: CanvasPerformanceWindowEnvironment
+}
+
+/** The same, as the page gets it. */
 export interface MeasuringRequest {
   readonly scenarioId: MeasuredScenarioId
   readonly mode: MeasuringMode

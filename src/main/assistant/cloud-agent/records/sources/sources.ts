@@ -235,8 +235,7 @@ export const foldSource: FoldRecord = (state, { kind, occurredAt, payload }, sco
   const isDue =
     sameCanonical(identity.scope, scope) &&
     isUnanswered(state, target) &&
-    'ownerState' in target &&
-    target.ownerState === 'none' &&
+    callEntryOf(state, identity).ownerState === 'none' &&
     occurredAt >= bundle.readAt &&
     occurredAt < bundle.expiresAt &&
     seals.length === 0

@@ -49,9 +49,11 @@ async function openWatch(protocol?: 'main-harness-v1') {
   return { runtime, seen, watch, reads }
 }
 
-it('hears of an action in a thread that the panel does not show', async () => {
+it('hears of an action in a thread that the panel does not show, also when that cannot be read at once', async () => {
   const { runtime, seen, watch } = await openWatch()
   expect(watch.hasOpenRun()).toBe(true)
+  let failures = 0
+  runtime.on('read-thread', () => ((failures += 1) < 3 ? 'unavailable' : undefined))
   runtime.changeRun('other', 'r1', { pendingAction })
   await vi.waitFor(() => expect(seen.at(-1)).toMatchObject({ scope: { threadId: 'other' }, runs: [{ pendingAction }] }))
   runtime.changeRun('other', 'r1', { status: 'succeeded' })

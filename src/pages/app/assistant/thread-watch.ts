@@ -15,6 +15,7 @@ export interface ThreadWatchNeeds {
 
 /** An answer that streams in another thread must cost the page next to nothing. */
 const READ_AGAIN_AFTER = 250
+const MAX_FAILURES = 6
 /** Older ones are looked at when the user opens them. */
 const MAX_FIRST_READS = 20
 
@@ -23,7 +24,8 @@ const isOpen = (run: Pick<RunProjection, 'kind' | 'status'>) =>
 
 /** Reads the threads that the panel does not show, as far as cloud runs may want something of the canvas in them. */
 export function createThreadWatch({ bridge, conversation, onThread, wait = pause }: ThreadWatchNeeds) {
-  const wanted = new Set<string>()
+  /** With how often they could not be read. */
+  const wanted = new Map<string, number>()
   /** They have other ways to the canvas, and many notices. */
   const loopRuns = new Set<string>()
   const openThreads = new Set<string>()
@@ -37,23 +39,27 @@ export function createThreadWatch({ bridge, conversation, onThread, wait = pause
     else openThreads.delete(threadId)
   }
 
-  function take({ readFailed, runs = {}, thread }: Extract<ThreadProjection, { readFailed?: undefined }>): void {
-    if (readFailed || !thread) return
+  /** False when something could not be read. The notice of an action is the last for as long as that waits. */
+  function take(projection: ThreadProjection): boolean {
+    if (projection.readFailed) return false
+    const { runs = {}, thread } = projection
+    if (!thread) return true
     const found: RunProjection[] = []
     for (const [runId, detail] of Object.entries(runs)) {
-      if (detail.readFailed) continue
+      if (detail.readFailed) return false
       if (detail.runtimeProtocol) loopRuns.add(runId)
       else found.push(detail.projection)
     }
     const { scope } = thread
     noteOpen(scope.threadId, found)
     onThread({ scope, runs: found, recoveries: thread })
+    return true
   }
 
   async function read(): Promise<void> {
     if (isReading) return
     isReading = true
-    for (const threadId of wanted) {
+    for (const [threadId, failures] of wanted) {
       const { place, threadId: shown } = conversation.getSnapshot()
       if (isStopped || !place) break
       wanted.delete(threadId)
@@ -61,8 +67,9 @@ export function createThreadWatch({ bridge, conversation, onThread, wait = pause
       const command = { type: 'read-thread', scope: { ...place.scope, threadId } } as const
       const answer = await bridge.assistantRuntimeCommand(command).catch(() => null)
       if (isStopped) break
-      if (answer?.ok && !answer.projection.readFailed) take(answer.projection)
-      await wait(READ_AGAIN_AFTER)
+      const wasRead = answer?.ok === true && take(answer.projection)
+      await wait(READ_AGAIN_AFTER * 2 ** failures)
+      if (!wasRead && failures < MAX_FAILURES && !wanted.has(threadId)) wanted.set(threadId, failures + 1)
     }
     isReading = false
   }
@@ -70,7 +77,7 @@ export function createThreadWatch({ bridge, conversation, onThread, wait = pause
   const stopListening = bridge.onAssistantRuntimeProjection(({ canvasScopeDigest, runId, threadId }) => {
     const { canvasScopeDigest: shown, threadId: shownThread } = conversation.getSnapshot()
     if (canvasScopeDigest !== shown || threadId === shownThread || loopRuns.has(runId ?? '')) return
-    wanted.add(threadId)
+    wanted.set(threadId, 0)
     void read()
   })
 
@@ -82,12 +89,12 @@ export function createThreadWatch({ bridge, conversation, onThread, wait = pause
       const run = harnessRuns.has(active) ? undefined : runs[active]
       noteOpen(threadId, run ? [run] : [])
       // What the panel was about to read of the thread before is read here.
-      if (shownBefore !== threadId && shownBefore) wanted.add(shownBefore)
+      if (shownBefore !== threadId && shownBefore) wanted.set(shownBefore, 0)
       shownBefore = threadId
       // The application may have ended in the middle of an action.
       if (!wasListed && phase === 'ready' && canvas) {
         wasListed = true
-        for (const each of canvas.threads.slice(0, MAX_FIRST_READS)) wanted.add(each.threadId)
+        for (const each of canvas.threads.slice(0, MAX_FIRST_READS)) wanted.set(each.threadId, 0)
       }
       void read()
     },

@@ -38,7 +38,7 @@ const ORDER = {
     'generation',
     ['assistant', 'extensions'],
     'diagnostics',
-    'updates',
+    ['updates', 'measuring'],
     'application',
   ],
   'main/updates': ['files', 'download', 'candidate', 'handoff', 'coordinator', 'acknowledgement', 'window', 'helper'],

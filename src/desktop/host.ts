@@ -135,6 +135,14 @@ export type InjectedInput = { readonly modifiers?: readonly KeyModifier[] } & (
   | { readonly type: 'text'; readonly text: string }
 )
 
+/** Memory that the system does not tell is null. */
+export interface PageProcess {
+  readonly id: number
+  /** What the process shares with no other. */
+  readonly privateBytes: number | null
+  readonly residentBytes: number | null
+}
+
 /** What a window shows, and the sender of its messages. It outlives navigations. */
 export interface HostPage {
   /** At least 1 and never used twice. */
@@ -155,6 +163,10 @@ export interface HostPage {
   /** A PNG picture of the page. */
   readonly capture: (area?: Rectangle) => Promise<Uint8Array>
   readonly injectInput: (input: InjectedInput) => Promise<void>
+  /** Of what the page can draw on, in its own pixels: a window's bounds may hold a frame too. */
+  readonly contentSize: () => Promise<Size>
+  /** The process that runs the page, and its memory now. Null when it cannot be found. */
+  readonly process: () => Promise<PageProcess | null>
   /** Ends the page's process, even in an endless loop; `crashed` follows. */
   readonly terminate: () => void
   readonly openDeveloperTools: () => void

@@ -27,6 +27,7 @@ import { createExtensionResources } from './extensions/packages/resources.ts'
 import { registerExtensionIpc } from './extensions/register.ts'
 import { createGenerationPriceCatalog } from './generation/manual/prices/price-catalog.ts'
 import { registerGeneration } from './generation/register.ts'
+import { registerWithoutMeasurement } from './measuring/register.ts'
 import { readInstallation } from './platform/installation.ts'
 import type { WithoutHiddenPage } from './storage/projects/storage-needs.ts'
 import { prepareStorage, registerStorage } from './storage/register.ts'
@@ -140,6 +141,7 @@ function registerGroups(): void {
   })
   registerExtensionIpc({ ...common, storage, extensionResources })
   registerDiagnostics({ ...common, storage, openLedger, diagnostics, observations, generation })
+  registerWithoutMeasurement(shell)
   registerUpdates({ ...common, cloud, launch, getPackageChannelInfo: readPackageChannel })
   if (launch.selfTest && selfTest) {
     registerSelfTest({ ...common, application, storage, options: launch.selfTest, userFolder: selfTest.userFolder })

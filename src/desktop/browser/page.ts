@@ -10,6 +10,7 @@ import type { Session } from './connection.ts'
 import { createDocumentLink, createSyncAnswers, type DocumentLink } from './document-link.ts'
 import type { Engine, EnginePage } from './engine.ts'
 import { injectInput } from './input.ts'
+import { findProcessId, readPageProcess } from './page-process.ts'
 import { buildPageScript, FRAME_SCRIPT } from './page-script.ts'
 import { SYNC_ADDRESS } from './requests.ts'
 
@@ -68,6 +69,8 @@ export function createBrowserPage({ id, options, registry, mayClose }: BrowserPa
   let allowsResource = (_url: string) => false
   let link: DocumentLink | null = null
   let frameState: FrameState = { frameless: false, edgesResize: false }
+  /** Of the current document; another one may run in another process. */
+  let processId: Promise<number | null> | null = null
   let lastUrl: string | null = null
   let navigating = false
   let destroyed = false
@@ -77,6 +80,7 @@ export function createBrowserPage({ id, options, registry, mayClose }: BrowserPa
   const withTarget = (work: (target: PageTarget) => void) => void target.promise.then(work, () => {})
 
   function dropDocument(): void {
+    processId = null
     link?.detach()
     link = null
   }
@@ -234,6 +238,14 @@ export function createBrowserPage({ id, options, registry, mayClose }: BrowserPa
     },
     async injectInput(input) {
       await injectInput((await target.promise).session, input)
+    },
+    async contentSize() {
+      const { cssLayoutViewport } = await (await target.promise).session.send('Page.getLayoutMetrics', {})
+      return { width: cssLayoutViewport.clientWidth, height: cssLayoutViewport.clientHeight }
+    },
+    async process() {
+      const id = await (processId ??= target.promise.then(findProcessId).catch(() => null))
+      return id === null ? null : readPageProcess(id)
     },
     terminate: () => withTarget(({ session }) => session.tell('Page.crash', {})),
     openDeveloperTools: () =>

@@ -79,6 +79,7 @@ export interface Commands {
   'Page.crash': [Nothing, unknown]
   'Page.enable': [Nothing, unknown]
   'Page.getFrameTree': [Nothing, unknown]
+  'Page.getLayoutMetrics': [Nothing, { cssLayoutViewport: { clientWidth: number; clientHeight: number } }]
   'Page.handleJavaScriptDialog': [{ accept: boolean }, unknown]
   'Page.navigate': [{ url: string }, { errorText?: string }]
   'Page.reload': [Nothing, unknown]
@@ -110,6 +111,8 @@ export interface Commands {
   ]
   'Target.openDevTools': [{ targetId: string }, unknown]
   'Target.setDiscoverTargets': [{ discover: true }, unknown]
+  'Tracing.end': [Nothing, unknown]
+  'Tracing.start': [{ transferMode: 'ReportEvents'; traceConfig: { includedCategories: readonly string[] } }, unknown]
 }
 
 export interface Events {
@@ -132,4 +135,6 @@ export interface Events {
   'Target.detachedFromTarget': [{ sessionId: string }]
   'Target.targetCreated': [{ targetInfo: TargetInfo }]
   'Target.targetDestroyed': [{ targetId: string }]
+  'Tracing.dataCollected': [{ value: readonly Loose[] }]
+  'Tracing.tracingComplete': [Loose]
 }

@@ -9,6 +9,7 @@ import type {
   Navigation,
   PageEvents,
   Rectangle,
+  Size,
   WindowEvents,
   WindowOptions,
 } from '../host.ts'
@@ -56,7 +57,12 @@ export interface FakeWindowState {
   bounds: Rectangle
 }
 
-function createFakePage(id: number, url: string, registry: MessageRegistry): { page: FakePage; destroy: () => void } {
+function createFakePage(
+  id: number,
+  url: string,
+  registry: MessageRegistry,
+  contentSize: () => Size,
+): { page: FakePage; destroy: () => void } {
   const events = createEmitter<PageEvents>()
   const pushed = createEmitter<Record<string, [unknown]>>()
   let allows = (navigation: Navigation) => navigation.isMainFrame && navigation.url === url
@@ -88,6 +94,8 @@ function createFakePage(id: number, url: string, registry: MessageRegistry): { p
   }
 
   const page: FakePage = {
+    contentSize: () => Promise.resolve(contentSize()),
+    process: () => Promise.resolve({ id: 4711, privateBytes: 100_000_000, residentBytes: 200_000_000 }),
     ...senderOf(() => current.frame),
     id,
     sent: [],
@@ -145,7 +153,10 @@ export interface FakeWindowNeeds {
 
 export function createFakeWindow({ options, pageId, registry, workArea }: FakeWindowNeeds): FakeWindow {
   const events = createEmitter<WindowEvents>()
-  const { page, destroy: destroyPage } = createFakePage(pageId, options.url, registry)
+  const { page, destroy: destroyPage } = createFakePage(pageId, options.url, registry, () => ({
+    width: state.bounds.width,
+    height: state.bounds.height,
+  }))
   const state: FakeWindowState = {
     visible: false,
     minimized: false,

@@ -1,6 +1,7 @@
 import { isAbsolute, resolve } from 'node:path'
 import { isOneOf } from '#shared/kit/values.ts'
 import { UPDATE_WINDOW_SWITCHES } from '#shared/updates/window-status.ts'
+import { readArgValue } from '#main/platform/launch-arguments.ts'
 import type { UpdateAckOptions } from '#main/updates/types.ts'
 import type { UpdateWindowOptions } from '#main/updates/window/update-window.ts'
 
@@ -8,14 +9,6 @@ export interface SelfTestOptions {
   readonly mode: 'local' | 'model'
   /** Empty: the report goes to its default place. */
   readonly outputPath: string
-}
-
-/** `--name=value` wherever it stands, else `--name value`, else the empty text. */
-export function readArgValue(args: readonly string[], name: string): string {
-  const joined = args.find((argument) => argument.startsWith(`${name}=`))
-  if (joined !== undefined) return joined.slice(name.length + 1)
-  const index = args.indexOf(name)
-  return index < 0 ? '' : (args[index + 1] ?? '')
 }
 
 export function readSelfTestOptions(args: readonly string[]): SelfTestOptions | null {

@@ -2,9 +2,9 @@ import { join } from 'node:path'
 import type { HostApplication } from '#desktop/host.ts'
 import { errorCode } from '#shared/kit/errors.ts'
 import { isOneOf } from '#shared/kit/values.ts'
+import { readCanvasPerformanceOptions, type CanvasPerformanceOptions } from '#main/measuring/launch/options.ts'
 import type { UpdateAckOptions } from '#main/updates/types.ts'
 import { readSelfTestOptions, readUpdateAckOptions, type SelfTestOptions } from './launch-options.ts'
-import { readCanvasPerformanceOptions, type CanvasPerformanceOptions } from './performance-options.ts'
 
 export const PRODUCT_TITLE = 'Tessary Hub'
 
@@ -30,9 +30,12 @@ export function readLaunch(args: readonly string[]): Launch {
 }
 
 /** Reads the launch and prepares the runtime for it. Null: another process is the application, and has been told. */
-export async function prepareLaunch(application: HostApplication, args: readonly string[]): Promise<Launch | null> {
+export async function prepareLaunch(
+  application: HostApplication,
+  args: readonly string[],
+  launch = readLaunch(args),
+): Promise<Launch | null> {
   installBrokenPipeGuard()
-  const launch = readLaunch(args)
   if (launch.canvasPerformance) configureCanvasPerformanceApp(application)
   application.setName(PRODUCT_TITLE)
   return !launch.isNormal || (await application.claimSingleInstance()) ? launch : null

@@ -19,8 +19,8 @@ export interface LifecycleNeeds {
   readonly tellFailure: ((reason: string) => Promise<unknown>) | null
   /** Registers every request handler, so that all exist before the first page loads. */
   readonly registerIpc: () => void | Promise<void>
-  /** Reads the canvas file that a measurement names. */
-  readonly loadPerformanceSource?: (workflowPath: string) => Promise<void>
+  /** Reads what a measurement names, and throws when it cannot be made. */
+  readonly loadPerformanceSource?: () => Promise<void>
 }
 
 export async function registerPrimaryAppLifecycle(needs: LifecycleNeeds): Promise<void> {
@@ -51,8 +51,7 @@ function failureLine(error: unknown): string {
 async function startUp(needs: LifecycleNeeds): Promise<void> {
   const { application, launch } = needs
   await application.whenReady()
-  const workflowPath = launch.canvasPerformance?.workflowPath
-  if (workflowPath) await needs.loadPerformanceSource?.(workflowPath)
+  if (launch.canvasPerformance) await needs.loadPerformanceSource?.()
   await needs.registerIpc()
   needs.createMainWindow()
   needs.appTray.createAppTray()

@@ -98,6 +98,8 @@ function createPage(id: number, url: string) {
     setResourcePolicy: unsupported,
     capture: unsupported,
     injectInput: unsupported,
+    contentSize: unsupported,
+    process: unsupported,
     terminate: unsupported,
     openDeveloperTools: unsupported,
   }

@@ -1,7 +1,8 @@
 import type { HostDisplays, HostWindow, Rectangle } from '#desktop/host.ts'
+import { canvasPerformanceWindowOptions } from '#main/measuring/window/window-profile.ts'
 import { firstOutcome } from '../first-outcome.ts'
 
-export const DEFAULT_WINDOW_SIZE = Object.freeze({ width: 1500, height: 920 })
+export const DEFAULT_WINDOW_SIZE = canvasPerformanceWindowOptions(null)
 const REAPPLY_AFTER_MS = 80
 const SETTLE_AFTER_MS = 72
 const WORK_AREA_TOLERANCE = 24

@@ -1,0 +1,10 @@
+import { readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { digestReferences } from './references.ts'
+
+/** The pictures, clips and sounds of the canvases that the page makes come with the built pages. */
+export async function digestShippedMedia(applicationRoot: string) {
+  const folder = join(applicationRoot, 'dist', 'performance-media')
+  const names = await readdir(folder).catch(() => [])
+  return digestReferences(names.map((name) => ({ normalizedPath: name, resolvedPath: join(folder, name) })))
+}

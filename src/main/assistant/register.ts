@@ -19,6 +19,7 @@ import { createVerifiedExecutions } from './control/actions/verified-executions.
 import { registerAssistantThreadChatIpc } from './control/channel/agent-chat.ts'
 import { createAssistantRuntimeMigrationV1 } from './control/import/legacy-import.ts'
 import { registerAssistantRuntimeMainV1 } from './control/main-runtime.ts'
+import { createFirstCloudTools } from './first-cloud-tools.ts'
 import { type CanvasAppNeeds, registerHarnessCanvasApp } from './loop/canvas-tools/canvas-app.ts'
 import { createGenerationApp, type GenerationAppNeeds } from './loop/generation/generation-app.ts'
 import { readGenerationRecoveryProjection } from './loop/generation/recovery-projection.ts'
@@ -92,7 +93,10 @@ export function registerAssistant(needs: AssistantNeeds) {
   })
   const { runtime: runs } = generation
   const cloudTools = registerCloudTools({ registrar, router, storage, executions, delivery: generation })
-  const tools = { versionedCanvas: cloudTools.versionedCanvas }
+  const tools = {
+    providerCanvas: createFirstCloudTools(router, executions),
+    versionedCanvas: cloudTools.versionedCanvas,
+  }
   const cloudTasks = createCloudTasks({ cloud, router, runs, settings, tools })
   const runtime = registerAssistantRuntimeMainV1({
     ...tools,

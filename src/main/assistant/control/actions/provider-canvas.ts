@@ -61,7 +61,10 @@ export interface ProviderCanvasOwner extends ToolExecutor {
   readonly recover: (claim: ProviderCanvasClaim) => Promise<ToolAnswer>
   readonly report: (claim: ProviderCanvasClaim & { readonly report: unknown }) => Promise<ToolAnswer>
   readonly release: (release: ClaimRelease) => Promise<{ readonly status: string; readonly count: number }>
-  readonly readActiveRecovery: (scope: RunScope) => Promise<UnknownRecord | null>
+  readonly readActiveRecovery: (
+    scope: RunScope,
+    reference: ProviderCanvasToolReference,
+  ) => Promise<TerminalCanvasRecovery | null>
   readonly readTerminalRecovery: (scope: RunScope) => Promise<TerminalCanvasRecovery | null>
 }
 

@@ -42,6 +42,10 @@ const CREATED: Readonly<Record<string, string>> = Object.freeze({
   '创建一个图片基础草稿节点。': '图片节点',
   '创建一个视频基础草稿节点。': '视频节点',
   '创建一个音频基础草稿节点。': '音频节点',
+  '创建文本节点（草稿）': '文本节点',
+  '创建图片节点（草稿）': '图片节点',
+  '创建视频节点（草稿）': '视频节点',
+  '创建音频节点（草稿）': '音频节点',
 })
 
 const own = (table: Readonly<Record<string, string>>, key: string): string | undefined =>

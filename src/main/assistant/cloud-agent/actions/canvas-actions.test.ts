@@ -119,3 +119,11 @@ it('an action that no page claims in time is given up', async () => {
   run.time.now += 30_000
   await expect(result).rejects.toThrow('did not report in time')
 })
+
+it('nothing is planned on a call whose result the service has not taken', async () => {
+  const run = await openActionRun()
+  await follow(run, await run.callCreate({ kind: 'cube' })).result
+  const { result } = follow(run, await run.call('tessary_canvas_create_node', ARGUMENTS, 'call-2'))
+  await expect(result).rejects.toMatchObject({ toolExecutionRecoveryRequired: true })
+  expect(await run.readTool('call-2')).toMatchObject({ executionState: 'executing', owner: { state: 'none' } })
+})

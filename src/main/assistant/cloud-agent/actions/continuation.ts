@@ -1,5 +1,6 @@
 import { cleanAssistantSafeCanvasSummaryV1 } from '#shared/assistant/capabilities/safe-summary.ts'
 import type { SafeCanvasSummary } from '#shared/assistant/formats/safe-canvas-summary.ts'
+import { digest } from '#shared/kit/canonical-json.ts'
 import { asRecord, isOneOf, pickMembers } from '#shared/kit/values.ts'
 import { recoveryError } from '../evidence/recovery-error.ts'
 import { BASIC_PLAN_SCHEMA } from '../plans/basic-plan.ts'
@@ -15,7 +16,8 @@ import { finishReasonOf, isResultItem, type ToolOutcome } from '../records/resul
 import { OWNER_SCHEMA as RETAINED_OWNER_SCHEMA } from '../records/retained/outcome.ts'
 import { sameCanonical } from '../schema/fields.ts'
 import { createAssistantProviderRetainedContinuationV2 } from '../tools/retained-continuation.ts'
-import type { ProviderProcessToolRecord, ProviderStartDescriptor } from '../types.ts'
+import type { ProviderProcessRunState, ProviderProcessToolRecord, ProviderStartDescriptor } from '../types.ts'
+import { createVerifiedValues, type VerifiedValues } from '../wire/verified-queries.ts'
 import type { ContinuationContext, ContinuationReader } from './action-families.ts'
 import type { CanvasActionStore } from './action-stores.ts'
 import {
@@ -38,6 +40,22 @@ interface Predecessor {
   readonly start: ProviderStartDescriptor
 }
 
+/** The canvas as far as the calls up to some point say. */
+interface KnownCanvas {
+  readonly state: ProviderProcessRunState
+  readonly context: ContinuationContext
+  /** The call that was the last to change it. */
+  readonly changedAt: number
+  /** It was read since. */
+  readonly isCurrent: boolean
+}
+
+type Effect = 'unchanged' | 'changed' | ContinuationContext
+
+const MAX_EFFECTS = 256
+/** Those who carry out the tools of one run share them. */
+const effectsOfStores = new WeakMap<object, VerifiedValues>()
+
 function fail(reason: string): never {
   throw recoveryError(CODE, reason)
 }
@@ -53,6 +71,9 @@ export function createAssistantProviderCanvasBasicContinuationV2({ runtimeStore 
   const { providerProcessRuns: records, runStore: items } = runtimeStore
   const queries = createAssistantProviderQueryContinuationV2({ process: records, items, fail })
   const retained = createAssistantProviderRetainedContinuationV2({ process: records, items, fail })
+
+  const effects = effectsOfStores.get(runtimeStore) ?? createVerifiedValues(MAX_EFFECTS, MAX_EFFECTS)
+  effectsOfStores.set(runtimeStore, effects)
 
   const identityOf = ({ input, tool: { toolCallId } }: Predecessor) => ({
     ...pickMembers(input, MODEL_CALL),
@@ -120,6 +141,30 @@ export function createAssistantProviderCanvasBasicContinuationV2({ runtimeStore 
     }
   }
 
+  async function prove(predecessor: Predecessor, known: KnownCanvas): Promise<Effect> {
+    const { schema, state: ownerState } = predecessor.tool.owner
+    const unchanged = () => 'unchanged' as const
+    if (predecessor.tool.preclaim) return verifyPreclaim(predecessor).then(unchanged)
+    if (schema === RETAINED_OWNER_SCHEMA) return retained.verify(predecessor).then(unchanged)
+    if (schema === QUERY_OWNER_SCHEMA) {
+      return ownerState === 'query-failed'
+        ? queries.verifyFailure(predecessor).then(unchanged)
+        : queries.read({ ...predecessor, state: known.state, afterMutationSequence: known.changedAt })
+    }
+    if (schema !== OWNER_SCHEMA || !known.isCurrent) return fail('an earlier call has no proven outcome')
+    return (await isUnchangedBy(predecessor, known.context.summary)) ? 'unchanged' : 'changed'
+  }
+
+  /** What has come of a settled call stays so: for the same entry it is proved once. */
+  async function effectOf(predecessor: Predecessor, known: KnownCanvas): Promise<Effect> {
+    const { start, tool } = predecessor
+    const { changedAt, context, isCurrent } = known
+    const canvas = { changedAt, isCurrent, contextDigest: context.summary.creationContext?.contextDigest ?? null }
+    const call = { ...identityOf(predecessor), start: frozenStartDigest(start) }
+    const key = digest('assistant-provider-canvas-predecessor-v2', { call, tool, canvas })
+    return (effects.get(key) as Effect | undefined) ?? effects.set(key, await prove(predecessor, known), 1)
+  }
+
   async function follow(input: ContinuationRequest): Promise<ContinuationContext> {
     const { requestId, requestSequence, scope, startDescriptor } = input
     const start = cleanFrozenStart(startDescriptor, scope)
@@ -131,31 +176,16 @@ export function createAssistantProviderCanvasBasicContinuationV2({ runtimeStore 
       .filter((tool) => tool.requestSequence < requestSequence)
       .toSorted((a, b) => a.requestSequence - b.requestSequence)
 
-    let context: ContinuationContext = { summary: cleanAssistantSafeCanvasSummaryV1(start.safeCanvasSummary) }
-    let changedAt = 0
-    let isKnown = true
+    const summary = cleanAssistantSafeCanvasSummaryV1(start.safeCanvasSummary)
+    let known: KnownCanvas = { state, context: Object.freeze({ summary }), changedAt: 0, isCurrent: true }
     for (const tool of earlier) {
-      const predecessor = { input, tool, start }
-      const { schema, state: ownerState } = tool.owner
-      if (tool.preclaim) {
-        await verifyPreclaim(predecessor)
-      } else if (schema === RETAINED_OWNER_SCHEMA) {
-        await retained.verify(predecessor)
-      } else if (schema === QUERY_OWNER_SCHEMA && ownerState === 'query-failed') {
-        await queries.verifyFailure(predecessor)
-      } else if (schema === QUERY_OWNER_SCHEMA) {
-        context = await queries.read({ ...predecessor, state, afterMutationSequence: changedAt })
-        isKnown = true
-      } else if (schema !== OWNER_SCHEMA || !isKnown) {
-        fail('an earlier call has no proven outcome')
-      } else if (!(await isUnchangedBy(predecessor, context.summary))) {
-        context = { summary: context.summary }
-        changedAt = tool.requestSequence
-        isKnown = false
-      }
+      const effect = await effectOf({ input, tool, start }, known)
+      if (effect === 'changed') known = { ...known, changedAt: tool.requestSequence, isCurrent: false }
+      else if (effect !== 'unchanged') known = { ...known, context: effect, isCurrent: true }
     }
-    if (!isKnown) throw readRequired(CODE, 'the canvas has changed since it was last read')
-    return Object.freeze(context)
+    return known.isCurrent
+      ? known.context
+      : Promise.reject(readRequired(CODE, 'the canvas has changed since it was last read'))
   }
 
   async function readContext(input: ContinuationRequest): Promise<ContinuationContext> {

@@ -1,7 +1,6 @@
 // The main process of a measurement. It may run beside the application, on the same folders: so nothing of storage,
 // generations, assistant, account or updates is registered here, nothing is recovered, cleaned up or asked of the
 // service, and a page that sends any such request gets a failure.
-import { rmSync } from 'node:fs'
 import { createDesktopHost } from '#desktop/create-host.ts'
 import { quitWhenAsked } from '#desktop/end-requests.ts'
 import { getPackageChannelInfo } from './account/settings/package-channel.ts'
@@ -15,12 +14,7 @@ import { createMeasurement } from './measuring/register.ts'
 import { readInstallation } from './platform/installation.ts'
 
 export async function measure(launch: Launch, options: CanvasPerformanceOptions): Promise<void> {
-  const host = createDesktopHost({
-    endProcess(status) {
-      rmSync(application.folder('browsingData'), { recursive: true, force: true, maxRetries: 5 })
-      process.exit(status)
-    },
-  })
+  const host = createDesktopHost()
   const { application } = host
   const installation = readInstallation(import.meta.url)
   await prepareLaunch(application, process.argv, launch)

@@ -251,6 +251,17 @@ export async function startApplication(options: ApplicationOptions = {}, keep: K
       await end
       return { status: program.exitCode, report: JSON.parse(readFileSync(report, 'utf8')) as UnknownRecord }
     },
+    /** Measures a canvas beside this application. Answers the status with which that ended, and its report. */
+    async measure(switches: Readonly<Record<string, string>>) {
+      const output = path.join(folder('measured'), `${String(++orders)}.json`)
+      const { process: program, ended: end } = spawnProgram(
+        Object.entries({ ...switches, output }).map(([name, value]) => `--canvas-performance-${name}=${value}`),
+        { TESSARY_AUTOMATION_DIR: folder('automation-measured') },
+      )
+      await end
+      const report = existsSync(output) ? (JSON.parse(readFileSync(output, 'utf8')) as UnknownRecord) : null
+      return { status: program.exitCode, report }
+    },
     async restartService(): Promise<void> {
       await service.stop('SIGKILL')
       refuseWhenOver()

@@ -1,6 +1,8 @@
+import { rmdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { HostApplication } from '#desktop/host.ts'
 import { errorCode } from '#shared/kit/errors.ts'
+import { orNull } from '#shared/kit/records.ts'
 import { isOneOf } from '#shared/kit/values.ts'
 import { readCanvasPerformanceOptions, type CanvasPerformanceOptions } from '#main/measuring/launch/options.ts'
 import type { UpdateAckOptions } from '#main/updates/types.ts'
@@ -41,10 +43,16 @@ export async function prepareLaunch(
   return !launch.isNormal || (await application.claimSingleInstance()) ? launch : null
 }
 
-/** Each measured process starts from empty browsing data. The host never throttles a page, in any mode. */
+/** Each measured process starts from empty browsing data, which goes with it. The host never throttles a page. */
 function configureCanvasPerformanceApp(application: HostApplication): void {
-  const folder = join(application.folder('temp'), 'tessary-canvas-performance', `session-${process.pid}`)
+  const sessions = join(application.folder('temp'), 'tessary-canvas-performance')
+  const folder = join(sessions, `session-${process.pid}`)
   application.setFolder('browsingData', folder)
+  process.once('exit', () => {
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+    // Refused while another measurement has its folder there.
+    orNull(() => rmdirSync(sessions))
+  })
   application.configure({ autoplayWithoutGesture: true })
 }
 

@@ -19,6 +19,7 @@ import { buildAssistantCanvasContext } from '#pages/assistant/gateway/capture/ca
 import { buildSafeCanvasSummary } from '#pages/assistant/gateway/capture/safe-summary.ts'
 import type { QueryPage } from '#shared/assistant/query/types.ts'
 import type { CanvasDraft } from '#shared/canvas/types.ts'
+import type { PageCatalogModel } from '#shared/generation/catalog/page-catalog.ts'
 import { overWire } from './canvas-capture.ts'
 import { connectCaptures } from './cloud-canvas.ts'
 import { startOf } from './cloud-start.ts'
@@ -28,9 +29,12 @@ import { showCanvas } from './shown-canvas.ts'
 export async function openReader(
   draft: Partial<CanvasDraft>,
   families: readonly RecordFamily[] = [],
-  options: Pick<ToolRunOptions, 'executionOwners'> = {},
+  {
+    imageModels,
+    ...options
+  }: Pick<ToolRunOptions, 'executionOwners'> & { readonly imageModels?: readonly PageCatalogModel[] } = {},
 ) {
-  const page = await showCanvas(draft)
+  const page = await showCanvas(draft, imageModels)
   const scope = { ...page.thread, runId: 'run' }
   const summary = overWire(buildSafeCanvasSummary(buildAssistantCanvasContext(page.take()!)))
   const start = { ...startOf(scope, summary), modelCallRef: 'call-a' }

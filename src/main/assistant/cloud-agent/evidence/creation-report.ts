@@ -4,12 +4,12 @@ import type { CreateNodeRecovery } from '#shared/assistant/undo/types.ts'
 import { NODE_TYPES } from '#shared/canvas/constants.ts'
 import type { CanvasDraftNode } from '#shared/canvas/types.ts'
 import { deepFreeze, digest } from '#shared/kit/canonical-json.ts'
-import { type Fail, refuse } from '#shared/kit/records.ts'
+import { exactRecord, type Fail, refuse } from '#shared/kit/records.ts'
 import { codePointLength, isOneOf, type UnknownRecord } from '#shared/kit/values.ts'
 import { type BasicPlan, cleanAssistantProviderCanvasBasicPlanV2 } from '../plans/basic-plan.ts'
 import { cleanAssistantProviderCanvasTablePlanV2, type TablePlan } from '../plans/table-plan.ts'
 import { isPublicFailureCode, PUBLIC_FAILURE_MESSAGES } from '../plans/tool-arguments.ts'
-import { DIGEST, exact, safeId } from '../schema/fields.ts'
+import { DIGEST, exact, fail as failRecord, safeId } from '../schema/fields.ts'
 import { cleanImmutableQueryData } from '../wire/verified-queries.ts'
 import {
   cleanAssistantProviderCanvasCreationProofV2,
@@ -55,7 +55,10 @@ interface CreationKind<Plan extends CreationPlan> extends Omit<
 
 /** Plans are large and are worked out again by their cleaner; a stored one can no longer change. */
 function cleanExpectedPlan<Plan extends CreationPlan>(expectation: unknown, kind: CreationKind<Plan>): Plan {
-  const { plan } = exact(expectation, ['plan'], [], 'creation report expectation')
+  // Not copied: the plan is known by its identity.
+  const { plan } = exactRecord(expectation, ['plan'], () =>
+    failRecord('INVALID', 'creation report expectation is invalid'),
+  )
   return cleanImmutableQueryData(`${kind.protocol} plan`, plan, (value) =>
     kind.cleanPlan(assertBoundedTablePlanData(value, MAX_EXPECTATION_BYTES)),
   )

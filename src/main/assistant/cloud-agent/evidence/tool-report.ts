@@ -1,5 +1,5 @@
 import { deepFreeze, digest } from '#shared/kit/canonical-json.ts'
-import { refuse } from '#shared/kit/records.ts'
+import { exactRecord, refuse } from '#shared/kit/records.ts'
 import { asRecord, type UnknownRecord } from '#shared/kit/values.ts'
 import { BASIC_PLAN_SCHEMA, type BasicPlan } from '../plans/basic-plan.ts'
 import { type CanvasPlan, cleanAssistantProviderCanvasPlanV2 } from '../plans/canvas-plan.ts'
@@ -9,7 +9,8 @@ import {
   type ProviderCanvasToolReport,
 } from '../plans/canvas-tool-report.ts'
 import { canonicalAssistantProviderCanvasReportSummaryV1 } from '../plans/report-summary.ts'
-import { DIGEST, exact, LOCAL_ID, safeId, safeTime } from '../schema/fields.ts'
+import { DIGEST, exact, fail as failRecord, LOCAL_ID, safeId, safeTime } from '../schema/fields.ts'
+import { cleanImmutableQueryData } from '../wire/verified-queries.ts'
 import { type ActionGrant, cleanAssistantProviderCanvasActionGrantV2 } from './action-grant.ts'
 import { CREATE_REPORT_PROTOCOL } from './creation-report.ts'
 import { grantFitsPlan } from './grant-of-plan.ts'
@@ -88,9 +89,12 @@ export function cleanAssistantProviderCanvasToolReportV2(
   const keys = ['protocol', 'actionGrantDigest', 'claimId', 'report'] as const
   const given = exact(value, keys, [], 'canvas tool report envelope')
   if (given.protocol !== REPORT_PROTOCOL_V2) fail('report version is invalid')
-  const expected = exact(expectation, ['grant', 'plan', 'claim'], [], 'canvas tool report expectation')
+  const expected = exactRecord(expectation, ['grant', 'plan', 'claim'], () =>
+    failRecord('INVALID', 'canvas tool report expectation is invalid'),
+  )
   const grant = cleanAssistantProviderCanvasActionGrantV2(expected.grant)
-  const plan = cleanAssistantProviderCanvasPlanV2(expected.plan)
+  // Plans are large; a stored one can no longer change.
+  const plan = cleanImmutableQueryData('provider-canvas-plan-v2', expected.plan, cleanAssistantProviderCanvasPlanV2)
   const claimKeys = ['state', 'claimId', 'claimedAt', 'actionGrantDigest'] as const
   const claim = exact(expected.claim, claimKeys, [], 'canvas tool claim')
   const claimId = safeId(claim.claimId, LOCAL_ID, 'claim id')

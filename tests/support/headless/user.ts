@@ -96,11 +96,15 @@ export async function showConversations(
   }
 }
 
-/** Seats the assistant beside a shown canvas. `beforeWrite` runs between the plan of a change and the change. */
+/**
+ * Seats the assistant beside a shown canvas. `beforeWrite` runs between the plan of a change and the change; `changePlace`
+ * stands for a page that tells something else.
+ */
 export async function seatAssistant(
   { page }: HeadlessApplication,
   canvas: ShownCanvas,
   beforeWrite: () => Promise<unknown> = async () => {},
+  changePlace: (place: AssistantPlace) => AssistantPlace = (place) => place,
 ) {
   const { assistant, bridge, library, settings, stage } = page
   const isPersonal = canvas.identity.storageKind === 'personal'
@@ -121,7 +125,8 @@ export async function seatAssistant(
   const { access, host, undo } = seat
   const settle = () => access.settleBeforeWrite().then(access.save)
   const { conversation } = assistant
-  conversation.show(createAssistantPlace({ canvas, host, undo, settle, projectKey, getChatCanvas: () => null }))
+  const place = createAssistantPlace({ canvas, host, undo, settle, projectKey, getChatCanvas: () => null })
+  conversation.show(place && changePlace(place))
   followCloudActions({ assistant: seat, autosave: canvas.autosave, bridge, conversation })
   await until('the conversation', () => conversation.getSnapshot().phase === 'ready')
 }

@@ -68,10 +68,10 @@ export interface ExecuteHooks {
   readonly signal?: AbortSignal
   readonly onPrepared?: (reference: ProviderCanvasToolReference) => unknown
 }
-interface RecordedHooks {
+export interface RecordedHooks {
   readonly onRecorded?: (answer: ProviderCanvasOwnerResponse) => unknown
 }
-interface ClaimantHooks {
+export interface ClaimantHooks {
   readonly claimantId?: string
 }
 

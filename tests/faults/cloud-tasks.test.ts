@@ -113,6 +113,19 @@ describe('a task that the service carries out', () => {
     await ask('谢谢')
   })
 
+  it('has failed when it never reached the service, and its thread takes the next one', async () => {
+    const { app, converse } = await openCloudTasks()
+    const { ask, run } = await converse()
+    app.service.addFault({ method: 'POST', path: '/runtime/*', kind: 'close-before', times: 'always' })
+    app.page.assistant.sending.type('画一扇门')
+    await app.page.assistant.sending.send()
+    await until('the end', () => run()?.status === 'failed')
+    expect(run()?.failure).toMatchObject({ retryable: true })
+    app.service.clearFaults()
+    app.service.script([{ answer: '好。' }])
+    await ask('画一扇门')
+  })
+
   it('is not steered: the message waits for another choice', async () => {
     const { app, converse } = await openCloudTasks()
     const { begin, run, state } = await converse()

@@ -29,6 +29,9 @@ export interface OnRun {
   readonly scope: RunScope
 }
 
+/** The service has not taken the stop. It is written down, and whoever settles the run asks again. */
+const DEFERRED = Object.freeze({ ok: false, status: 'cancel-deferred' } as const)
+
 /** The one owner of the runs that the service carries out: it starts, stops and recovers them, one at a time each. */
 export function createAssistantProviderProcessRunCoordinatorV1(options: CoordinatorOptions) {
   const ports = createCoordinatorPorts(options)
@@ -96,17 +99,15 @@ export function createAssistantProviderProcessRunCoordinatorV1(options: Coordina
   async function requestPersistedCancel(
     scope: RunScope,
     state: ProviderProcessRunState,
-  ): Promise<CancelAnswer | object> {
-    const live = await processRuntime.cancel({ scope })
-    if (live.ok || !state.providerRunId || !processRuntime.cancelPersisted) return live
+  ): Promise<CancelAnswer | typeof DEFERRED> {
+    const live = await processRuntime.cancel({ scope }).catch(() => DEFERRED)
+    if (live === DEFERRED || live.ok || !state.providerRunId || !processRuntime.cancelPersisted) return live
     const started = await processRunStore.readStartDescriptor({ scope })
     const { cloud: cloudSettings } = readSettings()
     const { accessToken, baseUrl } = asRecord(cloudSettings)
     if (started.status !== 'ok' || !trimmedText(accessToken) || typeof baseUrl !== 'string') return live
     const { config, request } = requestOfStoredRun(state, started.descriptor)
-    return processRuntime
-      .cancelPersisted({ config, request, cloudSettings })
-      .catch(() => ({ ok: false, status: 'cancel-deferred' }))
+    return processRuntime.cancelPersisted({ config, request, cloudSettings }).catch(() => DEFERRED)
   }
 
   const recoverOnce = createRunRecovery({
@@ -118,11 +119,18 @@ export function createAssistantProviderProcessRunCoordinatorV1(options: Coordina
     recordRecovery,
   })
 
+  async function statusOf(scope: RunScope): Promise<RecoveryAnswer> {
+    const run = await runtimeStore.runStore.getRun({ scope })
+    return Object.freeze({ status: run?.status ?? 'not-found', scope })
+  }
+
   function recover({ onProgress, ...order }: RecoveryInput): Promise<RecoveryAnswer> {
     const scope = runScope(order.scope)
     const key = scopeDigest(scope)
     const known = recoveries.get(key)
     if (known) return known
+    // A second reader of its stream would break the run off.
+    if (active.has(key) && order.trigger !== 'user-stop') return statusOf(scope)
     const owner = active.get(key)?.owner.retain() ?? captureAssistantRunStorageV1(runtimeStore, scope)
     const progress = createSerializedProgressNotifier(onProgress)
     const work = async () => {

@@ -186,7 +186,7 @@ export function createRunRecovery(needs: RunRecoveryNeeds) {
     return answer(end.status, scope, { reasonCode })
   }
 
-  return async function recoverOnce(order: RecoveryOrder, progress: ProgressNotifier): Promise<RecoveryAnswer> {
+  async function bringOn(order: RecoveryOrder, progress: ProgressNotifier): Promise<RecoveryAnswer> {
     const { cancelAlreadyRequested = false, scope, trigger } = order
     const run = await runStore.getRun({ scope })
     const stored = await processRunStore.read({ scope })
@@ -200,5 +200,16 @@ export function createRunRecovery(needs: RunRecoveryNeeds) {
     if (isStopped) return state.terminal ? endStopped(scope, state) : stop(scope, state, cancelAlreadyRequested)
     const isFailed = isOneOf(state.terminal?.type, ['error', 'cancel', 'local'])
     return isFailed ? endFailed(scope, state) : resume(scope, state, progress)
+  }
+
+  return async function recoverOnce(order: RecoveryOrder, progress: ProgressNotifier): Promise<RecoveryAnswer> {
+    const { scope, trigger } = order
+    const [outcome] = await Promise.allSettled([bringOn(order, progress)])
+    const run = await runStore.getRun({ scope })
+    // A stop that came in at the last moment has nobody else to settle it.
+    const isLeft = trigger !== 'user-stop' && run?.stopIntent !== undefined && !run.terminal
+    if (isLeft) return bringOn({ scope, trigger: 'user-stop' }, progress)
+    if (outcome.status === 'rejected') throw outcome.reason
+    return outcome.value
   }
 }

@@ -167,11 +167,9 @@ export function createTaskCourse(options: TaskRuntimeOptions, writes: TaskWrites
     const { scope } = activity
     if (result.recoveryRequired !== true || result.toolResultUncertain === true) return null
     const isUnconfirmed = result.status === 'waiting-provider-confirmation'
-    if (await isStopped(activity)) {
-      // Without a run at the service there is nothing that could still be at work.
-      const wasNeverStarted = !isUnconfirmed && !result.providerRunId
-      return wasNeverStarted || result.cancelConfirmed === true ? null : { status: 'stopping', scope }
-    }
+    // Without a run at the service there is nothing to stop, and nothing to go on with.
+    if (!isUnconfirmed && !result.providerRunId) return null
+    if (await isStopped(activity)) return result.cancelConfirmed === true ? null : { status: 'stopping', scope }
     const kind = isUnconfirmed ? 'provider-start-confirmation-waiting' : 'provider-recovery-waiting'
     await appendRunEvent(scope, kind, { modelCallRef, modelPurpose: 'task' })
     notify(scope, 'recovery')

@@ -197,7 +197,12 @@ export function frozenJsonClone<Value>(value: Value, code: string = RECORD_INVAL
 
 /** Whether nothing can change the data any more, nor run code when it is read. */
 export function isFrozenJson(value: object): boolean {
-  if (Object.isFrozen(value)) canonicalJson(value)
+  if (immutableJsonData.has(value)) return true
+  try {
+    if (Object.isFrozen(value)) encode(value, [])
+  } catch {
+    return false
+  }
   return immutableJsonData.has(value)
 }
 

@@ -1,5 +1,5 @@
 import { utf8Length } from '#primitives'
-import { canonicalJson, deepFreeze, digest } from '#shared/kit/canonical-json.ts'
+import { canonicalJson, deepFreeze, digest, isFrozenJson } from '#shared/kit/canonical-json.ts'
 import { copyPlainData } from '#shared/kit/plain-copy.ts'
 import { refuseBare } from '#shared/kit/records.ts'
 import { resolveModelRouteSelection } from '#shared/models/cloud/model-route-selection.ts'
@@ -70,11 +70,22 @@ export function buildMediaConfigurationBundle(given: MediaCatalogFacts): MediaCo
   })
 }
 
+/** By facts that nothing can change any more: whatever rests on a capture asks for its lists again. */
+const built = new WeakMap<MediaCatalogFacts, MediaConfigurationBundle>()
+
+function buildOnce(facts: MediaCatalogFacts): MediaConfigurationBundle {
+  const known = built.get(facts)
+  if (known) return known
+  const bundle = buildMediaConfigurationBundle(facts)
+  if (isFrozenJson(facts)) built.set(facts, bundle)
+  return bundle
+}
+
 /** The private lists behind a snapshot that was admitted before. Throws when the facts give another one. */
 export function rebuildCanvasV3AssistantConfigurationBundleV2(
   facts: MediaCatalogFacts,
   snapshot: SafeMediaCatalogSnapshot,
 ): MediaConfigurationBundle {
-  const bundle = buildMediaConfigurationBundle(facts)
+  const bundle = buildOnce(facts)
   return canonicalJson(bundle.snapshot) === canonicalJson(snapshot) ? bundle : fail()
 }

@@ -1,7 +1,7 @@
 import type { AcceptedToolIdentity } from '../../records/tools/accepted-identity.ts'
 import { cleanAssistantProviderCanvasMutationArgumentsV2, type MutationToolName } from '../plans/mutation-arguments.ts'
-import { createAssistantProviderCanvasMutationPlanV2 } from '../plans/mutation-plan.ts'
 import type { AcceptedSource } from '../records/accepted-source.ts'
+import { planRecordedMutation } from '../records/sources/recorded-plans.ts'
 import type { PlanNeeds, SourcedPlans } from './action-families.ts'
 import { recordSource } from './recorded-source.ts'
 
@@ -24,7 +24,7 @@ export function createAssistantProviderCanvasMutationMainPlanV2(needs: PlanNeeds
         identity,
         ...(nodeRef !== undefined && { nodeRef }),
       })
-      return createAssistantProviderCanvasMutationPlanV2({
+      return planRecordedMutation({
         ...identity,
         requestSequence,
         toolName,

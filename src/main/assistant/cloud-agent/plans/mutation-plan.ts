@@ -330,6 +330,7 @@ export function assertMutationPlanDescriptorV2(value: unknown, startDescriptor: 
 export function assertMutationPlanSourceV2(
   plan: MutationPlan,
   evidence: Pick<MutationPlanInput, 'startDescriptor' | 'source' | 'details'> | undefined,
+  createPlan = createAssistantProviderCanvasMutationPlanV2,
 ): void {
   const { arguments: args, primitiveIntent, sourceReference, toolName } = plan
   if (!evidence || !sameCanonical(evidence.source.reference, sourceReference)) {
@@ -341,6 +342,6 @@ export function assertMutationPlanSourceV2(
     toolName: toolName as MutationToolName,
     argumentsText: JSON.stringify(args),
   }
-  const again = createAssistantProviderCanvasMutationPlanV2(input, primitiveIntent.undoPolicy ?? null)
+  const again = createPlan(input, primitiveIntent.undoPolicy ?? null)
   if (!sameCanonical(again, plan)) fail('mutation plan differs from original source and formal V3 preflight')
 }

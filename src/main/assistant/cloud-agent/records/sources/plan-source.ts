@@ -9,6 +9,7 @@ import { cleanImmutableQueryData } from '../../wire/verified-queries.ts'
 import { frozenStartDigest } from '../frozen-start.ts'
 import type { RunView } from '../queries/read-records.ts'
 import { answeredDetailsOf, readAssistantMutationDetailEvidenceV2 } from './detail-evidence.ts'
+import { planRecordedMutation } from './recorded-plans.ts'
 import { findSource } from './sources.ts'
 
 export interface SourceEvidence {
@@ -39,7 +40,7 @@ export function assertMutationPlanSourceEvidenceV2(
   const evidence = digest(MUTATION_PLAN_SCHEMA, { sourceDigest, seals, start: frozenStartDigest(startDescriptor) })
   const check = () => {
     const details = isUpdate ? readAssistantMutationDetailEvidenceV2({ ...node, start: startDescriptor }) : []
-    assertMutationPlanSourceV2(plan, { startDescriptor, source, details })
+    assertMutationPlanSourceV2(plan, { startDescriptor, source, details }, planRecordedMutation)
   }
   cleanImmutableQueryData('mutation-plan-source-v2', plan, check, evidence)
 }

@@ -79,7 +79,11 @@ describe('in a run that asks for each step', () => {
 
 it('a call with wrong arguments ends without a change, and one that cannot be judged fails as it did', async () => {
   const run = await openActionRun()
-  const { resultText } = await tell(run, await follow(run, await run.callCreate({ kind: 'cube' })).result)
+  const refused = await run.callCreate({ kind: 'cube' })
+  const reference = await follow(run, refused).result
+  // As after a restart before the receipt.
+  expect(await follow(run, refused).result).toEqual(reference)
+  const { resultText } = await tell(run, reference)
   expect(resultText).toMatch(/^\{"argumentIssue":\{"expected":true,"path":\["snapshotDigest"\],"rule":"required"/)
   const stale = { ...ARGUMENTS, snapshotDigest: 'f'.repeat(64) }
   const identity = await run.call('tessary_canvas_create_node', stale, 'call-2')

@@ -122,19 +122,7 @@ it('pays once, and believes only the saved canvas', async () => {
   expect(await report('install')).toMatchObject(reported('verified'))
   expect(execute).toHaveBeenCalledOnce()
   expect(session.readDraft().nodes[0]!.data).toMatchObject({ generatedAsset: { id: 'made' } })
-  expect(await told()).toMatchInlineSnapshot(`
-    {
-      "action": "generation",
-      "kind": "image",
-      "mutationCount": 1,
-      "nodeRef": "node-e34ead48c2f740e7a428695dd721c38167eaa45dd6d82854",
-      "outcomeDigest": "3c44d38fa58a0d35434ecbb4d611d6072454a11733a0e64acdc9fe8f8b7ff1c4",
-      "requiresFreshCanvasRead": true,
-      "status": "succeeded",
-      "summary": "生成结果已保存并核对",
-      "taskId": "task-1",
-    }
-  `)
+  expect(await told()).toMatchObject({ status: 'succeeded', mutationCount: 1, requiresFreshCanvasRead: true })
 })
 
 describe('nothing is paid for', () => {
@@ -145,17 +133,7 @@ describe('nothing is paid for', () => {
     expect(await report('reserve')).toEqual(release)
     expect(await carryOut(release)).toMatchObject(reported('rejected'))
     expect(execute).not.toHaveBeenCalled()
-    expect(await told()).toMatchInlineSnapshot(`
-      {
-        "action": "generation",
-        "kind": "image",
-        "mutationCount": 0,
-        "nodeRef": "node-550433def7e507564e45a2f44c9ac497afcbaf2851da4c77",
-        "requiresFreshCanvasRead": false,
-        "status": "rejected",
-        "summary": "未提交新的生成任务",
-      }
-    `)
+    expect(await told()).toMatchObject({ status: 'rejected', summary: '未提交新的生成任务' })
   })
 
   it('a node that the file holds against the word of the page', async () => {

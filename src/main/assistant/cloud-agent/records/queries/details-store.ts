@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { deepFreeze } from '#shared/kit/canonical-json.ts'
 import type { CaptureReference } from '../../../context/cloud-captures/capture-owner.ts'
 import type { AcceptedToolIdentity } from '../../../records/tools/accepted-identity.ts'
@@ -100,8 +101,11 @@ export function createAssistantProviderProcessQueryDetailsStoreV2(ports: Process
           detailId: reference.captureId,
           nodeRef: preparation.request.nodeRef,
         })
+        // Each check of the capture reads the whole file, and a large one takes long.
+        await nextTurn()
         chunks = makeDetailChunks(facts, before.opened, found.source)
         assertRoom(before, found, chunks)
+        await nextTurn()
       }
       assertCaptureCurrent(await owner.validateCaptureCurrent(capture))
 

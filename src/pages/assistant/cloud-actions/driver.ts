@@ -1,6 +1,6 @@
 import type { OpenThread, RunProjection } from '#shared/bridge/assistant-projection.ts'
 import type { DesktopBridge } from '#shared/bridge/index.ts'
-import type { RuntimeCommand, RuntimeCommandType } from '#shared/bridge/assistant-runtime.ts'
+import type { ActionResult, RuntimeCommand, RuntimeCommandType } from '#shared/bridge/assistant-runtime.ts'
 import { TERMINAL_STATUSES } from '#shared/assistant/runtime/run-terms.ts'
 import {
   ACTION_REFERENCE_SCHEMA,
@@ -64,6 +64,7 @@ export function createActionDriver(needs: ActionDriverNeeds): ActionDriver {
   const taken = new Map<string, TakenAction>()
   /** Claims of the first version, which the main process keeps for this page until it is told otherwise. */
   const held = new Map<string, { readonly scope: RunScope; readonly actionRef: string }>()
+  const moves = new Map<string, ActionResult>()
   let isDisposed = false
 
   /** The same command again after a lost answer: the main process answers as before. */
@@ -89,6 +90,8 @@ export function createActionDriver(needs: ActionDriverNeeds): ActionDriver {
     const answer = await command({ type, ...identity } as RuntimeCommand<typeof type>)
     if (!answer.ok) return 'open'
     if (answer.status === 'reported') return 'settled'
+    // "reproject": no page has claimed it, and its run no longer waits.
+    if (answer.status === 'reproject') return 'open'
     held.set(actionRef, { scope, actionRef })
     const isOwn = asRecord(answer.execution).intentDigest === reference.intentDigest
     const report = isOwn ? await reportFirstVersion(tools, answer.execution, answer.status as string) : null
@@ -102,19 +105,18 @@ export function createActionDriver(needs: ActionDriverNeeds): ActionDriver {
     return ok ? 'settled' : 'open'
   }
 
+  /** A move has no claim that would keep it from being made again, so only its report is repeated. */
   async function settleMove(scope: RunScope, intent: DeterministicMoveIntent): Promise<ActionEnd> {
-    const result = await carryOutExactMove(tools, intent)
-    const report = (given: typeof result) =>
-      command<'report-action-result'>({
-        type: 'report-action-result',
-        scope,
-        authorizationId: intent.confirmationId,
-        result: given,
-      })
-    if ((await report(result)).ok || result.status !== 'verified') return 'settled'
+    const { actionId, confirmationId: authorizationId } = intent
+    const result = moves.get(actionId) ?? (await carryOutExactMove(tools, intent))
+    moves.set(actionId, result)
+    const report = (given: ActionResult) =>
+      command<'report-action-result'>({ type: 'report-action-result', scope, authorizationId, result: given })
+    if ((await report(result)).ok) return 'settled'
+    if (result.status !== 'verified') return 'open'
     // The thread must not stay at work for a proof that nobody accepts.
-    await report({ status: 'recovery-required', mutationCount: 1, summary: UNPROVEN })
-    return 'settled'
+    const { ok } = await report({ status: 'recovery-required', mutationCount: 1, summary: UNPROVEN })
+    return ok ? 'settled' : 'open'
   }
 
   function workOf(scope: RunScope, action: object): [string, Work] | null {

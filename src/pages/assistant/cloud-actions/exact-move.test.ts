@@ -39,6 +39,15 @@ it('never leaves a task at work', async () => {
   await refused.page.look(intent)
   expect(refused.results()).toMatchObject([{ status: 'verified' }, { status: 'recovery-required', mutationCount: 1 }])
 
+  const lost = openMove()
+  lost.main.mishaps.push(...Array.from({ length: 4 }, () => 'lost-command' as const))
+  await lost.page.look(intent)
+  lost.page.undo()
+  lost.page.lookAgain()
+  await lost.page.look(intent)
+  expect(lost.results()).toMatchObject([{ status: 'verified' }])
+  expect(lost.page.session.readDraft().nodes[0]!.position.x).toBe(3)
+
   const gone = openMove()
   await gone.page.look({ ...intent, targetNodeId: 'b' })
   expect(gone.results()).toMatchObject([{ status: 'failed', mutationCount: 0 }])

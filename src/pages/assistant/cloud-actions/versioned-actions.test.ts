@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, vi } from 'vitest'
 import { findCreation } from '#shared/assistant/plans/creation-readback.ts'
 import { createAssistantCanvasMutationProofV2 } from '#shared/assistant/plans/mutation-proof.ts'
 import { DIGEST_PORTS } from '#shared/assistant/plans/plan-checks.ts'
@@ -144,11 +144,16 @@ describe('a change that a cloud run asks for', () => {
     expect(forged.page.session.readDraft().nodes).toHaveLength(1)
   })
 
-  it('waits for the end of a gesture, and does not mind a look around', async () => {
+  it('is claimed when a gesture has ended, and does not mind a look around', async () => {
     const { main, page } = open(newNode)
-    page.session.setViewport?.({ x: 40, y: 0, scale: 1 } as never)
+    const { sceneStore } = page.session
+    sceneStore.beginGesture({ gestureId: 'drag', changedIds: [] })
     await page.look()
-    expect(main.reports).toMatchObject([{ status: 'verified', continuationState: 'reread-required' }])
+    expect(main.commands).toEqual([])
+    sceneStore.cancelGesture('drag')
+    page.session.setViewport({ ...page.scene().viewport, x: 40 })
+    page.session.selectNode('a')
+    await vi.waitFor(() => expect(main.reports).toMatchObject([{ status: 'verified' }]))
   })
 })
 

@@ -64,6 +64,7 @@ const ORDER = {
     ['image-editor', 'extension-sdk', 'canvas'],
     'assistant',
     'app',
+    'measuring',
     'canvas-executor',
     'documents',
   ],

@@ -69,7 +69,11 @@ function answeredQuestion(messages: readonly ThreadMessage[], runId: string): st
     : ''
 }
 
-export function createTaskRequests(options: TaskRuntimeOptions) {
+/** `terms` take the place of the usual ones, and of all tools. */
+export function createTaskRequests(
+  options: Pick<TaskRuntimeOptions, 'clock' | 'createId' | 'readSettings' | 'runtimeStore'>,
+  terms?: UnknownRecord,
+) {
   const { clock, createId, readSettings, runtimeStore } = options
   const { providerProcessRuns, threadStore } = runtimeStore
 
@@ -80,7 +84,7 @@ export function createTaskRequests(options: TaskRuntimeOptions) {
   }
 
   async function readGrant(call: TaskCall, settings: TaskSettings, assistantModeId: string): Promise<UnknownRecord> {
-    if (!canCallTools(settings)) return NO_TOOLS
+    if (terms || !canCallTools(settings)) return NO_TOOLS
     const { input, lifecycle, run, thread } = call
     const { titleSource, titleSuggestion } = thread
     const { actionPermissions, declarations, grantDigest, toolNames, ...binding } =
@@ -131,6 +135,7 @@ export function createTaskRequests(options: TaskRuntimeOptions) {
         turnStateText: answeredQuestion(messages, scope.runId),
         coreAssistant: settings.coreAssistant,
         referenceAssets,
+        ...terms,
       }
       const reserves = measureAssistantPromptEnvelopeV1({ ...request, scope, contextModel: model, userMessage })
       const latest = previousCheckpointId

@@ -1,22 +1,15 @@
-import { snapshotExact } from '#shared/kit/canonical-json.ts'
-import { type RunScope, runScope, scopeDigest } from '#shared/kit/runtime-scopes.ts'
+import { runScope } from '#shared/kit/runtime-scopes.ts'
 import { asList, type UnknownRecord } from '#shared/kit/values.ts'
 import { defer } from '#shared/kit/waiting.ts'
-import {
-  type ActiveModelRuns,
-  createAssistantModelRunActivityV1,
-  type ModelRunActivity,
-  withRetainedModelRunStorageV1,
-} from '../../context/run-activity.ts'
-import type { GoalRevisionTransition } from '../../records/runs/types.ts'
-import { threadScopeOf } from '../../store/thread-of-run.ts'
-import type { EphemeralContext, ModelTaskInput, RunProgress, TaskLifecycle } from '../../tasks/model-task-runtime.ts'
+import { createAssistantModelRunActivityV1 } from '../../context/run-activity.ts'
+import type { EphemeralContext, ModelTaskInput, TaskLifecycle } from '../../tasks/model-task-runtime.ts'
 import { cleanAssistantTaskStartLifecycleV1, prepareAssistantTaskRunV1 } from '../../tasks/start/task-run-lifecycle.ts'
 import { cleanAssistantModelTaskInputV1 } from '../../tasks/task-input.ts'
+import { createActiveRuns, threadKeyOf } from './active-runs.ts'
 import { createTaskCourse, type TaskEnd } from './task-course.ts'
 import { TASK_CODE } from './failure-classes.ts'
 import { exactAssistantModelTaskRuntimeOptionsV1, invalidTask, type TaskRuntimeOptions } from './task-options.ts'
-import { createTaskWrites, type NotifyTask } from './task-writes.ts'
+import { createTaskWrites } from './task-writes.ts'
 
 export interface TaskControl {
   /** Cleaned. */
@@ -26,33 +19,18 @@ export interface TaskControl {
 }
 
 const MAX_ASSETS = 4
-const answerOf = <Status extends string>(ok: boolean, status: Status) => Object.freeze({ ok, status })
-const threadKeyOf = (scope: RunScope): string => scopeDigest(threadScopeOf(scope))
-
-const exact = <const Key extends string>(value: unknown, keys: readonly Key[], label: string) =>
-  snapshotExact(value, keys, { code: `${TASK_CODE}INVALID`, label })
 
 /** Carries out tasks as runs of the cloud service. It writes to the conversation alone: the canvas has owners of its own. */
 export function createAssistantModelTaskRuntimeV1(given: TaskRuntimeOptions) {
   const options = exactAssistantModelTaskRuntimeOptionsV1(given)
   const { createId, runtimeStore } = options
-  const { runStore } = runtimeStore
-  const active: ActiveModelRuns = new Map()
-  const listeners = new Set<(progress: RunProgress) => void>()
-  const notify: NotifyTask = (scope, reason) => {
-    for (const listener of Array.from(listeners)) {
-      try {
-        listener({ scope: threadScopeOf(scope), runId: scope.runId, reason })
-      } catch {}
-    }
-  }
+  const { active, notify, ...controls } = createActiveRuns({
+    runtimeStore,
+    code: `${TASK_CODE}INVALID`,
+    requestStop: (scope) => writes.requestStop(scope),
+  })
   const writes = createTaskWrites(options, notify)
   const course = createTaskCourse(options, writes, notify)
-
-  function findActive(scope: RunScope): ModelRunActivity | undefined {
-    const activity = active.get(threadKeyOf(scope))
-    return activity && scopeDigest(activity.scope) === scopeDigest(scope) ? activity : undefined
-  }
 
   async function runComplexReadonly(
     taskInput: ModelTaskInput,
@@ -97,49 +75,7 @@ export function createAssistantModelTaskRuntimeV1(given: TaskRuntimeOptions) {
       return Object.freeze({ runId, completion })
     },
 
-    async cancelRun(input: { readonly scope: RunScope }) {
-      const scope = runScope(exact(input, ['scope'], 'cancel input').scope)
-      const activity = findActive(scope)
-      if (!activity) return answerOf(false, 'not-found')
-      const isOpen = await withRetainedModelRunStorageV1(activity, async () => {
-        const run = await runStore.getRun({ scope })
-        if (!run || run.terminal) return false
-        await writes.requestStop(scope)
-        return true
-      })
-      if (!isOpen) return answerOf(false, 'not-found')
-      activity.controller.abort()
-      await activity.settled
-      return answerOf(true, 'cancel-requested')
-    },
-
-    /** The run goes on under its new goal, in a call that its caller begins. */
-    async supersedeRun(input: { readonly scope: RunScope; readonly transition: GoalRevisionTransition }) {
-      const fields = exact(input, ['scope', 'transition'], 'supersede input')
-      const scope = runScope(fields.scope)
-      const activity = findActive(scope)
-      if (!activity) return answerOf(false, 'not-owned')
-      activity.superseded = true
-      try {
-        await withRetainedModelRunStorageV1(activity, async () => {
-          const expected = (await runStore.getRun({ scope }))!.cursor
-          return runStore.reviseGoal({ expected, scope, transition: fields.transition as GoalRevisionTransition })
-        })
-      } catch (error) {
-        activity.superseded = false
-        throw error
-      }
-      activity.controller.abort('steer')
-      await activity.settled
-      return answerOf(true, 'superseded')
-    },
-
-    ownsRun: ({ scope }: { readonly scope: RunScope }): boolean => findActive(runScope(scope)) !== undefined,
-
-    subscribeProgress(listener: (progress: RunProgress) => void): () => void {
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
-    },
+    ...controls,
   })
 }
 

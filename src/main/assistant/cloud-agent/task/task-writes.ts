@@ -25,8 +25,24 @@ export interface TaskFailure extends FailureClass {
 
 export type NotifyTask = (scope: RunScope, reason: RunProgress['reason']) => void
 
+/** What the ids of a task's events and of its stop are made of. */
+export interface TaskLabels {
+  readonly event: string
+  readonly eventDigits: number
+  readonly stop: string
+}
+const LABELS: TaskLabels = {
+  event: 'assistant-model-task-event-v1',
+  eventDigits: 32,
+  stop: 'assistant-model-task-stop-v1',
+}
+
 /** What a task writes into its run and its thread. */
-export function createTaskWrites(options: TaskRuntimeOptions, notify: NotifyTask) {
+export function createTaskWrites(
+  options: Pick<TaskRuntimeOptions, 'clock' | 'runtimeStore'>,
+  notify: NotifyTask,
+  labels = LABELS,
+) {
   const { clock, runtimeStore } = options
   const { runStore, settleRunAndThread, threadStore } = runtimeStore
 
@@ -40,7 +56,7 @@ export function createTaskWrites(options: TaskRuntimeOptions, notify: NotifyTask
     const { contextCheckpointId, evidenceDigest, itemId, modelCallRef, reasonCode } = extras
     const subject = modelCallRef ?? contextCheckpointId ?? itemId ?? evidenceDigest ?? reasonCode ?? ''
     const discriminator = `${revision}:${subject}`
-    return `${kind}-${digest('assistant-model-task-event-v1', { kind, scope, discriminator }).slice(0, 32)}`
+    return `${kind}-${digest(labels.event, { kind, scope, discriminator }).slice(0, labels.eventDigits)}`
   }
 
   async function appendRunEvent(
@@ -63,7 +79,7 @@ export function createTaskWrites(options: TaskRuntimeOptions, notify: NotifyTask
   async function requestStop(scope: RunScope): Promise<void> {
     const run = await runStore.getRun({ scope })
     if (!run || run.terminal || run.stopIntent) return
-    const stopId = `stop-${digest('assistant-model-task-stop-v1', scope).slice(0, 24)}`
+    const stopId = `stop-${digest(labels.stop, scope).slice(0, 24)}`
     const stop = { stopId, goalRevision: run.goal.revision, reason: 'user-stop', requestedAt: now() } as const
     await runStore.requestStop({ scope, stop })
   }
@@ -97,7 +113,12 @@ export function createTaskWrites(options: TaskRuntimeOptions, notify: NotifyTask
       return result
     },
 
-    async settleFailed(scope: RunScope, failure: TaskFailure): Promise<void> {
+    /** `beforeEnd` may fail: that the run ends matters more. */
+    async settleFailed(
+      scope: RunScope,
+      failure: TaskFailure,
+      beforeEnd: () => Promise<unknown> = async () => {},
+    ): Promise<void> {
       const { aborted, inputLimit, reasonCode, recoveryRequired, status, toolFailureEvidence } = failure
       const isOpen = async () => {
         const run = await runStore.getRun({ scope })
@@ -112,6 +133,7 @@ export function createTaskWrites(options: TaskRuntimeOptions, notify: NotifyTask
         const explained = { clock, reasonCode, runtimeStore, scope, ...evidence }
         await appendAssistantPublicFailureResultV1(explained).catch(() => {})
       }
+      await beforeEnd().catch(() => {})
       if (!(await isOpen())) return
       const settledAt = now()
       try {

@@ -14,6 +14,7 @@ export function mountEngine(
   onRendererFailure: (failure: RenderFailureRecord | null) => void,
 ): Release {
   const { host, session, slots, toolbarRefs } = workspace
+  const { measuring } = host
   const settings = host.settings.getSnapshot
   const engine = mountCanvasRuntime({
     root,
@@ -25,6 +26,8 @@ export function mountEngine(
         workflowScopeKey: host.runtime.activeWorkflowScopeKey,
         audioWaveformPreviewStore: workspace.media.audioWaveformPreviewStore,
         onProductionTextureStatus: workspace.presentationReports.onProductionTextureStatus,
+        onMediaVisualStatus: measuring?.onMediaVisualStatus,
+        performanceInstrumentation: measuring,
       }),
     canvasAcceleration: settings().canvasAcceleration,
     getGridSnapEnabled: () => settings().canvasTools.gridSnapEnabled,
@@ -49,6 +52,8 @@ export function mountEngine(
     },
     onPresentedGenerationFrame: workspace.presentationReports.onPresentedGenerationFrame,
     onRendererFailure,
+    onHistoryAvailabilityChange: measuring?.onHistoryChange,
+    performanceInstrumentation: measuring,
   })
   // What an editor lies over is not drawn.
   const stopFollowingEditors = workspace.openEditors.subscribe(() => {

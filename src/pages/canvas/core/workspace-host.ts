@@ -1,6 +1,7 @@
 import type { CanvasSceneSession } from '#shared/canvas/scene/session/scene-session.ts'
 import type { PublicDesktopSettings } from '#shared/settings/desktop-settings.ts'
 import type { ReadableStore, Store } from '#shared/kit/store.ts'
+import type { MeasuringHooks } from '#shared/measuring/hooks.ts'
 import type { Toasts } from '#pages/ui/toasts.tsx'
 import type { ImageReports } from '../document/presentation-confirmation.ts'
 import type { AssistantFocusCueController } from './focus/focus-cue-controller.ts'
@@ -86,4 +87,6 @@ export interface WorkspaceHost {
   readonly refreshModels: () => Promise<boolean>
   /** Points may have been spent: the balance is read again. */
   readonly refreshBalance: () => void
+  /** Only while the canvas is measured. */
+  readonly measuring?: MeasuringHooks
 }

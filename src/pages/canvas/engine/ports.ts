@@ -3,7 +3,7 @@
 import type { PortRole } from '#shared/canvas/scene/definitions/registry.ts'
 import type { SceneInteraction, SceneSnapshot, SceneViewport, SelectionTarget } from '#shared/canvas/scene/types.ts'
 import type { Frame, Point } from '#shared/canvas/types.ts'
-import type { DirtyKind, FrameScheduler, MarkDirty } from './frame/frame-scheduler.ts'
+import type { FrameScheduler, MarkDirty } from './frame/frame-scheduler.ts'
 import type { SpatialIndex } from './frame/spatial-index.ts'
 import type { DisplayHooks } from './renderer/node-layer-input.ts'
 
@@ -149,18 +149,4 @@ export interface PointerMenuPress {
   /** Without a pointer id it also closes an open menu. */
   readonly cancel: (pointerId?: number) => boolean
   readonly getPointerId: () => number | null | undefined
-}
-
-export interface PerformanceInstrumentation {
-  readonly onPresentedFrame?: (
-    timestamp: number,
-    changedIds: readonly string[],
-    dirtyKinds: readonly DirtyKind[],
-    now: number,
-  ) => void
-  readonly onPresentedNodePosition?: (timestamp: number, nodeId: string, position: Point) => void
-  readonly onSurfaceReady?: (surface: { readonly nodeCount: number; readonly surface: 'production-v3' }) => void
-  readonly onRepeatedSpaceWork?: (label: string, busy: boolean) => void
-  readonly onPointerEvent?: (kind: 'move' | 'up' | 'cancel', time: number) => void
-  readonly onProjection?: (label: string) => void
 }

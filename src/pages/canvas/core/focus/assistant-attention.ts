@@ -27,6 +27,7 @@ export function registerAssistantAttention(
     navigateViewportTo: (viewport, durationMs, onInterrupted) =>
       getController()?.navigateViewportTo(viewport, durationMs, { owner: 'assistant', onInterrupted }) ?? false,
     interruptViewportNavigation: (commit) => getController()?.interruptExternalViewportNavigation(commit),
+    onFocusCue: host.measuring?.onFocusCue,
     settleAssistantViewportNavigation: () => getController()?.settleAssistantViewportNavigation(),
   })
   owned.add(host.registerAssistantAttention(owned.own(controller)))

@@ -4,13 +4,13 @@ import type { Point } from '#shared/canvas/types.ts'
 import { createStore } from '#shared/kit/store.ts'
 import { CANVAS_ATTRIBUTES, screenToWorldDistance } from '../constants.ts'
 import { containsPoint, inflate } from '../frame/boxes.ts'
-import type { FrameScheduler } from '../frame/frame-scheduler.ts'
 import { listen, releaseAll } from '#pages/ui/listeners.ts'
 import {
   closestValue,
   isExcludedOverlay,
   latestPerFrame,
   worldPointOver,
+  type FrameTurnNeeds,
   type PointerSample,
 } from '../interaction/pointer.ts'
 import type { PointerTargets } from './pointer-targets.ts'
@@ -19,11 +19,10 @@ import type { PointerTargets } from './pointer-targets.ts'
 const HOVER_MARGIN_PX = 32
 const MOVING_KINDS: readonly SceneInteraction['kind'][] = ['panning', 'dragging', 'zooming']
 
-export interface HoverTrackerNeeds {
+export interface HoverTrackerNeeds extends FrameTurnNeeds {
   readonly root: HTMLElement
   readonly sceneStore: Pick<SceneStore, 'getSnapshot' | 'subscribe'>
   readonly targets: PointerTargets
-  readonly scheduleBeforeFrame: FrameScheduler['scheduleBeforeFrame']
   readonly onEdgeHoverChange?: (edgeId: string) => void
 }
 
@@ -50,7 +49,7 @@ const NO_HOVER: Hover = { node: '', keyboardNode: '', edge: '' }
 
 export function createHoverTracker({ root, sceneStore, targets, ...needs }: HoverTrackerNeeds): HoverTracker {
   const nodeChanges = createStore(0)
-  const moves = latestPerFrame(needs.scheduleBeforeFrame, (event: PointerSample) => change(hoverAt(event)))
+  const moves = latestPerFrame(needs, (event: PointerSample) => change(hoverAt(event)))
   const presentedOrNone = (nodeId: string) => (targets.isPresented(nodeId) ? nodeId : '')
   let hover = NO_HOVER
   let lastViewport = sceneStore.getSnapshot().viewport

@@ -1,5 +1,6 @@
 import type { SceneStore } from '#shared/canvas/scene/types.ts'
 import { screenToWorld } from '#shared/canvas/scene/viewport.ts'
+import type { MeasuringHooks } from '#shared/measuring/hooks.ts'
 import { CANVAS_ATTRIBUTES } from '../constants.ts'
 import type { FrameScheduler } from '../frame/frame-scheduler.ts'
 import { listen, releaseAll } from '#pages/ui/listeners.ts'
@@ -17,7 +18,7 @@ import {
   setPointerCaptured,
   type PointerSample,
 } from '../interaction/pointer.ts'
-import type { PerformanceInstrumentation, PointerMenuPress, PresentedFrames } from '../ports.ts'
+import type { PointerMenuPress, PresentedFrames } from '../ports.ts'
 import type { ConnectionDrag } from './connection-drag.ts'
 import type { HoverTracker } from './hover-tracker.ts'
 import { findCollapsedMemberState, type PointerTargets } from './pointer-targets.ts'
@@ -42,7 +43,7 @@ export interface PointerRouterNeeds {
   readonly onActivateCollapsedMember?: (groupId: string, nodeId: string) => unknown
   readonly onDismissCollapsedGroupInspection?: () => void
   readonly onHistoryAvailabilityChange?: () => void
-  readonly performanceInstrumentation?: PerformanceInstrumentation
+  readonly performanceInstrumentation?: MeasuringHooks
 }
 
 /** Hands each pressed pointer to exactly one owner, and its moves to that owner once a frame. */
@@ -66,7 +67,7 @@ export function createPointerRouter(needs: PointerRouterNeeds): PointerRouter {
   const scene = needs.sceneStore.getSnapshot
   const report = (kind: 'move' | 'up' | 'cancel') =>
     needs.performanceInstrumentation?.onPointerEvent?.(kind, performance.now())
-  const moves = latestPerFrame(needs.scheduleBeforeFrame, (event: PointerSample) => held?.owner.move(event))
+  const moves = latestPerFrame(needs, (event: PointerSample) => held?.owner.move(event))
   let held: { readonly pointerId: number; readonly owner: PointerOwner } | null = null
 
   function beginMenu(press: PointerSample): PointerOwner | null {

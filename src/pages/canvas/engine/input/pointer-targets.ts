@@ -3,6 +3,7 @@ import type { SceneSnapshot, SceneStore } from '#shared/canvas/scene/types.ts'
 import { boundsOfFrame } from '#shared/canvas/scene/viewport.ts'
 import type { Frame, Point } from '#shared/canvas/types.ts'
 import { compareTexts } from '#shared/kit/values.ts'
+import type { MeasuringHooks } from '#shared/measuring/hooks.ts'
 import { CANVAS_ATTRIBUTES } from '../constants.ts'
 import { containsPoint, frameOfBounds } from '../frame/boxes.ts'
 import type { SpatialIndex } from '../frame/spatial-index.ts'
@@ -14,6 +15,7 @@ export interface PointerTargetNeeds {
   readonly spatialIndex: Pick<SpatialIndex, 'queryPoint'>
   readonly presented: PresentedFrames
   readonly edgeHitTest: (point: Point) => string | null
+  readonly performanceInstrumentation?: Pick<MeasuringHooks, 'onHitTest'>
 }
 
 export interface PointerTargets {
@@ -54,6 +56,7 @@ export function createPointerTargets({
   spatialIndex,
   presented,
   edgeHitTest,
+  performanceInstrumentation: measure,
 }: PointerTargetNeeds): PointerTargets {
   const scene = sceneStore.getSnapshot
   const isPresented = (nodeId: string) => scene().nodesById.has(nodeId) && presented.isNodePresented(nodeId)
@@ -61,11 +64,13 @@ export function createPointerTargets({
     spatialIndex.queryPoint(point).find(({ kind, id }) => kind === 'node' && isPresented(id))?.id ?? null
 
   function edgeAt(point: Point): string | null {
+    measure?.onHitTest?.('link')
     const id = edgeHitTest(point)
     return id && scene().edgesById.has(id) ? id : null
   }
 
   function targetAt(point: Point, element?: EventTarget | null): PointerTarget {
+    measure?.onHitTest?.('target')
     const named =
       closestValue(element, CANVAS_ATTRIBUTES.nodeId) || closestValue(element, CANVAS_ATTRIBUTES.connectionNodeId)
     const nodeId = isPresented(named) ? named : nodeAt(point)

@@ -1,10 +1,9 @@
 import type { SceneStore } from '#shared/canvas/scene/types.ts'
 import { clampZoom } from '#shared/canvas/scene/viewport.ts'
 import type { Point } from '#shared/canvas/types.ts'
-import type { FrameScheduler } from '../frame/frame-scheduler.ts'
 import { createTimer } from '../frame/timer.ts'
 import { openGesture, type DispatchIntent, type OpenGesture } from '../interaction/intents.ts'
-import { latestPerFrame } from '../interaction/pointer.ts'
+import { latestPerFrame, type FrameTurnNeeds } from '../interaction/pointer.ts'
 import { distanceBetween } from '../links/bezier.ts'
 
 /** A pause of this length ends a run of wheel events, which is one gesture and one commit. */
@@ -17,11 +16,10 @@ const LARGEST_PINCH_DELTA = 20
 
 export type WheelSample = Pick<WheelEvent, 'deltaX' | 'deltaY' | 'deltaMode' | 'shiftKey'>
 
-export interface WheelGestureNeeds {
+export interface WheelGestureNeeds extends FrameTurnNeeds {
   readonly dispatchIntent: DispatchIntent
   readonly sceneStore: Pick<SceneStore, 'getSnapshot'>
   readonly nextTransactionId: (label: string) => string
-  readonly scheduleBeforeFrame: FrameScheduler['scheduleBeforeFrame']
 }
 
 export interface WheelGesture {
@@ -42,9 +40,7 @@ interface WheelRun {
 export function createWheelGesture(needs: WheelGestureNeeds): WheelGesture {
   const viewport = () => needs.sceneStore.getSnapshot().viewport
   const quietTimer = createTimer()
-  const updates = latestPerFrame(needs.scheduleBeforeFrame, ({ gesture, ...totals }: WheelRun) =>
-    gesture.update(totals),
-  )
+  const updates = latestPerFrame(needs, ({ gesture, ...totals }: WheelRun) => gesture.update(totals))
   let run: WheelRun | null = null
 
   function pixelsOf({ deltaX, deltaY, deltaMode }: WheelSample): Point {

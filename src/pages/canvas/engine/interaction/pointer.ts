@@ -1,5 +1,6 @@
 import { screenToWorld } from '#shared/canvas/scene/viewport.ts'
 import type { Point } from '#shared/canvas/types.ts'
+import type { MeasuringHooks } from '#shared/measuring/hooks.ts'
 import { CANVAS_ATTRIBUTES } from '../constants.ts'
 import { containsPoint, type Camera } from '../frame/boxes.ts'
 import type { FrameScheduler } from '../frame/frame-scheduler.ts'
@@ -59,28 +60,38 @@ export function setPointerCaptured(root: HTMLElement, pointerId: number, capture
   }
 }
 
+export interface FrameTurnNeeds {
+  readonly scheduleBeforeFrame: FrameScheduler['scheduleBeforeFrame']
+  readonly performanceInstrumentation?: Pick<MeasuringHooks, 'onFrameTurn'>
+}
+
 /** Of several events within one frame only the latest is handled, ahead of that frame's drawing. */
 export function latestPerFrame<Value>(
-  scheduleBeforeFrame: FrameScheduler['scheduleBeforeFrame'],
+  { scheduleBeforeFrame, performanceInstrumentation: measure }: FrameTurnNeeds,
   handle: (value: Value) => void,
 ) {
   let pending: { value: Value; readonly cancel: () => void } | null = null
 
-  function drop(): void {
-    pending?.cancel()
+  function take(step: 'flush' | 'drop') {
+    const taken = pending
     pending = null
+    taken?.cancel()
+    if (taken) measure?.onFrameTurn?.(step)
+    return taken
   }
 
   function flush(): void {
-    const due = pending
-    drop()
+    const due = take('flush')
     if (due) handle(due.value)
   }
 
   function push(value: Value): void {
-    pending ??= { value, cancel: scheduleBeforeFrame(flush) }
-    pending.value = value
+    if (pending) pending.value = value
+    else {
+      pending = { value, cancel: scheduleBeforeFrame(flush) }
+      measure?.onFrameTurn?.('request')
+    }
   }
 
-  return Object.freeze({ push, flush, drop })
+  return Object.freeze({ push, flush, drop: () => void take('drop') })
 }

@@ -1,4 +1,5 @@
 import { codedError } from '#shared/kit/errors.ts'
+import type { MeasuringHooks } from '#shared/measuring/hooks.ts'
 import { clearSurface } from '../renderer/canvas-surface.ts'
 import type { FrameInput } from '../renderer/frame-results.ts'
 import {
@@ -19,6 +20,7 @@ export interface EdgeLayerNeeds extends Pick<
   readonly isEndlessMotionCalm: () => boolean
   readonly isUserInteracting?: () => boolean
   readonly getAppearance?: () => FlowAppearance | undefined
+  readonly performanceInstrumentation?: Pick<MeasuringHooks, 'onLinkDraw'>
 }
 
 /** All links on one Canvas2D surface, with a loop of its own that runs only while lights move along a link. */
@@ -64,6 +66,7 @@ export function createEdgeLayer(needs: EdgeLayerNeeds): EdgeLayer {
   function paint(frame: EdgeFrame): void {
     lastFrame = frame
     paintFrame(frame, fader.getOpacity(), appearance())
+    needs.performanceInstrumentation?.onLinkDraw?.()
   }
 
   function animate(time: number): void {

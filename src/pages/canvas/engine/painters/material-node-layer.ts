@@ -2,6 +2,7 @@ import { MIN_ZOOM } from '#shared/canvas/constants.ts'
 import type { MediaKind } from '#shared/canvas/types.ts'
 import { createDisposalStore, type Release } from '#shared/kit/disposal.ts'
 import { finiteOr, unique } from '#shared/kit/values.ts'
+import type { MeasuringHooks } from '#shared/measuring/hooks.ts'
 import { createTimer } from '../frame/timer.ts'
 import type { AccordionSyncResult, MaterialLayerNeeds, MaterialNodeLayer } from '../ports.ts'
 import { createAudioCards } from './audio/audio-cards.ts'
@@ -34,9 +35,7 @@ export interface MaterialNodeLayerNeeds
   /** The store that the players use too; without one the layer has its own. */
   readonly audioWaveformPreviewStore?: AudioWaveformPreviewStore
   readonly onMediaVisualStatus?: (nodeId: string, kind: MediaKind, status: MediaStatus) => void
-  readonly performanceInstrumentation?: {
-    readonly onViewportVisualWork?: (kind: 'quality', durationMs: number) => void
-  }
+  readonly performanceInstrumentation?: Pick<MeasuringHooks, 'onNodeDisplay' | 'onViewportVisualWork'>
 }
 
 /** What the workspace uses beyond the frame loop. Each operation asks for the redraw that it needs; '' means none. */

@@ -3,6 +3,7 @@ import { equalFrames } from '#shared/canvas/layout/frames.ts'
 import { visibleNodeFrame } from '#shared/canvas/layout/node-frames.ts'
 import { productionNodeKind } from '#shared/canvas/nodes/node-types.ts'
 import type { Frame } from '#shared/canvas/types.ts'
+import type { MeasuringHooks } from '#shared/measuring/hooks.ts'
 import type { MaterialLayerNeeds, PresentedFrames } from '../ports.ts'
 import type { NodeInput } from '../renderer/node-layer-input.ts'
 import { fitCardToZoom } from './cards/card-painting.ts'
@@ -42,6 +43,7 @@ export interface NodeDisplayNeeds extends MaterialLayerNeeds, Pick<PresentedFram
   /** Lets go of what others hold for a state that is about to be destroyed. */
   readonly releaseState: (state: NodeDisplayState) => void
   readonly onFramesChanged: (isInView?: boolean) => void
+  readonly performanceInstrumentation?: Pick<MeasuringHooks, 'onNodeDisplay'>
 }
 
 /** Building a card takes about half a millisecond, and an opened canvas can show hundreds. */
@@ -57,7 +59,7 @@ const cardInputOf = ({ source, selected }: NodeInput): CardInput => ({
 
 /** Decides when a node is painted: not before it comes into view, and not again when it has only moved. */
 export function createNodeDisplays(needs: NodeDisplayNeeds) {
-  const { getView, getPresentedSlice, isCompatibility } = needs
+  const { getView, getPresentedSlice, isCompatibility, performanceInstrumentation: measure } = needs
   const displays = new Map<string, NodeDisplay>()
   const dragged = createDraggedNodes()
   const residency = createNodeResidency({ evict })
@@ -73,6 +75,7 @@ export function createNodeDisplays(needs: NodeDisplayNeeds) {
     needs.releaseState(display.state)
     destroyNodeDisplayState(display.state)
     display.state = null
+    measure?.onNodeDisplay?.('evict', nodeId)
   }
 
   function rest({ nodeId, sprite }: NodeDisplayState): void {
@@ -108,6 +111,8 @@ export function createNodeDisplays(needs: NodeDisplayNeeds) {
     display.container.zIndex = source.zIndex
     display.stale = slice !== null
     if (!isVisible(source.id)) rest(state)
+    if (isNew) measure?.onNodeDisplay?.('build', source.id)
+    measure?.onNodeDisplay?.('paint', source.id)
   }
 
   function build(display: NodeDisplay): void {

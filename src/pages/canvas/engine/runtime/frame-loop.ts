@@ -1,10 +1,11 @@
 import type { SceneSnapshot, SceneViewport } from '#shared/canvas/scene/types.ts'
 import type { Frame } from '#shared/canvas/types.ts'
 import { unique } from '#shared/kit/values.ts'
+import type { MeasuringHooks } from '#shared/measuring/hooks.ts'
 import type { DirtyKind, FrameReceipt, MarkDirty } from '../frame/frame-scheduler.ts'
 import type { IdleScheduler } from '../frame/idle-scheduler.ts'
 import type { ConnectionPreview } from '../links/scene-edge-geometry.ts'
-import type { AccordionSyncResult, MaterialNodeLayer, NodeElementSync, PerformanceInstrumentation } from '../ports.ts'
+import type { AccordionSyncResult, MaterialNodeLayer, NodeElementSync } from '../ports.ts'
 import type { FirstFrameGate } from '../renderer/first-frame-gate.ts'
 import type { FrameResult } from '../renderer/frame-results.ts'
 import type { GroupUnderlayLayer } from '../renderer/group-underlay-layer.ts'
@@ -39,7 +40,7 @@ export interface FrameLoopNeeds {
   readonly domRegistry?: NodeElementSync
   readonly onOverlayRefresh?: (snapshot: SceneSnapshot) => void
   readonly onPresentedGenerationFrame?: PresentedGenerationFrame
-  readonly performanceInstrumentation?: PerformanceInstrumentation
+  readonly performanceInstrumentation?: MeasuringHooks
 }
 
 export interface FrameLoop {

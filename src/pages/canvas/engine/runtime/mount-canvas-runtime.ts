@@ -146,6 +146,7 @@ function assemble<Layer extends MaterialNodeLayer>(needs: CanvasRuntimeNeeds<Lay
     getPortAnchorOverride: needs.connections?.getPortAnchorOverride,
     isUserInteracting: () => getSnapshot().interaction.kind !== 'idle',
     getAppearance: needs.getEdgeAppearance,
+    performanceInstrumentation: needs.performanceInstrumentation,
   })
   const redrawEverything = () => frameLoop.redrawEverything()
   const drawing = startDrawing({ ...common, stage, edgeLayer, compatibilityChosen, failures, redrawEverything }, owned)

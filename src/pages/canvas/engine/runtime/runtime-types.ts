@@ -1,6 +1,7 @@
 import type { CanvasSceneSession } from '#shared/canvas/scene/session/scene-session.ts'
 import type { SceneSnapshot, ViewportMetrics } from '#shared/canvas/scene/types.ts'
 import type { Point } from '#shared/canvas/types.ts'
+import type { MeasuringHooks } from '#shared/measuring/hooks.ts'
 import type { FrameScheduler, MarkDirty } from '../frame/frame-scheduler.ts'
 import type { SceneSignatureStore } from '../frame/scene-signature-store.ts'
 import type { SpatialIndex } from '../frame/spatial-index.ts'
@@ -13,7 +14,6 @@ import type {
   MaterialLayerNeeds,
   MaterialNodeLayer,
   NodeElementSync,
-  PerformanceInstrumentation,
   PointerMenuPress,
 } from '../ports.ts'
 import type { RenderFailureRecord } from '../renderer/render-failure-report.ts'
@@ -61,7 +61,7 @@ export interface CanvasRuntimeNeeds<Layer extends MaterialNodeLayer> extends Too
   readonly onPresentedGenerationFrame?: PresentedGenerationFrame
   /** A failure to show, or null when it is over. */
   readonly onRendererFailure?: (failure: RenderFailureRecord | null) => void
-  readonly performanceInstrumentation?: PerformanceInstrumentation
+  readonly performanceInstrumentation?: MeasuringHooks
 }
 
 export interface CanvasRuntime<Layer extends MaterialNodeLayer = MaterialNodeLayer> {

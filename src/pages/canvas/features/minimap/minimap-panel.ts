@@ -80,7 +80,10 @@ function paint(canvas: HTMLCanvasElement, { groupRects, nodeRects }: MinimapMode
 }
 
 /** The view's rectangle follows every frame. The map walks the whole canvas, so it is drawn between gestures. */
-function followScene({ sceneStore, presentedFrames }: WorkspaceCore, { canvas, viewportElement }: MinimapElements) {
+function followScene(
+  { host, sceneStore, presentedFrames }: WorkspaceCore,
+  { canvas, viewportElement }: MinimapElements,
+) {
   const build = createMinimapModelBuilder()
   const contentOf = ({ nodesById, groupsById, selection }: SceneSnapshot) => [
     nodesById,
@@ -106,6 +109,7 @@ function followScene({ sceneStore, presentedFrames }: WorkspaceCore, { canvas, v
     model = build(snapshot, { ...MINIMAP_SIZE, previousWorldBounds, presentedGeometry: presentedFrames })
     drawn = contentOf(snapshot)
     paint(canvas, model)
+    host.measuring?.onMinimapUpdate?.()
     refresh()
   }
 

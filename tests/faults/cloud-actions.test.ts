@@ -80,3 +80,47 @@ it('a model makes nodes, each on the canvas as it then is, and all are taken bac
   await tasks.undo(state().thread!.runIds.at(-1)!)
   await until('the undo', () => session.readDraft().nodes.length === 1)
 })
+
+it.each(['while its run waits', 'after its run was stopped'])(
+  'a node whose page ended before it could report is proven by the next page, %s',
+  async (time) => {
+    const app = await startHeadless({ env: { TESSARY_ASSISTANT_LOOP: 'off' } })
+    await signIn(app)
+    const canvas = await addProject(app)
+    const { assistant, bridge } = app.page
+    let isDead = false
+    const mortal: typeof bridge = {
+      ...bridge,
+      async runAssistantProviderCanvasCommandV2(command) {
+        isDead ||= command.type === 'report-provider-canvas-tool-v2'
+        if (isDead) throw new Error('The page has ended.')
+        return bridge.runAssistantProviderCanvasCommandV2(command)
+      },
+    }
+    await seatAssistant({ ...app, page: { ...app.page, bridge: mortal } }, canvas)
+    const made = { kind: 'text', content: '两座山', snapshotDigest }
+    app.service.script([
+      { calls: [{ name: query, arguments: { limit: 8, order: 'canvas-order' } }] },
+      { calls: [{ name: 'tessary_canvas_create_node', arguments: made }] },
+      { answer: '好了。' },
+    ])
+    const { conversation, sending, tasks } = assistant
+    const run = () => Object.values(conversation.getSnapshot().runs)[0]
+    sending.type('写一段文字')
+    await sending.send()
+    await until('the end of the page', () => isDead)
+    const isStopped = time.startsWith('after')
+    if (isStopped) {
+      await tasks.stop(run()!.runId)
+      await until('the stop', () => run()?.status === 'recovery-required')
+    }
+
+    await seatAssistant(app, canvas)
+    await until('the proof', async () => {
+      await conversation.readRun(run()?.runId ?? '')
+      return run()?.undo === 'available'
+    })
+    expect(run()!.status).toBe(isStopped ? 'recovery-required' : 'succeeded')
+    expect(canvas.session.readDraft().nodes).toHaveLength(1)
+  },
+)

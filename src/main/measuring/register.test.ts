@@ -6,8 +6,11 @@ import { PERFORMANCE_CHANNELS } from '#shared/bridge/performance.ts'
 import { asRecord } from '#shared/kit/values.ts'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
 import { createTrustedRegistrar } from '#main/platform/requests/trusted-ipc.ts'
-import { readCanvasPerformanceOptions } from './launch/options.ts'
+import { buildCanvasFormalSessionSourceTupleHash, type CanvasFormalSessionManifest } from './launch/formal-session.ts'
+import { type CanvasPerformanceOptions, readCanvasPerformanceOptions } from './launch/options.ts'
+import { prepareMeasurement } from './launch/prepare.ts'
 import { createMeasurement, registerWithoutMeasurement } from './register.ts'
+import { loadLocalWorkflowPerformanceSource } from './source/local-source.ts'
 
 afterEach(() => vi.useRealTimers())
 
@@ -142,6 +145,41 @@ it('ends the start when what was asked for cannot be measured', async () => {
       'OUTPUT_PATH_REFUSED OUTPUT_PATH_REFUSED OUTPUT_PATH_REFUSED SOURCE_UNREADABLE',
   )
   await expect(start([...canvas, '…manifest=/session.json'])).rejects.toThrow('formal session manifest')
+})
+
+it('measures a planned session only on its canvas and under its profiles', async () => {
+  const workflowPath = saveCanvas()
+  const { integrity } = await loadLocalWorkflowPerformanceSource(workflowPath)
+  const planned = { cohortId: 'spec036-a', scenarioVersion: 'v1' }
+  const sourceTupleHash = buildCanvasFormalSessionSourceTupleHash({
+    ...planned,
+    ...integrity,
+    referenceManifestSha256: integrity.mediaManifestSha256,
+  })
+  const formalSession: CanvasFormalSessionManifest = {
+    ...planned,
+    schemaVersion: 'spec036-formal-session-v1',
+    sessionId: 'spec036-a',
+    copyMode: 'readonly-performance',
+    windowProfile: 'fixed-1500',
+    layoutProfile: 'normal-sidebar',
+    inputProfile: 'mouse',
+    playbackProfile: 'no-playback',
+    sourceTupleHash,
+    workingCopyHash: integrity.workflowSha256,
+    expectedSemanticDeltaHash: null,
+    manifestHash: 'a'.repeat(64),
+  }
+  const options = readCanvasPerformanceOptions(['--canvas-performance-test=planning-30-v1'])!
+  const prepare = (change: Partial<CanvasPerformanceOptions>) =>
+    prepareMeasurement({ ...options, workflowPath, formalSession, ...change }, workflowPath)
+  expect(await prepare({ layoutProfile: 'normal-sidebar' })).toMatchObject({
+    formalSession: { sessionId: 'spec036-a', sourceBinding: 'verified-local-workflow' },
+  })
+  await expect(prepare({})).rejects.toMatchObject({ code: 'FORMAL_SESSION_PROFILE_MISMATCH' })
+  await expect(prepare({ workflowPath: undefined })).rejects.toMatchObject({ code: 'FORMAL_SESSION_WITHOUT_WORKFLOW' })
+  writeFileSync(workflowPath, `${readFileSync(workflowPath, 'utf8')} `)
+  await expect(prepare({ layoutProfile: 'normal-sidebar' })).rejects.toThrow('does not match the loaded working copy')
 })
 
 it('answers an ordinary page that nothing is measured', async () => {

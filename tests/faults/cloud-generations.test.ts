@@ -3,12 +3,12 @@ import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { WORKFLOW_FILE_SUFFIX, type WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
 import { normalizeCanvasDraft } from '#shared/canvas/draft/canvas-draft.ts'
-import type { GenerationNodeData } from '#shared/canvas/types.ts'
+import type { GenerationNodeData, MediaKind } from '#shared/canvas/types.ts'
 import { generationNode } from '#shared/generation/requests/testing.ts'
 import { asRecord } from '#shared/kit/values.ts'
 import { poolItemIdOf } from '#pages/app/state/model-catalog.ts'
 import { startHeadless } from '../support/headless/application.ts'
-import { addProject, seatAssistant, signIn } from '../support/headless/user.ts'
+import { addProject, openCanvas, seatAssistant, signIn } from '../support/headless/user.ts'
 import { until } from '../support/until.ts'
 
 // The model of a cloud run has a node of the user's generate, in the real main process.
@@ -33,36 +33,30 @@ const GENERATE = [
   { answer: '好了。' },
 ]
 
-async function openCanvas() {
+const PICTURE = { modelId: poolItemIdOf('tessary-image-sketch'), specId: '1k', aspectRatio: '16:9' }
+
+async function openGeneration(kind: MediaKind = 'image', settings: object = PICTURE) {
   const app = await startHeadless({ env: { TESSARY_ASSISTANT_LOOP: 'off' } })
   await signIn(app)
   const canvas = await addProject(app)
-  const modelId = poolItemIdOf('tessary-image-sketch')
-  canvas.session.insertDraftNode(
-    generationNode('lake', 'image', { modelId, specId: '1k', aspectRatio: '16:9', prompt: '雪山下的湖' }),
-  )
+  const { rootPath } = canvas.identity
+  canvas.session.insertDraftNode(generationNode('lake', kind, { ...settings, prompt: '雪山下的湖' }))
   await seatAssistant(app, canvas)
-  const { conversation, sending, tasks } = app.page.assistant
-  const run = () => {
-    const { runs, thread } = conversation.getSnapshot()
-    return runs[thread?.runIds.at(-1) ?? '']
-  }
-  async function ask() {
+
+  const snapshot = () => app.page.assistant.conversation.getSnapshot()
+  const run = () => snapshot().runs[snapshot().thread?.runIds.at(-1) ?? '']
+  async function ask(): Promise<(decision: 'approve' | 'reject') => Promise<boolean>> {
     app.service.script(GENERATE)
-    sending.type('生成这张图')
-    await sending.send()
+    app.page.assistant.sending.type('生成这张图')
+    await app.page.assistant.sending.send()
     const { confirmation, runId } = await until('the card', () => run()?.confirmation && run()!)
-    return { runId, confirmation: asRecord(confirmation) }
+    const { confirmationId } = asRecord(confirmation)
+    return (decision) => app.page.assistant.tasks.decide(runId, confirmationId as string, decision)
   }
-  const ended = () =>
-    until('the end', () => {
-      const current = run()
-      return conversation.getSnapshot().thread?.activeRunId === null && current?.status !== 'executing' && current
-    })
+  const ended = () => until('the end', () => snapshot().thread?.activeRunId === null && run())
   function savedNode() {
-    const root = canvas.identity.rootPath
-    const file = readdirSync(root).find((name) => name.endsWith(WORKFLOW_FILE_SUFFIX))!
-    const { draft } = JSON.parse(readFileSync(join(root, file), 'utf8')) as WorkflowPayload
+    const file = readdirSync(rootPath).find((name) => name.endsWith(WORKFLOW_FILE_SUFFIX))!
+    const { draft } = JSON.parse(readFileSync(join(rootPath, file), 'utf8')) as WorkflowPayload
     return normalizeCanvasDraft(draft.v2Canvas).nodes[0]!.data as GenerationNodeData
   }
   const results = () =>
@@ -70,17 +64,50 @@ async function openCanvas() {
       .requests({ method: 'POST' })
       .filter(({ path }) => path.endsWith('/result'))
       .map(({ body }) => JSON.parse(asRecord(body).resultText as string))
-  return { app, ask, ended, results, savedNode, run, tasks }
+  async function restart() {
+    await app.launch()
+    await seatAssistant(app, await openCanvas(app, canvas.title()))
+  }
+  return { app, ask, ended, results, savedNode, run, restart }
 }
 
-it('once the user has agreed to the price: one order, and the picture is in the file', async () => {
-  const { app, ask, ended, results, savedNode, tasks } = await openCanvas()
-  const { confirmation, runId } = await ask()
+function expectResult({ generatedAsset, runOwner, runStatus }: GenerationNodeData) {
+  expect([runOwner, runStatus, existsSync(generatedAsset?.path ?? '')]).toEqual([undefined, 'done', true])
+}
+
+it.each<[MediaKind, object]>([
+  ['image', PICTURE],
+  ['audio', { modelId: poolItemIdOf('tessary-speech-narrator'), audioFormat: 'wav' }],
+])('%s: ordered once when the user has agreed to the price, and then in the file', async (kind, settings) => {
+  const { app, ask, ended, results, savedNode } = await openGeneration(kind, settings)
+  const decide = await ask()
   expect(app.service.requests(ORDERS)).toEqual([])
-  expect(await tasks.decide(runId, confirmation.confirmationId as string, 'approve')).toBe(true)
+  expect(await decide('approve')).toBe(true)
   expect(await ended()).toMatchObject({ status: 'succeeded' })
   expect(app.service.requests(ORDERS)).toHaveLength(1)
   expect(results().at(-1)).toMatchObject({ status: 'succeeded', action: 'generation', mutationCount: 1 })
-  const { generatedAsset, runOwner, runStatus } = savedNode()
-  expect([runOwner, runStatus, existsSync(generatedAsset!.path)]).toEqual([undefined, 'done', true])
+  expectResult(savedNode())
 })
+
+it('nothing is ordered when the user declines, and the run goes on', async () => {
+  const { app, ask, ended, savedNode } = await openGeneration()
+  await (
+    await ask()
+  )('reject')
+  expect(await ended()).toMatchObject({ status: 'succeeded' })
+  expect(app.service.requests(ORDERS)).toEqual([])
+  expect(savedNode().runOwner).toBeUndefined()
+})
+
+it.each(['reserve-requested', 'reserved', 'accepted', 'materialized', 'verified'])(
+  'ordered once, also when the application is killed after "%s"',
+  async (stage) => {
+    const { app, ask, ended, restart, savedNode } = await openGeneration()
+    const decide = await ask()
+    await app.killAfter(`generation ${stage}`, async () => void decide('approve').catch(() => {}))
+    await restart()
+    expect(await ended()).toMatchObject({ status: 'succeeded' })
+    expect(app.service.requests(ORDERS)).toHaveLength(1)
+    expectResult(savedNode())
+  },
+)

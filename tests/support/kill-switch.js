@@ -19,6 +19,13 @@ function phaseIn(journal) {
   return (fs.existsSync(journal) && JSON.parse(fs.readFileSync(journal, 'utf8')).entries[0]?.phase) || 'gone'
 }
 
+/** The last record of a cloud run, once its manifest names it. @param {string} manifest */
+function stepOfCloudRun(manifest) {
+  const journal = manifest.replace('manifest.json', '000001.jsonl')
+  const { kind, payload } = JSON.parse(fs.readFileSync(journal, 'utf8').trimEnd().split('\n').at(-1) || '{}')
+  return kind === 'provider-process-generation-stage-v2' ? `generation ${payload.stage.candidate.stage}` : kind
+}
+
 /** @type {(source: string, target: string) => string[] | undefined} */
 function stepsAround(source, target) {
   if (path.basename(source).startsWith('generation-staging-')) return ['', 'promoted']
@@ -44,6 +51,12 @@ for (const name of /** @type {const} */ (['renameSync', 'linkSync'])) {
     place(source, target)
     reach(after)
   }
+}
+
+const { rename } = fs.promises
+fs.promises.rename = async (source, target) => {
+  await rename(source, target)
+  if (path.basename(String(target)) === 'provider-process-run-manifest.json') reach(stepOfCloudRun(String(target)))
 }
 
 // The file worker starts with an empty environment, and would go without the switch.

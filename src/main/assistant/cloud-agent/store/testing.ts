@@ -1,7 +1,7 @@
 import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { digest } from '#shared/kit/canonical-json.ts'
-import { scopeDigest } from '#shared/kit/runtime-scopes.ts'
+import { type RunScope, scopeDigest } from '#shared/kit/runtime-scopes.ts'
 import { cursorOf, manifestFor, verifyJournalBytes } from '#main/platform/files/journal-records.ts'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
 import { RUN } from '../../records/runs/testing.ts'
@@ -72,35 +72,44 @@ export const eventsFrom = (first: number, count: number, lastType = 'answer_delt
     eventType: index === count - 1 ? lastType : 'answer_delta',
   }))
 
-const OWNER = scopeDigest(RUN)
 const RECORDED = {
   run: 'provider-process-runs/provider-process-run',
   start: 'provider-process-start-descriptors/provider-process-start-descriptor',
   ledger: 'provider-process-generation-ledgers/provider-process-generation-ledger',
 }
 
-function placesOf(root: string, family: string) {
+const recordedIn = (family: string, name: string) => join(import.meta.dirname, 'recorded', family, `${name}.jsonl`)
+
+function placesOf(root: string, family: string, owner: string) {
   return Object.entries(RECORDED).map(([name, place]) => {
     const [folder, journal] = place.split('/') as [string, string]
-    const directory = join(root, folder, OWNER)
+    const directory = join(root, folder, owner)
     const stored = join(directory, `${journal}-000001.jsonl`)
-    return { recorded: join(import.meta.dirname, 'recorded', family, `${name}.jsonl`), stored, directory, journal }
+    return { recorded: recordedIn(family, name), stored, directory, journal }
   })
 }
 
 /** Keeps the journals of a run for `openRecorded`. A family of records is recorded once, when it is first built. */
-export function recordJournals(root: string, family: string): void {
-  for (const { recorded, stored } of placesOf(root, family)) {
+export function recordJournals(root: string, family: string, scope = RUN): void {
+  for (const { recorded, stored } of placesOf(root, family, scopeDigest(scope))) {
     mkdirSync(dirname(recorded), { recursive: true })
     copyFileSync(stored, recorded)
   }
 }
 
+/** Whose run was recorded. */
+export function recordedScope(family: string): RunScope {
+  const [first = ''] = readFileSync(recordedIn(family, 'run'), 'utf8').split('\n')
+  const { identity } = (JSON.parse(first) as { payload: { identity: { scope: RunScope } } }).payload
+  return identity.scope
+}
+
 /** A store over journals that an earlier version wrote: whatever changes, they have to fold. */
 export function openRecorded(family: string, options: Partial<ProcessRunStoreOptions> = {}): TestStore {
   const root = temporaryFolder()
-  for (const { recorded, stored, directory, journal } of placesOf(root, family)) {
-    const identity = { journal, store: 'run', scopeDigest: OWNER }
+  const owner = scopeDigest(recordedScope(family))
+  for (const { recorded, stored, directory, journal } of placesOf(root, family, owner)) {
+    const identity = { journal, store: 'run', scopeDigest: owner }
     const cursor = cursorOf(verifyJournalBytes(readFileSync(recorded), identity))
     mkdirSync(directory, { recursive: true })
     copyFileSync(recorded, stored)

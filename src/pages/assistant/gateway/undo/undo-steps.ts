@@ -1,5 +1,5 @@
 import { DIGEST_PORTS, keyOf } from '#shared/assistant/plans/plan-checks.ts'
-import { canvasV3AssistantCreatedNodeDigestV1 } from '#shared/assistant/plans/created-node-digest.ts'
+import { isNodeAsCreated } from '#shared/assistant/plans/created-node-digest.ts'
 import { createAssistantCanvasMutationUndoV1 } from '#shared/assistant/plans/mutation-undo.ts'
 import { draftAsCommitted } from '#shared/assistant/plans/object-changes.ts'
 import type { MutationKind, MutationUndoReference } from '#shared/assistant/plans/types.ts'
@@ -114,7 +114,7 @@ function withoutCreatedNode(draft: CanvasDraft, recovery: CreateNodeRecovery): C
     draft.edges.some(({ source, target }) => source === targetNodeId || target === targetNodeId) ||
     draft.groups.some(({ nodeIds }) => nodeIds.includes(targetNodeId))
   if (node?.type !== targetNodeType || isUsed) return null
-  if (canvasV3AssistantCreatedNodeDigestV1(node) !== postStateDigest) return null
+  if (!isNodeAsCreated(node, postStateDigest)) return null
   return { ...draft, nodes: draft.nodes.filter((each) => each !== node) }
 }
 

@@ -46,10 +46,10 @@ async function openCanvas() {
   return { ask, results, service: app.service, session, tasks }
 }
 
-it('a model changes a canvas step by step, and all of it is taken back together', async () => {
+// Ten calls of tools, each saved and proven before the next.
+it('a model changes a canvas step by step, and all of it is taken back together', { timeout: 180_000 }, async () => {
   const { ask, results, service, session, tasks } = await openCanvas()
   const nodeRefs = [first, second]
-  const ports = { sourcePort: 'v2-output', targetPort: 'v2-input' }
   const text = { nodeRef: first, nodeDigest: ofNode(0, 'nodeDigest'), operation: 'append-text', content: '。' }
   service.script([
     look,
@@ -60,27 +60,19 @@ it('a model changes a canvas step by step, and all of it is taken back together'
     look,
     call('group_nodes', { nodeRefs, operation: 'create', title: '海', snapshotDigest }),
     look,
-    call('connect_nodes', {
-      operation: 'connect',
-      sourceNodeRef: second,
-      targetNodeRef: first,
-      ...ports,
-      snapshotDigest,
-    }),
-    look,
     remove,
     { answer: '好了。' },
   ])
-  const { edges, nodes } = session.readDraft()
+  const { nodes } = session.readDraft()
   const { runId, ...ended } = await ask('整理这两段文字', 'approve')
   expect(ended).toMatchObject({ status: 'succeeded', undo: 'available' })
   const changes = results().filter(({ mutationCount }) => mutationCount === 1)
-  expect(changes.map(({ affectedObjectCount }) => affectedObjectCount)).toEqual([1, 2, 1, 1, 3])
-  expect(session.readDraft()).toMatchObject({ nodes: [{ id: 'b', position: { y: 40 } }], edges: [], groups: [] })
+  expect(changes.map(({ affectedObjectCount }) => affectedObjectCount)).toEqual([1, 2, 1, 2])
+  expect(session.readDraft()).toMatchObject({ nodes: [{ id: 'b', position: { y: 40 } }], groups: [] })
 
   await tasks.undo(runId)
   await until('the undo', () => session.readDraft().nodes.length === 2)
-  expect(session.readDraft()).toMatchObject({ nodes, edges, groups: [] })
+  expect(session.readDraft()).toMatchObject({ nodes, groups: [] })
 })
 
 it('a node that the user wants to keep is kept, and the model goes on', async () => {

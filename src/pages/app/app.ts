@@ -3,6 +3,7 @@ import type { PersonalCanvasRecovery } from '#shared/bridge/personal-canvases.ts
 import type { SelectedFolder } from '#shared/bridge/projects.ts'
 import type { PublicDesktopSettings } from '#shared/settings/desktop-settings.ts'
 import { createStore } from '#shared/kit/store.ts'
+import type { WorkspaceHost } from '#pages/canvas/core/workspace-host.ts'
 import { createToasts } from '#pages/ui/toasts.tsx'
 import { createAssistant } from './assistant/assistant.ts'
 import { createCanvasActions } from './library/canvas-actions.ts'
@@ -43,7 +44,12 @@ export type OpenDialog =
 export type App = ReturnType<typeof createApp>
 
 /** Everything the main page knows and does, without a single element: it lives as long as the page. */
-export function createApp(bridge: DesktopBridge, storage: Storage, initialSettings: PublicDesktopSettings) {
+export function createApp(
+  bridge: DesktopBridge,
+  storage: Storage,
+  initialSettings: PublicDesktopSettings,
+  measured?: Pick<WorkspaceHost, 'measuring' | 'registerMeasured'>,
+) {
   const toasts = createToasts()
   const dialog = createStore<OpenDialog | null>(null)
   const settings = createSettings({ bridge, toasts, initial: initialSettings })
@@ -103,6 +109,7 @@ export function createApp(bridge: DesktopBridge, storage: Storage, initialSettin
   return Object.freeze({
     bridge,
     storage,
+    measured,
     toasts,
     dialog,
     settings,

@@ -5,5 +5,6 @@ import { createPageBridge } from './page-bridge.ts'
 declare const hostTransport: PageTransport
 
 for (const [name, value] of Object.entries(createPageBridge(hostTransport))) {
-  Object.defineProperty(globalThis, name, { value, enumerable: true })
+  // A measured page puts its own answers in place.
+  Object.defineProperty(globalThis, name, { value, enumerable: true, configurable: true })
 }

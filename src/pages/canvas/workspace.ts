@@ -61,7 +61,7 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
     importFiles: upload.importInFreeSpace,
   })
   if (leaveChat) core.owned.add(leaveChat)
-  return Object.freeze({
+  const workspace: Workspace = Object.freeze({
     ...core,
     ...editCommands,
     connections,
@@ -80,4 +80,6 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
     resources,
     toolbars,
   })
+  host.registerMeasured?.(workspace)
+  return workspace
 }

@@ -1,4 +1,5 @@
 // What a measurement can be asked for, and the bounded names that its reports may use.
+import { isOneOf } from '#shared/kit/values.ts'
 
 /** Canvases that the page makes itself. */
 export const CANVAS_PERFORMANCE_SCENARIO_IDS = [
@@ -26,6 +27,7 @@ export type StandardScenarioId =
   | (typeof CANVAS_PERFORMANCE_DYNAMIC_SCENARIO_IDS)[number]
 export type V3ScenarioId = (typeof CANVAS_V3_PERFORMANCE_SCENARIO_IDS)[number]
 export type MeasuredScenarioId = (typeof MEASURED_SCENARIO_IDS)[number]
+export const isV3Scenario = (id: unknown): id is V3ScenarioId => isOneOf(id, CANVAS_V3_PERFORMANCE_SCENARIO_IDS)
 
 /** Conditions that the script is run under. */
 export const CANVAS_PERFORMANCE_DYNAMIC_PROBES = [

@@ -124,6 +124,7 @@ function workspaceHost(
     openModelSettings: () => app.openSettings('models'),
     refreshModels: app.modelCatalog.refresh,
     refreshBalance: () => void app.account.refresh(),
+    ...app.measured,
   })
 }
 

@@ -5,6 +5,7 @@ import type { MeasuringHooks } from '#shared/measuring/hooks.ts'
 import type { Toasts } from '#pages/ui/toasts.tsx'
 import type { ImageReports } from '../document/presentation-confirmation.ts'
 import type { AssistantFocusCueController } from './focus/focus-cue-controller.ts'
+import type { WorkspaceCore } from './workspace-core.ts'
 
 export interface SettingsAccess extends ReadableStore<PublicDesktopSettings> {
   /** Applies `change` to the settings as they are on disk now. A failure is told to the user and answers false. */
@@ -89,4 +90,5 @@ export interface WorkspaceHost {
   readonly refreshBalance: () => void
   /** Only while the canvas is measured. */
   readonly measuring?: MeasuringHooks
+  readonly registerMeasured?: (workspace: WorkspaceCore) => void
 }

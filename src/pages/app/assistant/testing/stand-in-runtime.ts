@@ -11,7 +11,7 @@ import { type CanvasScope, scopeDigest } from '#shared/kit/runtime-scopes.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
 import type { AssistantPort } from '../conversation/port.ts'
 
-// An assistant runtime in memory: tests and the page of states run the real panel against it.
+// An assistant runtime in memory: tests, the page of states and measurements run the real panel against it.
 
 export const CANVAS_SCOPE: CanvasScope = Object.freeze({
   workspaceId: 'tessary-local-workspace-v1',
@@ -82,13 +82,13 @@ const readCommand = createRuntimeCommandReader('STAND_IN_REQUEST_INVALID')
 /** The newest messages that one read brings. */
 const PAGE = 50
 
-export function createStandInRuntime(initial: StandInState) {
+export function createStandInRuntime(initial: StandInState, scope = CANVAS_SCOPE) {
   let state = initial
   let revision = 0
   const listeners = new Set<(event: RuntimeProjectionEvent) => void>()
   const commands: StandInCommand[] = []
   const reactions = new Map<string, Reaction>()
-  const canvasScopeDigest = scopeDigest(CANVAS_SCOPE)
+  const canvasScopeDigest = scopeDigest(scope)
 
   const newestFirst = () => Object.values(state.threads).toSorted((a, b) => b.updatedAt - a.updatedAt)
 
@@ -111,11 +111,11 @@ export function createStandInRuntime(initial: StandInState) {
 
   function projectionAfter(command: StandInCommand): ThreadProjection {
     const head = { canvasScopeDigest, projectionRevision: revision }
-    const scope = command['scope'] as { threadId?: string; runId?: string } | undefined
-    if (command.type === 'read-run') return { ...head, runs: details([scope!.runId!]) }
+    const about = command['scope'] as { threadId?: string; runId?: string } | undefined
+    if (command.type === 'read-run') return { ...head, runs: details([about!.runId!]) }
     const threads = newestFirst()
     const activeThreadId = threads.find((thread) => thread.state === 'active')?.scope.threadId ?? null
-    const threadId = scope?.threadId ?? (command['threadId'] as string | undefined) ?? activeThreadId
+    const threadId = about?.threadId ?? (command['threadId'] as string | undefined) ?? activeThreadId
     const thread = threadId === null ? undefined : state.threads[threadId]
     const canvas = {
       threads: threads

@@ -1,6 +1,8 @@
 import { median, medianTime, type Benchmark, type Figure } from '#shared/kit/benchmark.ts'
 import type { CanvasDraft } from '#shared/canvas/types.ts'
 import { pause } from '#shared/kit/waiting.ts'
+import { countHooks, createHookHub } from '#shared/measuring/hook-hub.ts'
+import type { MeasuringHooks } from '#shared/measuring/hooks.ts'
 import type { CanvasRuntime } from '../runtime/runtime-types.ts'
 import { mountBareCanvas } from './bare-canvas.ts'
 import {
@@ -16,6 +18,7 @@ import { mountEngineCanvas, watchFrameStarts } from './engine-canvas.ts'
 
 const STEPS = 75
 const MOUNTS = 3
+const LISTENING_ROUNDS = 8
 const LIMITS: Readonly<Record<GestureKind, number>> = { pan: 1.5, zoom: 2, drag: 1.5 }
 
 const figure = (name: string, value: number, baseline: number, limit: number): Figure => ({
@@ -89,6 +92,21 @@ async function measureIdleFrames(getFrameCount: () => number): Promise<Figure> {
   return { ...figure('frames in a second in which nothing changes', getFrameCount() - before, 1, 0), unit: 'frames' }
 }
 
+/** Two equal canvases, of which one tells everything that it does. */
+async function measureListening(pictures: readonly string[], getFrameStart: () => number): Promise<Figure> {
+  const mount = (measuring?: MeasuringHooks) =>
+    withoutPixels(mountEngineCanvas(sessionAt(mixedDraft(300, pictures)), getFrameStart, { measuring }))
+  const hub = createHookHub()
+  hub.listen(countHooks().hooks)
+  const canvases = [await mount(hub.hooks), await mount()]
+  const times: number[][] = [[], []]
+  for (let round = 0; round < LISTENING_ROUNDS; round += 1)
+    for (const [index, time] of (await timeFrames('pan', canvases)).entries()) times[index]!.push(time)
+  for (const canvas of canvases) canvas.dispose()
+  const [listening, plain] = times.map(meanOf)
+  return figure('pan frame, 300 nodes, with every hook of a measurement', listening!, plain!, 1.1)
+}
+
 const benchmark: Benchmark = async () => {
   const getFrameStart = watchFrameStarts()
   const pictures = await Promise.all(Array.from({ length: 23 }, (_, index) => makePicture(index * 15)))
@@ -109,6 +127,7 @@ const benchmark: Benchmark = async () => {
   const [busy = 0, quiet = 0] = await timeFrames('pan', [generating, own])
   figures.push(figure('pan frame with 20 generating nodes, against a quiet canvas', busy, quiet, 1.5))
   for (const canvas of [generating, own]) canvas.dispose()
+  figures.push(await measureListening(pictures, getFrameStart))
 
   return figures
 }

@@ -1,4 +1,5 @@
 import type { CanvasSceneSession } from '#shared/canvas/scene/session/scene-session.ts'
+import type { MeasuringHooks } from '#shared/measuring/hooks.ts'
 import { createMaterialNodeLayer, type MaterialNodeLayerNeeds } from '../painters/material-node-layer.ts'
 import { mountCanvasRuntime } from '../runtime/mount-canvas-runtime.ts'
 import {
@@ -33,7 +34,7 @@ export function watchFrameStarts(): () => number {
 export async function mountEngineCanvas(
   session: CanvasSceneSession,
   getFrameStart: () => number,
-  options: Pick<MaterialNodeLayerNeeds, 'loadTexture'> = {},
+  { measuring, ...options }: Pick<MaterialNodeLayerNeeds, 'loadTexture'> & { readonly measuring?: MeasuringHooks } = {},
 ) {
   const stage = addStage()
   let frameCount = 0
@@ -41,9 +42,12 @@ export async function mountEngineCanvas(
   const runtime = mountCanvasRuntime({
     root: stage,
     session,
-    createMaterialLayer: (needs) => createMaterialNodeLayer({ ...needs, ...options }),
+    createMaterialLayer: (needs) =>
+      createMaterialNodeLayer({ ...needs, ...options, performanceInstrumentation: measuring }),
     performanceInstrumentation: {
-      onPresentedFrame() {
+      ...measuring,
+      onPresentedFrame(...frame) {
+        measuring?.onPresentedFrame?.(...frame)
         frameCount += 1
         onFrameEnd()
       },

@@ -1,0 +1,20 @@
+import { codedError } from '#shared/kit/errors.ts'
+import type { Producers } from './producers.ts'
+
+const missing = () => Promise.reject(codedError('SCRIPT_INCOMPLETE'))
+
+export const PRODUCERS: Producers = Object.freeze<Producers>({
+  runScript: missing,
+  runMemoryRound: missing,
+  summarizeMemory: () => ({
+    rounds: [],
+    environmentRendererProcessId: null,
+    memorySource: null,
+    rendererProcessId: null,
+    ratio: null,
+    verdict: 'unmeasured',
+  }),
+  dragLinks: missing,
+  visitMedia: missing,
+  runV3: missing,
+})

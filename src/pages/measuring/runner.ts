@@ -1,0 +1,154 @@
+import { errorCode } from '#shared/kit/errors.ts'
+import { isOneOf } from '#shared/kit/values.ts'
+import type { MediaKind } from '#shared/media/media-kinds.ts'
+import type { MeasuringContext, MeasuringRequest } from '#shared/measuring/context.ts'
+import { MEASURING_FAILURE_CODES, type MeasuringFailureCode, type V3ScenarioId } from '#shared/measuring/ids.ts'
+import {
+  STANDARD_CHECKS,
+  type StandardCheck,
+  type StandardReport,
+  type StandardRun,
+  type Verdict,
+} from '#shared/measuring/standard-report.ts'
+import { CANVAS_V3_PERFORMANCE_REPORT_KIND, type V3Report, type V3Run } from '#shared/measuring/v3-report.ts'
+import { makeCanvas } from './canvases/made-canvas.ts'
+import type { MeasuredCanvas } from './measured-canvas.ts'
+import type { Producers, RunTurn, ScriptRun } from './producers.ts'
+
+/** What a failure may say in a report: its message could name the user's files. */
+function failureCodeOf(error: unknown): MeasuringFailureCode {
+  const code = errorCode(error)
+  return isOneOf(code, MEASURING_FAILURE_CODES) ? code : 'PAGE_FAILED'
+}
+
+async function runOnce(turn: RunTurn, producers: Producers) {
+  const { request } = turn.canvas.context
+  const { scenarioId, mode } = request
+  const isStandard = mode === 'standard'
+  const script = await (isStandard ? producers.runScript(turn) : producers.runMemoryRound(turn))
+  const { capture, interactionScript, ...spatial } = script
+  const { completed } = interactionScript
+  const run: StandardRun = {
+    capture,
+    interactionScript,
+    connectionPreviewPerformance:
+      isStandard && scenarioId === 'planning-100-v1' ? await producers.dragLinks(turn) : null,
+    mediaLifecycle: isStandard && scenarioId === 'media-real-30-v1' ? await producers.visitMedia(turn) : null,
+    session: {
+      sessionId: capture.captureId,
+      benchmarkDraftSignature: await draftSignature(turn.canvas),
+      endedAt: new Date().toISOString(),
+      outcome: completed ? 'completed' : 'failed',
+      reason: completed ? null : 'SCRIPT_INCOMPLETE',
+    },
+  }
+  return { run, spatial }
+}
+
+async function draftSignature({ session }: MeasuredCanvas): Promise<string> {
+  const { nodes, edges, groups } = session.readDraft()
+  const bytes = new TextEncoder().encode(JSON.stringify({ nodes, edges, groups }))
+  const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes))
+  return `sha256-${Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join('')}`
+}
+
+type Verdicts = Partial<Record<StandardCheck, Verdict>>
+
+const passes = (all: readonly boolean[]): Verdict => (all.length > 0 && !all.includes(false) ? 'pass' : 'fail')
+
+function verdictsOf({ mode, scenarioId }: MeasuringRequest, runs: readonly StandardRun[]): Verdicts {
+  const media = runs.flatMap(({ mediaLifecycle }) => mediaLifecycle ?? [])
+  const links = runs.flatMap(({ connectionPreviewPerformance }) => connectionPreviewPerformance ?? [])
+  return {
+    scriptCompleted: passes(runs.map(({ interactionScript }) => interactionScript.completed)),
+    connectionPreviewMeasured:
+      mode === 'standard' && scenarioId === 'planning-100-v1'
+        ? passes(links.map(({ completed, graphUnchanged }) => completed && graphUnchanged))
+        : 'unmeasured',
+    ...(media.length > 0 && {
+      offscreenMediaIdle: passes(media.map(({ offscreenIdle }) => offscreenIdle.passed)),
+      mediaRecoveryWithin500Ms: passes(media.map(({ recovery }) => recovery.passed)),
+    }),
+  }
+}
+
+type OpenCanvas = () => Promise<MeasuredCanvas>
+
+/** Measures as often as the launch has asked for. Answers what ended that early. */
+async function repeat({ request }: MeasuringContext, open: OpenCanvas, measure: (turn: RunTurn) => Promise<void>) {
+  try {
+    const canvas = await open()
+    for (let runIndex = 0; runIndex < request.runs; runIndex += 1) await measure({ canvas, runIndex })
+    return null
+  } catch (error) {
+    console.error('The measurement has ended early:', error)
+    return failureCodeOf(error)
+  }
+}
+
+/** After a failure the report holds the runs that there were. */
+export async function measureStandard(
+  context: MeasuringContext,
+  open: OpenCanvas,
+  producers: Producers,
+): Promise<StandardReport> {
+  const { environment, request } = context
+  const runs: StandardRun[] = []
+  let spatial: Omit<ScriptRun, 'capture' | 'interactionScript'> = {}
+  const failure = await repeat(context, open, async (turn) => {
+    const measured = await runOnce(turn, producers)
+    runs.push(measured.run)
+    spatial = measured.spatial
+  })
+  const longMemory = request.mode === 'long-memory' ? producers.summarizeMemory(runs, environment) : undefined
+  const verdicts = { ...verdictsOf(request, runs), ...(longMemory && { longMemoryStable: longMemory.verdict }) }
+  return {
+    status: failure ? 'failed' : 'complete',
+    observationKind: 'automatic',
+    environment,
+    requiredChecks: STANDARD_CHECKS.filter((name) =>
+      name === 'longMemoryStable' ? longMemory : (verdicts[name] ?? 'unmeasured') !== 'unmeasured',
+    ),
+    verdicts,
+    runs,
+    ...spatial,
+    ...(longMemory && { longMemory }),
+    ...(failure && {
+      failure: {
+        at: new Date().toISOString(),
+        code: failure,
+        reason: failure,
+        submittedRuns: runs.length,
+        submittedScenarioId: request.scenarioId,
+      },
+    }),
+  }
+}
+
+/** The same for a V3 scenario: a report with too few runs does not pass. */
+export async function measureV3(context: MeasuringContext, open: OpenCanvas, producers: Producers): Promise<V3Report> {
+  const { environment, request } = context
+  const runs: V3Run[] = []
+  await repeat(context, open, async (turn) => void runs.push(await producers.runV3(turn)))
+  return {
+    reportKind: CANVAS_V3_PERFORMANCE_REPORT_KIND,
+    schemaVersion: 1,
+    status: 'complete',
+    surface: 'production-v3',
+    environment,
+    scenario: { id: request.scenarioId as V3ScenarioId, summary: summaryOf(context) },
+    requestedRuns: request.runs,
+    runs,
+  }
+}
+
+function summaryOf({ request, snapshot }: MeasuringContext): V3Report['scenario']['summary'] {
+  if (snapshot) {
+    const { mediaCounts, nodeCounts } = snapshot.summary
+    const { audio: audioCount, image: imageCount, video: videoCount } = mediaCounts
+    return { nodeCount: nodeCounts.total, imageCount, videoCount, audioCount }
+  }
+  const { nodes } = makeCanvas(request.scenarioId, (name) => name)!
+  const count = (kind: MediaKind) => nodes.filter(({ data }) => data.kind === kind).length
+  return { nodeCount: nodes.length, imageCount: count('image'), videoCount: count('video'), audioCount: count('audio') }
+}

@@ -81,6 +81,11 @@ export interface SpatialDiagnostics {
   readonly residentUnmountKinds: KindCounts
 }
 
+/** The slowest frames of a segment are told by themselves, at most this many. */
+export const CANVAS_PERFORMANCE_SLOW_FRAME_ATTRIBUTION_LIMIT = 12
+/** A frame is slow when it took longer. */
+export const CANVAS_PERFORMANCE_SLOW_FRAME_THRESHOLD_MS = 50
+
 export interface SlowFrameAttribution {
   readonly frameMs: number
   readonly diagnostics: SpatialDiagnostics

@@ -1,5 +1,9 @@
 import { asList, asRecord, type UnknownRecord } from '#shared/kit/values.ts'
 import type { MeasuringOptions } from './context.ts'
+import {
+  validateSpatialCanvasPerformanceCompletion,
+  validateSpatialInteractionScript,
+} from './spatial-report-checks.ts'
 
 export interface CheckedReport {
   readonly options: MeasuringOptions
@@ -32,8 +36,16 @@ function checkVerdicts({ submitted }: CheckedReport): readonly string[] {
   return unproven.map((name) => `requiredChecks includes ${String(name)}, which did not pass`)
 }
 
+function checkSpatial({ options, report }: CheckedReport): readonly string[] {
+  const scripts = asList(report['runs']).map((run) => asRecord(run)['interactionScript'])
+  return [
+    ...validateSpatialCanvasPerformanceCompletion(options, report),
+    ...scripts.flatMap((script, index) => validateSpatialInteractionScript(options, script, index)),
+  ]
+}
+
 /** One for each kind of evidence. None throws, and a report has passed when none finds anything. */
-const CHECKS: readonly Check[] = [checkRuns, checkVerdicts]
+const CHECKS: readonly Check[] = [checkRuns, checkVerdicts, checkSpatial]
 
 export const validateStandardReport = (checked: CheckedReport): readonly string[] =>
   CHECKS.flatMap((check) => check(checked))

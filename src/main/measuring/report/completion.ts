@@ -1,4 +1,5 @@
 import { asRecord, type UnknownRecord } from '#shared/kit/values.ts'
+import { buildSpatialCanvasPerformanceReportFields } from '#shared/measuring/spatial-projection.ts'
 import { validateStandardReport } from '#shared/measuring/standard-checks.ts'
 import type { CanvasPerformanceOptions } from '../launch/options.ts'
 import type { MeasuredSource } from '../launch/prepare.ts'
@@ -28,11 +29,13 @@ export function completeStandardReport(handedOver: HandedOver): CompletedReport 
   const { scenarioId, mode, probe = null, windowProfile, layoutProfile } = options
   const { renderer } = environment
   const memory = { ...asRecord(renderer?.memory), processId }
+  const kept = buildLocalWorkflowRendererReportSource(submitted, source.workflow)
   const report: UnknownRecord = {
     reportKind: 'tessary-canvas-performance',
     schemaVersion: 1,
     scenario: { id: scenarioId, mode, probe, windowProfile, layoutProfile },
-    ...buildLocalWorkflowRendererReportSource(submitted, source.workflow),
+    ...kept,
+    ...buildSpatialCanvasPerformanceReportFields(kept, submitted, options),
     environment: { ...environment, renderer: { display: renderer?.display ?? null, memory } },
     formalSession: source.formalSession,
     inputSource: buildLocalWorkflowInputSource(source.workflow, integrity.unchanged),

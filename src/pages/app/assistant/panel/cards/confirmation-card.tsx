@@ -49,17 +49,21 @@ function PlainCard({ intent, runId }: { readonly intent: PlainIntent; readonly r
   const hasExpired = expiresAt !== undefined && now >= expiresAt
   const id = 'confirmationId' in intent ? intent.confirmationId : intent.actionRef
   const isPaid = 'maxChargePoints' in intent
+  const generates = 'toolName' in intent && intent.toolName === 'tessary_canvas_run_generation'
+  const [title, refuse, agree] = generates
+    ? ['生成前确认', '不生成', '同意生成']
+    : [TITLES[intent.schema] ?? '修改画布前确认', '不修改', '同意修改']
   return (
     <DecisionCard
-      title={TITLES[intent.schema] ?? '修改画布前确认'}
+      title={title}
       aside={expiresAt !== undefined && (hasExpired ? '已失效' : describeRemaining(expiresAt - now))}
       actions={
         <>
-          <DecisionButton label={isPaid ? '不继续' : '不修改'} decide={() => tasks.decide(runId, id, 'reject')} />
+          <DecisionButton label={isPaid ? '不继续' : refuse} decide={() => tasks.decide(runId, id, 'reject')} />
           <DecisionButton
             isGrave
             variant="primary"
-            label={isPaid ? `同意，最多 ${intent.maxChargePoints} 积分` : '同意修改'}
+            label={isPaid ? `同意，最多 ${intent.maxChargePoints} 积分` : agree}
             disabled={hasExpired}
             decide={() => tasks.decide(runId, id, 'approve')}
           />

@@ -1,6 +1,7 @@
 import { deepFreeze, digest } from '#shared/kit/canonical-json.ts'
+import { codedError } from '#shared/kit/errors.ts'
 import { codePointLength } from '#shared/kit/values.ts'
-import { digestText, exactFields, identifier, isCount, plainArray, type Refusal, refusalOf } from './contract-rules.ts'
+import { digestText, exactFields, identifier, isCount, plainArray, type Refusal } from './contract-rules.ts'
 import type { LayoutMove, SelectedLayoutIntent, SelectedLayoutPlan } from './types.ts'
 
 // A model's plan to move the selected nodes, one move for each, and the intent under which it is carried out.
@@ -17,6 +18,14 @@ const INTENT_IDS = [
   'undoTransactionId',
   'modelCallRef',
 ] as const
+
+/** For a caller whose own refusal returns. */
+export function layoutRefusalOf(onInvalid: (text: string) => unknown): Refusal {
+  return (text) => {
+    onInvalid(text)
+    throw codedError('ASSISTANT_SELECTED_LAYOUT_CONTRACT_INVALID', text)
+  }
+}
 
 function boundedId(value: unknown, maxCodePoints: number, label: string, fail: Refusal): string {
   const id = identifier(value, label, fail)
@@ -43,7 +52,7 @@ export function cleanAssistantSelectedLayoutPlanV1(
   onInvalid: (text: string) => unknown,
 ): SelectedLayoutPlan {
   const label = 'selected layout plan'
-  const fail = refusalOf(onInvalid)
+  const fail = layoutRefusalOf(onInvalid)
   const keys = ['schema', 'contextDigest', 'goalRevision', 'planRevision', 'moves'] as const
   const fields = exactFields(value, keys, label, fail)
   if (fields.schema !== PLAN_SCHEMA) fail(`${label} schema is invalid`)
@@ -64,7 +73,7 @@ export function cleanAssistantSelectedLayoutIntentV1(
   value: unknown,
   onInvalid: (text: string) => unknown,
 ): SelectedLayoutIntent {
-  const fail = refusalOf(onInvalid)
+  const fail = layoutRefusalOf(onInvalid)
   const planKeys = ['contextDigest', 'goalRevision', 'planRevision', 'moves', 'planDigest'] as const
   const keys = ['schema', ...INTENT_IDS, ...planKeys, 'sceneRevision', 'selectedNodeIds'] as const
   const fields = exactFields(value, keys, LABEL, fail)

@@ -7,6 +7,7 @@ import { prepareApplicationFolder, RUNTIME_PACKAGES } from './tools/build/applic
 import { builtPages } from './tools/build/built-pages.ts'
 import { builtInExtensions, trustTable } from './tools/build/extension-packages.ts'
 import { codecBuild, codecRecord } from './tools/build/image-codec.ts'
+import { measuredMedia } from './tools/build/measured-media.ts'
 import { BUILT_PAGES, programEntries, STANDALONE_SCRIPTS } from './tools/build/outputs.ts'
 import { updaterBuild } from './tools/build/updater.ts'
 
@@ -95,7 +96,12 @@ function nodeProgram(name: string): EnvironmentOptions {
 export default defineConfig({
   base: toVirtualAddress(`${ORIGIN}/`),
   publicDir: false,
-  plugins: [builtPages(path.join(out, 'dist')), builtInExtensions(out), codecRecord()],
+  plugins: [
+    builtPages(path.join(out, 'dist')),
+    measuredMedia(path.join(out, 'dist')),
+    builtInExtensions(out),
+    codecRecord(),
+  ],
   environments: {
     client: pages,
     main: { ...nodeProgram('main'), define: { EXTENSION_TRUST: JSON.stringify(trustTable()) } },

@@ -25,6 +25,15 @@ export const BUILT_PAGES: readonly BuiltPage[] = [
     },
   },
   {
+    markup: 'src/pages/measuring/measuring.html',
+    document: 'measuring.html',
+    policy: rendererCsp(false),
+    scripts: {
+      'commit-counter': 'src/pages/measuring/commit-counter.ts',
+      measuring: 'src/pages/measuring/main.tsx',
+    },
+  },
+  {
     markup: 'src/pages/canvas-executor/canvas-executor.html',
     document: 'canvas-executor/canvas-executor.html',
     policy: rendererCsp(true),

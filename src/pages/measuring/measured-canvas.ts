@@ -30,6 +30,8 @@ export interface MeasuredCanvas {
   /** The canvas tells its work to all who listen. */
   readonly listen: (hooks: MeasuringHooks) => Release
   readonly getCommits: () => CommitCounts
+  /** Those whose display is built and not yet given up. */
+  readonly mountedNodeIds: ReadonlySet<string>
   /** An answer of the assistant beside the canvas grows by this text, as it does while the model writes. */
   readonly streamAnswer: (text: string) => void
 }

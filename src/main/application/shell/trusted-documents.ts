@@ -22,6 +22,7 @@ export function createTrustedDocumentPolicy(
 ): TrustedDocumentPolicy {
   const trusted = new Set([
     builtPageUrl(installation, 'index.html'),
+    builtPageUrl(installation, 'measuring.html'),
     builtPageUrl(installation, 'canvas-executor/canvas-executor.html'),
     ...developmentPages(installation),
   ])

@@ -83,6 +83,13 @@ export async function openMeasuredCanvas(main: DesktopBridge, context: Measuring
   Object.defineProperty(globalThis, 'tessaryDesktop', { value: bridge })
 
   const hub = createHookHub()
+  const mountedNodeIds = new Set<string>()
+  hub.listen({
+    onNodeDisplay(step, nodeId) {
+      if (step === 'build') mountedNodeIds.add(nodeId)
+      if (step === 'evict') mountedNodeIds.delete(nodeId)
+    },
+  })
   const firstFrame = defer<number>()
   const stopWaiting = hub.listen({ onSurfaceReady: () => firstFrame.resolve(performance.now()) })
   let workspace: Workspace | undefined
@@ -113,6 +120,7 @@ export async function openMeasuredCanvas(main: DesktopBridge, context: Measuring
     timeToInteractiveMs,
     listen: hub.listen,
     getCommits: (globalThis as unknown as { readonly measuredCommits: () => CommitCounts }).measuredCommits,
+    mountedNodeIds,
     streamAnswer: assistant.streamAnswer,
   })
 }

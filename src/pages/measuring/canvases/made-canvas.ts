@@ -5,7 +5,7 @@ import type { CanvasDraft, CanvasDraftNode } from '#shared/canvas/types.ts'
 import type { MeasuredScenarioId } from '#shared/measuring/ids.ts'
 import { SHIPPED_MEDIA } from '#shared/measuring/shipped-media.ts'
 
-const CELL = Object.freeze({ width: 560, height: 420 })
+const CELL = Object.freeze({ width: 560, height: 560 })
 /** A table of the storyboard template is wider than any other card. */
 const TABLE_CELLS = 3
 const PROSE = '清晨六点，雾还没有散。镜头从湖面缓缓升起，越过一片金黄的芦苇，远处的雪山被第一缕阳光点亮。'

@@ -6,9 +6,10 @@ export function mainWindowTitle({ selfTest, canvasPerformance }: Launch): string
   return canvasPerformance ? `Tessary Hub Performance · ${canvasPerformance.scenarioId}` : PRODUCT_TITLE
 }
 
-/** Self-tests and measurements always run on the built page. */
+/** Self-tests and measurements always run on a built page, and a measurement on its own. */
 export function mainPageUrl(installation: Pick<Installation, 'root' | 'devServerUrl'>, launch: Launch): string {
-  const url = new URL((launch.isNormal && installation.devServerUrl) || builtPageUrl(installation, 'index.html'))
+  const document = launch.canvasPerformance ? 'measuring.html' : 'index.html'
+  const url = new URL((launch.isNormal && installation.devServerUrl) || builtPageUrl(installation, document))
   for (const [name, value] of Object.entries(pageParameters(launch))) url.searchParams.set(name, value)
   return url.href
 }

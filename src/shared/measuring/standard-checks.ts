@@ -1,9 +1,13 @@
 import { asList, asRecord, type UnknownRecord } from '#shared/kit/values.ts'
+import { validateConnectionPreviewPerformanceCompletion } from './connection-preview-checks.ts'
 import type { MeasuringOptions } from './context.ts'
+import { validateLongMemoryCompletion } from './long-memory.ts'
+import { validateMediaLifecycleCompletion } from './media-lifecycle-checks.ts'
 import {
   validateSpatialCanvasPerformanceCompletion,
   validateSpatialInteractionScript,
 } from './spatial-report-checks.ts'
+import { MEASURED_MEDIA_NODES } from './standard-report.ts'
 
 export interface CheckedReport {
   readonly options: MeasuringOptions
@@ -44,8 +48,31 @@ function checkSpatial({ options, report }: CheckedReport): readonly string[] {
   ]
 }
 
+/** Browsing for memory leaves no time for anything else, so such a run drags no links and visits no media. */
+const isStandard = ({ options }: CheckedReport) => options.mode === 'standard'
+
+function checkLinkDrags(checked: CheckedReport): readonly string[] {
+  const { options, submitted } = checked
+  const { scenarioId } = options
+  return isStandard(checked)
+    ? validateConnectionPreviewPerformanceCompletion({ report: submitted, scenarioId }).errors
+    : []
+}
+
+/** Of the page's own report: the evidence names nodes, which are not written. */
+function checkMedia(checked: CheckedReport): readonly string[] {
+  const { options, submitted } = checked
+  return isStandard(checked) && options.scenarioId === 'media-real-30-v1'
+    ? validateMediaLifecycleCompletion(submitted['runs'], submitted['verdicts'], MEASURED_MEDIA_NODES)
+    : []
+}
+
+/** The page says what it has measured, and the main process whose memory that was. */
+const checkMemory = ({ options, submitted, report }: CheckedReport): readonly string[] =>
+  validateLongMemoryCompletion({ ...submitted, environment: report['environment'] }, options.mode)
+
 /** One for each kind of evidence. None throws, and a report has passed when none finds anything. */
-const CHECKS: readonly Check[] = [checkRuns, checkVerdicts, checkSpatial]
+const CHECKS: readonly Check[] = [checkRuns, checkVerdicts, checkSpatial, checkLinkDrags, checkMedia, checkMemory]
 
 export const validateStandardReport = (checked: CheckedReport): readonly string[] =>
   CHECKS.flatMap((check) => check(checked))

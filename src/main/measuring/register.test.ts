@@ -58,11 +58,16 @@ function saveCanvas(): string {
   return path
 }
 
-const run = { capture: { durationMs: 5, title: 'My film' }, session: {}, interactionScript: { completed: true } }
+const run = {
+  capture: { durationMs: 5, title: 'My film' },
+  session: {},
+  interactionScript: { completed: true },
+  connectionPreviewPerformance: null,
+}
 const report = {
   status: 'complete',
   requiredChecks: ['scriptCompleted'],
-  verdicts: { scriptCompleted: 'pass' },
+  verdicts: { scriptCompleted: 'pass', connectionPreviewMeasured: 'unmeasured' },
   runs: [run],
 }
 

@@ -69,6 +69,8 @@ export function createMeasurement({ host, installation, options }: MeasurementNe
 
   async function conclude({ sender }: PageEvent, report: unknown): Promise<void> {
     const submitted = asRecord(report)
+    // To read a large source again may take its time.
+    clearTimeout(watchdog)
     try {
       if (!source || !measuredWindow) return giveUp('the window was never placed')
       await refreshWindowEnvironment(options, displays, measuredWindow)

@@ -19,6 +19,8 @@ export interface HeldProjection {
   readonly canvas: CanvasProjection | null
   readonly thread: OpenThread | null
   readonly runs: Readonly<Record<string, RunProjection>>
+  /** At which revision each of them was read. */
+  readonly runRevisions: Readonly<Record<string, number>>
   readonly harnessRuns: ReadonlySet<string>
   readonly revision: number
 }
@@ -29,6 +31,7 @@ export const emptyProjection = (canvasScopeDigest: string, threadId: string): He
   canvas: null,
   thread: null,
   runs: {},
+  runRevisions: {},
   harnessRuns: new Set(),
   revision: 0,
 })
@@ -75,7 +78,7 @@ export function applyProjection(held: HeldProjection, read: ThreadProjection, be
   const isShownThread = read.thread?.scope.threadId === held.threadId
   const readRuns = Object.entries(read.runs ?? {})
     .filter(isReadable)
-    .filter(([runId]) => !isStale || !held.runs[runId])
+    .filter(([runId]) => read.projectionRevision >= (held.runRevisions[runId] ?? 0))
   const protocols = readRuns.filter(([, { runtimeProtocol }]) => runtimeProtocol).map(([runId]) => runId)
   const thread =
     read.thread && isShownThread && (!isStale || before !== undefined)
@@ -85,7 +88,13 @@ export function applyProjection(held: HeldProjection, read: ThreadProjection, be
     ...held,
     canvas: (!isStale && read.canvas) || held.canvas,
     thread,
-    runs: readRuns.length === 0 ? held.runs : { ...held.runs, ...projectionsOf(readRuns) },
+    ...(readRuns.length > 0 && {
+      runs: { ...held.runs, ...projectionsOf(readRuns) },
+      runRevisions: {
+        ...held.runRevisions,
+        ...Object.fromEntries(readRuns.map(([runId]) => [runId, read.projectionRevision])),
+      },
+    }),
     harnessRuns: protocols.every((runId) => held.harnessRuns.has(runId))
       ? held.harnessRuns
       : new Set([...held.harnessRuns, ...protocols]),

@@ -1,12 +1,14 @@
 import { MessageSquarePlus, Play, RotateCcw, Square, Undo2 } from 'lucide-react'
-import { memo, useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
-import type { ProjectedMessage, RunProjection } from '#shared/bridge/assistant-projection.ts'
+import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
+import type { RunProjection } from '#shared/bridge/assistant-projection.ts'
 import { removeRepeatedPresentationContentV1 } from '#shared/assistant/presentation/repeated-prompts.ts'
 import { Button } from '#pages/ui/button.tsx'
 import { Notice } from '#pages/ui/notice.tsx'
 import { AnswerText, CopyButton } from '../text/answer-text.tsx'
 import { type RunRemedy, runOutcome } from '../view/run-outcome.ts'
 import { streamedReply } from '../view/run-steps.ts'
+import type { RunEntry } from '../view/transcript.ts'
+import { PresentedPrompts, presentedPrompts } from './presented-prompts.tsx'
 import { RememberButton } from './remember-button.tsx'
 import { RunSteps } from './run-steps-list.tsx'
 import { useMember, useSurface } from './surface.ts'
@@ -28,13 +30,8 @@ function useRun(runId: string): RunProjection | undefined {
 }
 
 /** One task: its steps, its answer as it is written, and how it ended. An older one is read when it comes into view. */
-export const RunTurn = memo(function RunTurn({
-  runId,
-  answer,
-}: {
-  readonly runId: string
-  readonly answer: ProjectedMessage | null
-}) {
+export function RunTurn({ entry }: { readonly entry: RunEntry }) {
+  const { answer, cards, runId } = entry
   const { conversation } = useSurface().assistant
   const run = useRun(runId)
   const element = useRef<HTMLDivElement>(null)
@@ -47,24 +44,15 @@ export const RunTurn = memo(function RunTurn({
   }, [conversation, isMissing, runId])
 
   const reply = run ? streamedReply(run) : null
-  const artifacts = answer?.presentationArtifacts
-  const body = useMemo(
-    () => (answer ? removeRepeatedPresentationContentV1(answer.body, artifacts) : (reply?.text ?? '')),
-    [answer, artifacts, reply?.text],
-  )
+  const body = useMemo(() => {
+    if (!answer) return reply?.text ?? ''
+    return removeRepeatedPresentationContentV1(answer.body, presentedPrompts(cards))
+  }, [answer, cards, reply?.text])
   return (
     <div ref={element} className="chat-turn" data-run={runId}>
       {run && <RunSteps run={run} />}
       {body && <AnswerText text={body} isGrowing={!answer && reply?.isGrowing === true} />}
-      {artifacts?.map(({ artifactId, content, label }) => (
-        <figure key={artifactId} className="chat-prompt">
-          <figcaption>
-            <span className="ui-ellipsis">{label || '提示词'}</span>
-            <CopyButton text={content} label="复制提示词" />
-          </figcaption>
-          <p>{content}</p>
-        </figure>
-      ))}
+      <PresentedPrompts of={cards} />
       {run && <Outcome run={run} />}
       {answer && (
         <footer>
@@ -75,7 +63,7 @@ export const RunTurn = memo(function RunTurn({
       )}
     </div>
   )
-})
+}
 
 function UndoSucceeded({ run }: { readonly run: RunProjection }) {
   const place = useMember('place')

@@ -4,6 +4,7 @@ import { IconButton } from '#pages/ui/button.tsx'
 import { Waiting } from '#pages/ui/progress.tsx'
 import { AnswerText } from '../text/answer-text.tsx'
 import { buildTranscript, type TranscriptEntry } from '../view/transcript.ts'
+import { PresentedPrompts } from './presented-prompts.tsx'
 import { RunTurn } from './run-turn.tsx'
 import { useMember, useSurface } from './surface.ts'
 import { UserMessage } from './user-message.tsx'
@@ -99,19 +100,23 @@ const Entries = memo(function Entries({ entries }: { readonly entries: readonly 
   return entries.map((entry) => <Entry key={`${entry.kind}:${entry.key}`} entry={entry} />)
 })
 
+const haveSameMembers = (a: readonly unknown[], b: readonly unknown[]) =>
+  a.length === b.length && a.every((member, index) => member === b[index])
+
 const isSameEntry = (a: { readonly entry: TranscriptEntry }, b: { readonly entry: TranscriptEntry }) =>
   a.entry.kind === b.entry.kind &&
   (a.entry.kind === 'run' && b.entry.kind === 'run'
-    ? a.entry.answer === b.entry.answer
+    ? a.entry.answer === b.entry.answer && haveSameMembers(a.entry.cards, b.entry.cards)
     : a.entry.kind !== 'run' && b.entry.kind !== 'run' && a.entry.message === b.entry.message) &&
   (a.entry.kind !== 'user' || b.entry.kind !== 'user' || a.entry.fate === b.entry.fate)
 
 const Entry = memo(function Entry({ entry }: { readonly entry: TranscriptEntry }) {
-  if (entry.kind === 'run') return <RunTurn runId={entry.runId} answer={entry.answer} />
+  if (entry.kind === 'run') return <RunTurn entry={entry} />
   if (entry.kind === 'user') return <UserMessage message={entry.message} fate={entry.fate} />
   return (
     <div className="chat-turn">
-      <AnswerText text={entry.message.body} />
+      {entry.message.body && <AnswerText text={entry.message.body} />}
+      <PresentedPrompts of={[entry.message]} />
     </div>
   )
 }, isSameEntry)

@@ -62,3 +62,13 @@ it.each<[string, [string, string | null][], string[]]>([
   const names = entries.map((entry) => (entry.kind === 'run' ? entry.answer?.messageId : entry.message.messageId))
   expect(names).toEqual(shown)
 })
+
+it('what a task shows on cards stands with its answer, and before that with its steps', () => {
+  const card = { ...messageOf('card', 'r1'), role: 'assistant', source: 'model-presentation', body: '' } as const
+  const asked = messageOf('asked', 'r1')
+  for (const answer of [[], [messageOf('answer', 'r1')]]) {
+    const thread = openThread('t1', { messages: [asked, card, ...answer], runIds: ['r1'], activeRunId: 'r1' })
+    const run = { kind: 'run', runId: 'r1', answer: answer[0] ?? null, cards: [card] }
+    expect(buildTranscript(thread, null)).toMatchObject([{ kind: 'user', message: asked }, run])
+  }
+})

@@ -12,10 +12,19 @@ export type TranscriptEntry =
       readonly fate: MessageFate
     }
   | { readonly kind: 'note'; readonly key: string; readonly message: ProjectedMessage }
-  /** A task with its steps, and its answer once that is there. */
-  | { readonly kind: 'run'; readonly key: string; readonly runId: string; readonly answer: ProjectedMessage | null }
+  | RunEntry
+
+/** A task with its steps, what it has shown on cards, and its answer once that is there. */
+export interface RunEntry {
+  readonly kind: 'run'
+  readonly key: string
+  readonly runId: string
+  readonly answer: ProjectedMessage | null
+  readonly cards: readonly ProjectedMessage[]
+}
 
 const isAnswer = ({ source, runId }: ProjectedMessage) => source === 'run-final-answer' && runId !== null
+const isCard = ({ source, runId }: ProjectedMessage) => source === 'model-presentation' && runId !== null
 
 /** What was said while a task worked, and not to it, stands below its answer; a later task follows those before it. */
 function inTurn({ messages, runIds }: OpenThread): readonly ProjectedMessage[] {
@@ -67,17 +76,22 @@ function fateOf(
   return later.some(({ body, role }) => role === 'user' && body === message.body) ? 'taken' : 'unanswered'
 }
 
+const entryOf = (runId: string, messages: readonly ProjectedMessage[], answer: RunEntry['answer']): RunEntry => ({
+  kind: 'run',
+  key: runId,
+  runId,
+  answer,
+  cards: messages.filter((message) => isCard(message) && message.runId === runId),
+})
+
 export function buildTranscript(thread: OpenThread | null, outbox: SentMessage | null): readonly TranscriptEntry[] {
   const messages = thread ? inTurn(thread) : []
   const runs = placesOfRuns(messages)
   const waiting = new Set(thread?.submissions.map(({ submissionId }) => submissionId))
   const entries = messages.flatMap((message, index): TranscriptEntry[] => {
     const runId = runs.get(index)
-    const run =
-      runId === undefined
-        ? []
-        : [{ kind: 'run' as const, key: runId, runId, answer: isAnswer(message) ? message : null }]
-    if (run[0]?.answer) return run
+    const run = runId === undefined ? [] : [entryOf(runId, messages, isAnswer(message) ? message : null)]
+    if (run[0]?.answer || isCard(message)) return run
     const key = message.messageId
     const own: TranscriptEntry =
       message.role === 'user'
@@ -87,7 +101,7 @@ export function buildTranscript(thread: OpenThread | null, outbox: SentMessage |
   })
   const active = thread?.activeRunId
   if (active && !entries.some((entry) => entry.kind === 'run' && entry.runId === active)) {
-    entries.push({ kind: 'run', key: active, runId: active, answer: null })
+    entries.push(entryOf(active, messages, null))
   }
   return outbox ? [...entries, { kind: 'user', key: outbox.messageId, message: outbox, fate: 'sending' }] : entries
 }

@@ -1,59 +1,51 @@
 import type { Point } from '#shared/canvas/types.ts'
-import { isExcludedOverlay } from '#pages/canvas/engine/interaction/pointer.ts'
+import { isExcludedOverlay, MIDDLE_BUTTON, PRIMARY_BUTTON } from '#pages/canvas/engine/interaction/pointer.ts'
 import { nextFrame } from './frames.ts'
 
 /** No pointer of the machine has it, so a person's mouse does not end a gesture of the script. */
 const POINTER_ID = 4711
-const HELD: readonly number[] = [1, 4, 2]
+const BITS = { [PRIMARY_BUTTON]: 1, [MIDDLE_BUTTON]: 4 }
+type Button = keyof typeof BITS
 
-/**
- * A pointer and a wheel over the canvas, through the events and elements that a person's use. Points are those of the
- * page.
- */
+/** Uses the canvas through the events and elements that a person's pointer and wheel use. Points are the page's. */
 export function createHand(root: HTMLElement) {
-  let held = 0
+  let buttons = 0
 
-  /** A pressed pointer belongs to the canvas, and what lies over the canvas keeps its input to itself. */
+  /** What lies over the canvas keeps its input to itself. */
   function elementAt({ x, y }: Point): Element {
-    const element = held === 0 ? document.elementFromPoint(x, y) : null
+    const element = document.elementFromPoint(x, y)
     return element && root.contains(element) && !isExcludedOverlay(element) ? element : root
   }
 
-  function send(type: string, at: Point, button: number, keys: MouseEventInit = {}): void {
-    const event = new PointerEvent(type, {
-      ...keys,
-      bubbles: true,
-      cancelable: true,
-      composed: true,
-      pointerId: POINTER_ID,
-      pointerType: 'mouse',
-      isPrimary: true,
-      button,
-      buttons: held,
-      clientX: at.x,
-      clientY: at.y,
-    })
-    elementAt(at).dispatchEvent(event)
+  function send(type: string, element: Element, { x, y }: Point, button: number): void {
+    const shared = { bubbles: true, cancelable: true, composed: true, pointerType: 'mouse', isPrimary: true }
+    const place = { pointerId: POINTER_ID, clientX: x, clientY: y, button, buttons }
+    element.dispatchEvent(new PointerEvent(type, { ...shared, ...place }))
   }
 
-  function press(at: Point, button = 0, keys?: MouseEventInit): void {
-    const element = elementAt(at)
-    held = HELD[button]!
-    element.dispatchEvent(
-      new PointerEvent('pointerdown', {
-        ...keys,
-        bubbles: true,
-        cancelable: true,
-        composed: true,
-        pointerId: POINTER_ID,
-        pointerType: 'mouse',
-        isPrimary: true,
-        button,
-        buttons: held,
-        clientX: at.x,
-        clientY: at.y,
-      }),
-    )
+  /** Along the points, one each frame. A pressed pointer belongs to the canvas wherever it goes. */
+  async function drag(path: readonly Point[], button: Button = PRIMARY_BUTTON): Promise<void> {
+    const pressed = elementAt(path[0]!)
+    buttons = BITS[button]
+    send('pointerdown', pressed, path[0]!, button)
+    for (const point of path.slice(1)) {
+      await nextFrame()
+      send('pointermove', root, point, -1)
+    }
+    await nextFrame()
+    buttons = 0
+    send('pointerup', root, path.at(-1)!, button)
   }
-  return { press, send, nextFrame }
+
+  /** One event each frame. */
+  async function wheel(at: Point, deltas: readonly Point[], ctrlKey = false): Promise<void> {
+    const element = elementAt(at)
+    for (const { x, y } of deltas) {
+      const place = { clientX: at.x, clientY: at.y, deltaX: x, deltaY: y, ctrlKey }
+      element.dispatchEvent(new WheelEvent('wheel', { ...place, bubbles: true, cancelable: true, composed: true }))
+      await nextFrame()
+    }
+  }
+
+  return Object.freeze({ click: (at: Point) => drag([at]), drag, wheel })
 }

@@ -42,6 +42,8 @@ export interface CameraMoves {
   /** The same for several nodes, which are fitted into view together. */
   readonly revealSelectedNodes: (nodeIds: readonly string[]) => void
   readonly focusSelectedNodes: (nodeIds: readonly string[]) => void
+  /** Everything on the canvas, in the world; null when it is empty. */
+  readonly measureContent: () => Frame | null
   /** Shows every node and group, at no more than their natural size. */
   readonly fitScene: () => boolean
   readonly zoomTo: (zoom: number) => boolean
@@ -91,12 +93,17 @@ export function createCameraMoves({
     })
   }
 
-  function fitScene(): boolean {
-    const { viewport, nodesById, groupsById } = scene()
-    const content = unionFrames([
+  function measureContent(): Frame | null {
+    const { nodesById, groupsById } = scene()
+    return unionFrames([
       ...[...nodesById.values()].map((node) => getPresentedFrame(node.id) ?? visibleNodeFrame(node)),
       ...[...groupsById.values()].flatMap(({ collapsed, frame }) => (collapsed ? [] : frame)),
     ])
+  }
+
+  function fitScene(): boolean {
+    const { viewport } = scene()
+    const content = measureContent()
     const options = { insets: measureFreeRegion().insets, maxZoom: 1 }
     return content !== null && moveTo(fitViewportToBounds(boundsOfFrame(content), viewport, options))
   }
@@ -113,6 +120,7 @@ export function createCameraMoves({
       else if (!nodeIds.every(fitsInView)) focusSelectedNodesAfterFrames({ ...getStage(), nodeIds })
     },
     focusSelectedNodes: (nodeIds) => focusSelectedNodesAfterFrames({ ...getStage(), nodeIds }),
+    measureContent,
     fitScene,
     zoomTo: (zoom) => moveTo(zoomAround(scene().viewport, clampZoom(zoom), freeCentreOnScreen())),
     panBy({ x, y }) {

@@ -20,6 +20,8 @@ export interface SceneSignatureStoreNeeds extends Omit<IdleSchedulerNeeds, 'isIn
 export interface SceneSignatureStore extends ReadableStore<string> {
   readonly setEnabled: (enabled: boolean) => void
   readonly refreshNow: () => void
+  /** Something has changed that is published only when input is quiet. */
+  readonly isHeldBack: () => boolean
   readonly bindInputBoundaries: IdleScheduler['bindInputBoundaries']
   readonly dispose: () => void
 }
@@ -83,6 +85,7 @@ export function createSceneSignatureStore({ sceneStore, ...timing }: SceneSignat
     refreshNow() {
       if (enabled) publishNow()
     },
+    isHeldBack: () => enabled && published.getSnapshot() !== signatureOf(facts),
     bindInputBoundaries: idle.bindInputBoundaries,
     dispose() {
       disposed = true

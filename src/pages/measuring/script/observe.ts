@@ -1,0 +1,115 @@
+import { resolveNodeKind } from '#shared/canvas/nodes/node-types.ts'
+import { releaseAll } from '#pages/ui/listeners.ts'
+import { CANVAS_PERFORMANCE_SPATIAL_DIAGNOSTIC_KINDS, type DiagnosticKind } from '#shared/measuring/ids.ts'
+import {
+  CANVAS_PERFORMANCE_SLOW_FRAME_ATTRIBUTION_LIMIT,
+  CANVAS_PERFORMANCE_SLOW_FRAME_THRESHOLD_MS,
+  type SlowFrameAttribution,
+  type SpatialDetailBudget,
+  type SpatialDiagnostics,
+  type SpatialInteractionMetric,
+} from '#shared/measuring/spatial-evidence.ts'
+import type { MeasuredCanvas } from '../measured-canvas.ts'
+import { peakOf, readDetailBudget } from './detail-budget.ts'
+import { frameFigures, frameStart, nextFrame } from './frames.ts'
+
+/** What the canvas did while something was done with it. */
+export interface Observed<Result> {
+  readonly result: Result
+  readonly metric: SpatialInteractionMetric
+  readonly diagnostics: SpatialDiagnostics
+  /** The slowest ones, longest first. */
+  readonly slowFrameAttributions: readonly SlowFrameAttribution[]
+}
+
+const BUCKETS = { paint: 'nodeRenderKinds', build: 'residentMountKinds', evict: 'residentUnmountKinds' } as const
+type Tally = Record<(typeof BUCKETS)[keyof typeof BUCKETS], Record<DiagnosticKind, number>>
+
+function createTally(): Tally {
+  const zeros = () =>
+    Object.fromEntries(CANVAS_PERFORMANCE_SPATIAL_DIAGNOSTIC_KINDS.map((kind) => [kind, 0])) as Record<
+      DiagnosticKind,
+      number
+    >
+  return { nodeRenderKinds: zeros(), residentMountKinds: zeros(), residentUnmountKinds: zeros() }
+}
+
+function followNodes({ session, listen }: MeasuredCanvas) {
+  const total = createTally()
+  /** By the start of the frame that did the work. */
+  const byFrame = new Map<number, Tally>()
+  const kindOf = (nodeId: string): DiagnosticKind => {
+    const kind = resolveNodeKind(session.sceneStore.getSnapshot().nodesById.get(nodeId))
+    return kind === 'text' ? 'textNode' : (kind ?? 'other')
+  }
+  const stop = listen({
+    onNodeDisplay(step, nodeId) {
+      const [bucket, kind, frame] = [BUCKETS[step], kindOf(nodeId), frameStart()]
+      const own = byFrame.get(frame) ?? createTally()
+      byFrame.set(frame, own)
+      total[bucket][kind] += 1
+      own[bucket][kind] += 1
+    },
+  })
+  return { total, ofFrame: (start: number) => byFrame.get(start) ?? createTally(), stop }
+}
+
+function followFrames(canvas: MeasuredCanvas) {
+  const frames: { readonly start: number; readonly length: number }[] = []
+  const budgets: SpatialDetailBudget[] = [readDetailBudget(canvas)]
+  let last: number | null = null
+  let request = requestAnimationFrame(step)
+
+  function step(): void {
+    const now = frameStart()
+    if (last !== null) frames.push({ start: last, length: now - last })
+    last = now
+    budgets.push(readDetailBudget(canvas))
+    request = requestAnimationFrame(step)
+  }
+  return { frames, budgets, stop: () => cancelAnimationFrame(request) }
+}
+
+function countWork({ listen }: MeasuredCanvas) {
+  const counts = { edgeDraws: 0, miniMapUpdates: 0, viewportFrames: 0 }
+  const stop = listen({
+    onLinkDraw: () => void (counts.edgeDraws += 1),
+    onMinimapUpdate: () => void (counts.miniMapUpdates += 1),
+    onPresentedFrame: (_time, _ids, kinds) => void (counts.viewportFrames += kinds.includes('viewport') ? 1 : 0),
+  })
+  return { counts, stop }
+}
+
+const sum = (counts: Readonly<Record<string, number>>) => Object.values(counts).reduce((all, count) => all + count, 0)
+
+/** Until the frame is over in which `act` has ended. */
+export async function observe<Result>(canvas: MeasuredCanvas, act: () => Promise<Result>): Promise<Observed<Result>> {
+  const [startedAt, commits] = [performance.now(), canvas.getCommits().workspace]
+  const [nodes, work, timing] = [followNodes(canvas), countWork(canvas), followFrames(canvas)]
+  try {
+    const result = await act()
+    await nextFrame()
+    const { frames, budgets } = timing
+    const end = readDetailBudget(canvas)
+    const slow = frames
+      .filter(({ length }) => length > CANVAS_PERFORMANCE_SLOW_FRAME_THRESHOLD_MS)
+      .toSorted((a, b) => b.length - a.length)
+      .slice(0, CANVAS_PERFORMANCE_SLOW_FRAME_ATTRIBUTION_LIMIT)
+    return {
+      result,
+      metric: {
+        durationMs: performance.now() - startedAt,
+        frameCount: frames.length,
+        ...work.counts,
+        nodeRenders: sum(nodes.total.nodeRenderKinds),
+        workspaceRenders: canvas.getCommits().workspace - commits,
+        frames: frameFigures(frames.map(({ length }) => length)),
+        detailBudget: { end, peak: peakOf([...budgets, end]) },
+      },
+      diagnostics: nodes.total,
+      slowFrameAttributions: slow.map(({ start, length }) => ({ frameMs: length, diagnostics: nodes.ofFrame(start) })),
+    }
+  } finally {
+    releaseAll(nodes.stop, work.stop, timing.stop)()
+  }
+}

@@ -211,11 +211,12 @@ describe('a run that was paid for', () => {
   })
 
   it('is not lost when the clock is set back', async () => {
-    const { carryOut, claimed, clock, execute, pictureOf } = await openGeneration()
+    const { carryOut, claimed, clock, execute, pictureOf, told } = await openGeneration()
     execute.mockImplementation(async (input) => {
       clock.mockImplementation(() => Date.now() - 3_600_000)
       return pictureOf(input)
     })
     expect(await carryOut(await carryOut(claimed))).toMatchObject(reported('verified'))
+    expect(await told()).toMatchObject({ status: 'succeeded' })
   })
 })

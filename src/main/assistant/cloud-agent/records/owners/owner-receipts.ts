@@ -52,12 +52,8 @@ export function createAssistantProviderProcessToolReceiptV2(
     return receipted(outcome, 'replay')
   }
 
-  function assertActive({ current, tool }: Outcome, time: number): void {
-    const isActive =
-      isOpen(current) &&
-      tool.executionState === 'executing' &&
-      tool.submissionState === 'not-ready' &&
-      time >= (tool.owner.reportedAt as number)
+  function assertActive({ current, tool }: Outcome): void {
+    const isActive = isOpen(current) && tool.executionState === 'executing' && tool.submissionState === 'not-ready'
     if (!isActive) refuseStep('canvas tool call takes no receipt')
   }
 
@@ -94,7 +90,7 @@ export function createAssistantProviderProcessToolReceiptV2(
         )
       const before = await inTurn((outcome) => {
         const replay = replayOf(outcome)
-        if (!replay) assertActive(outcome, now)
+        if (!replay) assertActive(outcome)
         return { outcome, replay }
       })
       if (before.replay) return before.replay
@@ -112,8 +108,9 @@ export function createAssistantProviderProcessToolReceiptV2(
           }
           const replay = replayOf(current)
           if (replay) return replay
-          const time = timeNow()
-          assertActive(current, time)
+          assertActive(current)
+          // A clock that was set back loses no work that is done.
+          const time = Math.max(timeNow(), current.tool.owner.reportedAt as number)
           await appendCurrent(routed, RECEIPT_KIND, { receipt: current.receipt }, time)
           const written = outcomeFor(identity, await readBoundOwner(routed, identity))
           return written.stored && sameCanonical(written.stored, outcome.receipt)

@@ -1,10 +1,11 @@
 import { codedError } from '#shared/kit/errors.ts'
 import type { Producers } from './producers.ts'
+import { runScript } from './script/run-script.ts'
 
 const missing = () => Promise.reject(codedError('SCRIPT_INCOMPLETE'))
 
 export const PRODUCERS: Producers = Object.freeze<Producers>({
-  runScript: missing,
+  runScript,
   runMemoryRound: missing,
   summarizeMemory: () => ({
     rounds: [],

@@ -1,0 +1,66 @@
+import { equalCameras } from '#shared/canvas/scene/viewport.ts'
+import { codedError } from '#shared/kit/errors.ts'
+import type { InputStage } from '#shared/measuring/ids.ts'
+import type {
+  InteractionScript,
+  PanStageReceipt,
+  SpatialInputStageReceipt,
+  SpatialRealInputSegment,
+  ZoomStageReceipt,
+} from '#shared/measuring/spatial-evidence.ts'
+import { panGestureOf } from '#shared/measuring/spatial-report-checks.ts'
+import type { MeasuredCanvas } from '../measured-canvas.ts'
+import { observe } from './observe.ts'
+import { freeArea } from './stage.ts'
+
+type Evidence = Pick<InteractionScript, 'realInputViewportChanged' | 'realInputPanGesture' | 'realInputDispatch'>
+
+export interface RealInput {
+  readonly evidence: Evidence
+  readonly segments: readonly SpatialRealInputSegment[]
+}
+
+/** Both segments end where they began, so what counts is the way. */
+function watchView({ session }: MeasuredCanvas) {
+  const { getSnapshot, subscribe } = session.sceneStore
+  const start = getSnapshot().viewport
+  let hasMoved = false
+  const stop = subscribe(() => void (hasMoved ||= !equalCameras(start, getSnapshot().viewport)))
+  return { hasMoved: () => hasMoved, stop }
+}
+
+/** The pan, and the zoom right after it, come from the main process as a person's input does. */
+export async function sendRealInput(canvas: MeasuredCanvas): Promise<RealInput> {
+  const panGesture = panGestureOf(canvas.context.request)
+  const effectiveCanvasRect = freeArea(canvas)
+  canvas.workspace.focusCanvas()
+
+  async function send<Receipt extends SpatialInputStageReceipt>(inputStage: InputStage & Receipt['stage']) {
+    const view = watchView(canvas)
+    try {
+      const { result, metric, diagnostics, slowFrameAttributions } = await observe(canvas, () =>
+        canvas.main.runCanvasPerformanceInputSegment({ inputStage, panGesture, effectiveCanvasRect }),
+      )
+      if (result?.stage !== inputStage) throw codedError('INPUT_NOT_SERVED')
+      const segment = { segment: inputStage, ...metric, diagnostics, slowFrameAttributions }
+      return { receipt: result as Receipt, segment, hasMoved: view.hasMoved() }
+    } finally {
+      view.stop()
+    }
+  }
+
+  const pan = await send<PanStageReceipt>('pan')
+  const zoom = await send<ZoomStageReceipt>('zoom')
+  return {
+    evidence: {
+      realInputViewportChanged: pan.hasMoved && zoom.hasMoved,
+      realInputPanGesture: panGesture,
+      realInputDispatch: {
+        pan: pan.receipt,
+        zoom: zoom.receipt,
+        interStageGapMs: zoom.receipt.interStageGapMs,
+      },
+    },
+    segments: [pan.segment, zoom.segment],
+  }
+}

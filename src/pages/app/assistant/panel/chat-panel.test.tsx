@@ -61,6 +61,7 @@ it.each<[StateName, string, object]>([
   ['confirm-audio', '生成 · 最多 3.5 积分', { type: 'confirm-action', decision: 'approve' }],
   ['confirm-budget', '同意，最多 6 积分', { type: 'confirm-action', decision: 'approve' }],
   ['confirm-text', '同意修改', { type: 'confirm-action', decision: 'approve' }],
+  ['confirm-cloud-generation', '不生成', { type: 'confirm-action', decision: 'reject' }],
   ['limit-reached', '改为 50 积分并继续', { type: 'amend-material-limit', limitPoints: '50' }],
   ['request-limit', '结束任务', { type: 'confirm-action', decision: 'reject' }],
   ['question', '沿用定妆图', { type: 'answer-clarification', optionId: 'c1' }],

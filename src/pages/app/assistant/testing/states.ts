@@ -25,8 +25,15 @@ import {
 import type { MainActivity } from '#shared/assistant/presentation/main-activities.ts'
 import type { ActivityPhase } from '#shared/assistant/presentation/activity-phases.ts'
 import type { MutationConfirmation } from '#shared/assistant/plans/mutation-confirmation.ts'
+import {
+  cleanAssistantProviderCanvasConfirmationReferenceV2,
+  CONFIRMATION_V2_MAX_AGE,
+  CONFIRMATION_V2_SCHEMA,
+  GENERATION_V2_PREFIX,
+} from '#shared/assistant/undo/canvas-action-references.ts'
+import { digest } from '#shared/kit/canonical-json.ts'
 import { DEFAULT_LIMITS } from '#shared/settings/task-spending.ts'
-import { openThread, runProjection, type StandInState } from './stand-in-runtime.ts'
+import { CANVAS_SCOPE, openThread, runProjection, type StandInState } from './stand-in-runtime.ts'
 
 // Every state of the panel, for looking at it and for tests.
 
@@ -291,6 +298,30 @@ const mutation = (createdAt: number): MutationConfirmation => ({
   summary: `替换「第一场 雨夜便利店」的全部文字；可通过撤销恢复。\n\n新内容：\n${newText}`,
 })
 
+function cloudGeneration(createdAt: number) {
+  const fields = {
+    schema: CONFIRMATION_V2_SCHEMA,
+    scope: { ...CANVAS_SCOPE, threadId: 't1', runId: 'r2' },
+    requestId: 'request',
+    providerRunId: 'provider-run',
+    modelCallRef: 'model-call',
+    toolCallId: 'tool-call',
+    actionId: 'action',
+    executionKey: 'execution',
+    confirmationId: `confirmation-v2-${id('b', 48)}`,
+    intentDigest: id('b', 64),
+    toolName: 'tessary_canvas_run_generation',
+    capabilityId: 'canvas-run-generation-v2',
+    riskLevel: 'paid',
+    summary: `${GENERATION_V2_PREFIX}第 5 镜 · 绘境 · 速写 · 1K；2 积分（exact）`,
+    goalRevision: 1,
+    createdAt,
+    expiresAt: createdAt + CONFIRMATION_V2_MAX_AGE,
+  }
+  const summaryDigest = digest(CONFIRMATION_V2_SCHEMA, fields)
+  return cleanAssistantProviderCanvasConfirmationReferenceV2({ ...fields, summaryDigest })
+}
+
 const submission = (submissionId: string, body: string, state: 'waiting-choice' | 'queued') => ({
   submissionId,
   body,
@@ -376,6 +407,7 @@ export const STATES = {
   'confirm-voice': () => confirming(consent(Date.now())),
   'confirm-budget': () => confirming(budget(Date.now())),
   'confirm-text': () => confirming(mutation(Date.now())),
+  'confirm-cloud-generation': () => confirming(cloudGeneration(Date.now())),
   'limit-reached': () => confirming(pause('limit-reached')),
   'request-limit': () => confirming(pause('request-limit')),
   question: () =>

@@ -61,14 +61,6 @@ export interface GenerationExecutionInput {
 export interface AdapterNeeds {
   readonly authority: GenerationAuthority
   readonly executionOwner: { readonly execute: (input: GenerationExecutionInput) => Promise<unknown> }
-  /** Without it a finished run stays "materialized" until somebody else has proven the saved result. */
-  readonly outcomeOwner?: {
-    readonly commitAndReadback: (input: {
-      readonly plan: GenerationPlan
-      readonly taskId: string
-      readonly result: GenerationOwnerResult
-    }) => Promise<unknown>
-  }
 }
 
 export interface AdapterResult {
@@ -116,7 +108,7 @@ function cleanState(value: unknown, plan: GenerationPlan): AdapterState {
   return deepFreeze(state)
 }
 
-export function createAssistantProviderCanvasGenerationV2({ authority, executionOwner, outcomeOwner }: AdapterNeeds) {
+export function createAssistantProviderCanvasGenerationV2({ authority, executionOwner }: AdapterNeeds) {
   const running = new Map<string, { readonly planDigest: string; readonly result: Promise<AdapterResult> }>()
 
   function answer(
@@ -194,22 +186,9 @@ export function createAssistantProviderCanvasGenerationV2({ authority, execution
     return { task, note, settled: () => lastWrite }
   }
 
-  async function proveOutcome(
-    plan: GenerationPlan,
-    taskId: string,
-    result: GenerationOwnerResult,
-  ): Promise<AdapterResult> {
-    if (!outcomeOwner) return answer(plan, 'materialized', 'awaiting-formal-save-readback', taskId)
-    let proof: GenerationOutcomeProof
-    try {
-      const saved = await outcomeOwner.commitAndReadback({ plan, taskId, result })
-      proof = cleanGenerationOutcomeProof(saved, plan, taskId)
-    } catch {
-      return uncertain(plan, 'outcome-not-verified', taskId)
-    }
-    await record(plan, { status: 'verified', taskId, proof })
-    return answer(plan, 'verified', 'formal-outcome-verified', taskId)
-  }
+  /** Whoever sees the result on the saved canvas proves it; nothing more is paid for that. */
+  const awaitSaved = (plan: GenerationPlan, taskId: string): AdapterResult =>
+    answer(plan, 'materialized', 'awaiting-formal-save-readback', taskId)
 
   async function pay(plan: GenerationPlan, knownTask: string | undefined): Promise<AdapterResult> {
     const request = generationExecutionRequestV2(plan, knownTask)
@@ -245,7 +224,7 @@ export function createAssistantProviderCanvasGenerationV2({ authority, execution
       canonicalJson(result.executionIdentity) === canonicalJson(request.executionIdentity)
     if (!isOurs) return uncertain(plan, 'materialized-result-identity-mismatch', taskId)
     await record(plan, { status: 'materialized', taskId, result })
-    return proveOutcome(plan, taskId, result)
+    return awaitSaved(plan, taskId)
   }
 
   async function run(plan: GenerationPlan, { confirmationId, recoverOnly }: AdapterOptions): Promise<AdapterResult> {
@@ -256,8 +235,8 @@ export function createAssistantProviderCanvasGenerationV2({ authority, execution
       if (recoverOnly) return uncertain(plan, 'execution-not-found')
       return (await admit(plan, confirmationId)) ?? pay(plan, undefined)
     }
-    const { result, status, taskId } = state
-    if (status === 'materialized') return proveOutcome(plan, taskId!, result!)
+    const { status, taskId } = state
+    if (status === 'materialized') return awaitSaved(plan, taskId!)
     if (!recoverOnly) return uncertain(plan, 'existing-execution-readback-only', taskId)
     return taskId === undefined ? uncertain(plan, 'submitted-task-identity-unknown') : pay(plan, taskId)
   }

@@ -97,7 +97,7 @@ export function createMeasurement({ host, installation, options }: MeasurementNe
     }
   }
 
-  async function context(): Promise<MeasuringContext> {
+  async function context({ sender }: PageEvent): Promise<MeasuringContext> {
     const {
       scenarioId,
       mode,
@@ -119,7 +119,11 @@ export function createMeasurement({ host, installation, options }: MeasurementNe
         miniMapVisible,
       },
       snapshot: buildLocalWorkflowRendererSnapshot(source?.workflow, scenarioId),
-      environment: await collectCanvasV3PerformanceEnvironment(installation, measuredWindow),
+      environment: {
+        ...(await collectCanvasV3PerformanceEnvironment(installation, measuredWindow)),
+        // Whose memory the page is going to read.
+        renderer: { memory: { processId: (await sender.process())?.id ?? null } },
+      },
     }
   }
 
@@ -143,8 +147,8 @@ export function createMeasurement({ host, installation, options }: MeasurementNe
     registerRequests({ registrar, activeWindowForEvent }: MeasurementRequestNeeds): void {
       const { handle } = registrar
       watchdog = setTimeout(() => giveUp('nothing was handed over within 8 minutes'), WATCHDOG_MS)
-      handle(PERFORMANCE_CHANNELS.getCanvasPerformanceTestContext, () => (isV3 ? null : context()))
-      handle(PERFORMANCE_CHANNELS.getCanvasV3PerformanceTestContext, () => (isV3 ? context() : null))
+      handle(PERFORMANCE_CHANNELS.getCanvasPerformanceTestContext, (event) => (isV3 ? null : context(event)))
+      handle(PERFORMANCE_CHANNELS.getCanvasV3PerformanceTestContext, (event) => (isV3 ? context(event) : null))
       handle(PERFORMANCE_CHANNELS.readCanvasPerformanceMemory, async ({ sender }) => {
         const { id = null, privateBytes = null, residentBytes = null } = (await sender.process()) ?? {}
         return { rendererProcessId: id, rendererPrivateBytes: privateBytes, rendererResidentSetBytes: residentBytes }

@@ -64,6 +64,7 @@ export function createApp(
         places: canvases.places,
         onProjectCanvasSaved: library.noteProjectCanvas,
         onPersonalCanvasSaved: library.notePersonalCanvas,
+        onDraftSync: measured?.measuring?.onDraftSync,
       }),
     onEntered: ({ scopeKey }) => library.noteOpened(scopeKey),
     beforeLeaving: () => assistant.tellIfTaskWaits(toasts),

@@ -1,4 +1,8 @@
 import { codedError } from '#shared/kit/errors.ts'
+import { expectedLongMemorySummary } from '#shared/measuring/long-memory.ts'
+import { dragLinks } from './links/drag-links.ts'
+import { visitMedia } from './media/visit-media.ts'
+import { runMemoryRound } from './memory/memory-round.ts'
 import type { Producers } from './producers.ts'
 import { runScript } from './script/run-script.ts'
 
@@ -6,16 +10,9 @@ const missing = () => Promise.reject(codedError('SCRIPT_INCOMPLETE'))
 
 export const PRODUCERS: Producers = Object.freeze<Producers>({
   runScript,
-  runMemoryRound: missing,
-  summarizeMemory: () => ({
-    rounds: [],
-    environmentRendererProcessId: null,
-    memorySource: null,
-    rendererProcessId: null,
-    ratio: null,
-    verdict: 'unmeasured',
-  }),
-  dragLinks: missing,
-  visitMedia: missing,
+  runMemoryRound,
+  summarizeMemory: (runs, environment) => expectedLongMemorySummary({ runs, environment }),
+  dragLinks,
+  visitMedia,
   runV3: missing,
 })

@@ -12,6 +12,7 @@ import {
 } from '#shared/measuring/standard-report.ts'
 import { CANVAS_V3_PERFORMANCE_REPORT_KIND, type V3Report, type V3Run } from '#shared/measuring/v3-report.ts'
 import { makeCanvas } from './canvases/made-canvas.ts'
+import { draftSignature } from './draft-signature.ts'
 import type { MeasuredCanvas } from './measured-canvas.ts'
 import type { Producers, RunTurn, ScriptRun } from './producers.ts'
 
@@ -43,13 +44,6 @@ async function runOnce(turn: RunTurn, producers: Producers) {
     },
   }
   return { run, spatial }
-}
-
-async function draftSignature({ session }: MeasuredCanvas): Promise<string> {
-  const { nodes, edges, groups } = session.readDraft()
-  const bytes = new TextEncoder().encode(JSON.stringify({ nodes, edges, groups }))
-  const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes))
-  return `sha256-${Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join('')}`
 }
 
 type Verdicts = Partial<Record<StandardCheck, Verdict>>

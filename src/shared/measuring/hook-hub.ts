@@ -17,6 +17,7 @@ const NAMES: Readonly<Record<keyof MeasuringHooks, true>> = {
   onMediaVisualStatus: true,
   onFocusCue: true,
   onHistoryChange: true,
+  onDraftSync: true,
 }
 
 type Hook = (...told: readonly unknown[]) => void

@@ -37,4 +37,6 @@ export interface MeasuringHooks {
   // The workspace
   readonly onFocusCue?: (event: 'issued' | 'skipped' | 'executed' | 'canceled') => void
   readonly onHistoryChange?: () => void
+  /** The canvas that is saved was brought up to what is shown. */
+  readonly onDraftSync?: () => void
 }

@@ -34,6 +34,7 @@ export interface CanvasFileNeeds {
   readonly places: CanvasPlaces
   readonly onProjectCanvasSaved: (folderPath: string, workflow: WorkflowHeader) => void
   readonly onPersonalCanvasSaved: (canvas: ManagedCanvasRecord) => void
+  readonly onDraftSync?: () => void
 }
 
 export interface CanvasFile {

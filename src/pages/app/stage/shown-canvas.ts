@@ -73,7 +73,13 @@ export function createShownCanvas(
     writeEditors,
     () => session.sceneStore.getSnapshot().interaction.kind !== 'idle',
   )
-  const session = createCanvasSceneSession({ draft, onDraftChange: autosave.markChanged })
+  const session = createCanvasSceneSession({
+    draft,
+    onDraftChange() {
+      autosave.markChanged()
+      needs.onDraftSync?.()
+    },
+  })
   let registerSurface!: ShownCanvas['registerSurface']
   const surfaceReady = new Promise((resolve) => (registerSurface = resolve)).catch(() => {})
 

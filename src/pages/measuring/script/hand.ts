@@ -23,18 +23,29 @@ export function createHand(root: HTMLElement) {
     element.dispatchEvent(new PointerEvent(type, { ...shared, ...place }))
   }
 
-  /** Along the points, one each frame. A pressed pointer belongs to the canvas wherever it goes. */
-  async function drag(path: readonly Point[], button: Button = PRIMARY_BUTTON): Promise<void> {
-    const pressed = elementAt(path[0]!)
+  function press(at: Point, button: Button = PRIMARY_BUTTON, element = elementAt(at)): void {
     buttons = BITS[button]
-    send('pointerdown', pressed, path[0]!, button)
+    send('pointerdown', element, at, button)
+  }
+
+  /** A pressed pointer belongs to the canvas wherever it goes. */
+  const move = (to: Point) => send('pointermove', root, to, -1)
+
+  /** Cancelled, a gesture changes nothing. */
+  function letGo(type: 'pointerup' | 'pointercancel', at: Point, button: Button = PRIMARY_BUTTON): void {
+    buttons = 0
+    send(type, root, at, button)
+  }
+
+  /** Along the points, one each frame. */
+  async function drag(path: readonly Point[], button: Button = PRIMARY_BUTTON): Promise<void> {
+    press(path[0]!, button)
     for (const point of path.slice(1)) {
       await nextFrame()
-      send('pointermove', root, point, -1)
+      move(point)
     }
     await nextFrame()
-    buttons = 0
-    send('pointerup', root, path.at(-1)!, button)
+    letGo('pointerup', path.at(-1)!, button)
   }
 
   /** One event each frame. */
@@ -47,5 +58,5 @@ export function createHand(root: HTMLElement) {
     }
   }
 
-  return Object.freeze({ click: (at: Point) => drag([at]), drag, wheel })
+  return Object.freeze({ click: (at: Point) => drag([at]), drag, wheel, press, move, letGo })
 }

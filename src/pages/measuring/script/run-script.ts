@@ -14,7 +14,16 @@ import { measureLayout } from './layout.ts'
 import { observe } from './observe.ts'
 import { setTheStage } from './probe-conditions.ts'
 import { sendRealInput, type RealInput } from './real-input.ts'
-import { centreOf, findBlankPoint, findNodePoints, freeArea, gestureEnd, rest, showView } from './stage.ts'
+import {
+  centreOf,
+  clearSelection,
+  findBlankPoint,
+  findNodePoints,
+  freeArea,
+  gestureEnd,
+  rest,
+  showView,
+} from './stage.ts'
 
 const IDLE_MS = 1_000
 const STEPS = 60
@@ -72,15 +81,6 @@ function phasesOf(canvas: MeasuredCanvas): Phases {
       await hand.click(blank)
     },
   }
-}
-
-function clearSelection({ session, workspace }: MeasuredCanvas): void {
-  workspace.getController()?.dispatchIntent({
-    type: 'selection.multi',
-    targets: [],
-    mode: 'replace',
-    transactionId: session.nextTransactionId('clear-selection'),
-  })
 }
 
 interface Played {

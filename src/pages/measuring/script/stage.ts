@@ -83,3 +83,12 @@ export async function rest(canvas: MeasuredCanvas): Promise<void> {
   await gestureEnd(canvas)
   while ((isLoading() || media.idleLease.isHeldBack()) && performance.now() < latest) await nextFrame()
 }
+
+export function clearSelection({ session, workspace }: MeasuredCanvas): void {
+  workspace.getController()?.dispatchIntent({
+    type: 'selection.multi',
+    targets: [],
+    mode: 'replace',
+    transactionId: session.nextTransactionId('clear-selection'),
+  })
+}

@@ -55,6 +55,8 @@ export interface PaintedNodeLayer extends MaterialNodeLayer {
   readonly retryNodeTexture: (nodeId: string) => boolean
   /** The node's picture could not be drawn. */
   readonly hasFailedTexture: (nodeId: string) => boolean
+  /** The node shows its picture, or would if it were in view. */
+  readonly hasPicture: (nodeId: string) => boolean
 }
 
 /** Everything that paints nodes and groups, behind the hooks of the retained node layer. */
@@ -236,6 +238,7 @@ export function createMaterialNodeLayer(needs: MaterialNodeLayerNeeds): PaintedN
       return state !== null && textures.retryNodeTexture(state)
     },
     hasFailedTexture: (nodeId) => resolveState(nodeId)?.textureLoadFailed ?? false,
+    hasPicture: (nodeId) => Boolean(resolveState(nodeId)?.sprite.getTexture()),
     getPendingTextureCount: () =>
       textures.textureRegistry.getPendingCount() + nodes.getWaitingCount() + view.heldBack.size,
     dispose: owned.dispose,

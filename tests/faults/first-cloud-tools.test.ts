@@ -115,3 +115,16 @@ it('each change waits for the user, who refuses one and approves the next', asyn
   expect(results()).toMatchObject([{ status: 'rejected' }, { status: 'verified' }, { status: 'already-arranged' }])
   expect(new Set(positions()).size).toBe(1)
 })
+
+it('a stop while the user is asked ends the run, and nothing is changed', async () => {
+  const { app, ask, canvas, end, results, run, tasks } = await openCanvas(['a'])
+  const before = canvas.session.readDraft().nodes
+  app.service.script([call('canvas_move_selected', { direction: 'right', distance: 40 }), { answer: '好了。' }])
+  app.page.assistant.sending.setAssistantMode('ask-each-step')
+  await ask('移一下')
+  await until('the question', () => run()?.confirmation)
+  await tasks.stop(run()!.runId)
+  expect(await end()).toMatchObject({ status: 'canceled', confirmation: null })
+  expect(canvas.session.readDraft().nodes).toEqual(before)
+  expect(results()).toEqual([])
+})

@@ -16,17 +16,20 @@ type Area = Exclude<keyof CommitCounts, 'total'>
 const HOST_ELEMENT = 5
 const COMPONENT_TAGS = [0, 1, 11, 14, 15]
 const RENDERED = 1
-/** The innermost of these elements says whose a component is. */
+/** Whose a component is, by the element that it renders or the innermost one around it. */
 const AREAS: Readonly<Record<string, Area>> = {
   'app-shell': 'shell',
   'canvas-frame': 'workspace',
   'agent-chat-panel': 'chat',
+  'agent-chat-tray': 'chat',
 }
 
 const counts: Record<keyof CommitCounts, number> = { total: 0, shell: 0, workspace: 0, chat: 0 }
 
-function areaOf({ tag, memoizedProps }: Fiber, around: Area): Area {
-  const className = tag === HOST_ELEMENT ? memoizedProps?.className : undefined
+function areaOf(fiber: Fiber, around: Area): Area {
+  let element: Fiber | null = fiber
+  while (element && element.tag !== HOST_ELEMENT) element = element.child
+  const className = element?.memoizedProps?.className
   if (typeof className !== 'string') return around
   for (const name of className.split(' ')) if (Object.hasOwn(AREAS, name)) return AREAS[name]!
   return around

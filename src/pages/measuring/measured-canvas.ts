@@ -32,6 +32,8 @@ export interface MeasuredCanvas {
   readonly getCommits: () => CommitCounts
   /** Those whose display is built and not yet given up. */
   readonly mountedNodeIds: ReadonlySet<string>
-  /** An answer of the assistant beside the canvas grows by this text, as it does while the model writes. */
+  /** An answer of the assistant beside the canvas begins, or grows by this text, as it does while the model writes. */
   readonly streamAnswer: (text: string) => void
+  /** The conversation is again as it was opened. */
+  readonly endAnswer: () => void
 }

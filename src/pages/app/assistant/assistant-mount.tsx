@@ -1,5 +1,4 @@
-import { useMemo } from 'react'
-import { useStore } from '#pages/ui/use-store.ts'
+import { useMemo, useSyncExternalStore } from 'react'
 import { useApp } from '../app-context.ts'
 import { projectEntry } from '../library/entries.ts'
 import { scopeKeyOf, type ShownCanvas } from '../stage/shown-canvas.ts'
@@ -12,7 +11,9 @@ import { scopeOfCanvas } from './place.ts'
 /** The panel beside a canvas, or its tray button. It is there once the main process answers for the assistant. */
 export function AssistantMount({ canvas }: { readonly canvas: ShownCanvas }) {
   const { assistant, bridge, canvases, library, openSettings, settings, toasts } = useApp()
-  const { phase } = useStore(assistant.conversation)
+  const { getSnapshot, subscribe } = assistant.conversation
+  // Only this: the panel follows the rest of the conversation part by part.
+  const phase = useSyncExternalStore(subscribe, () => getSnapshot().phase)
   const surface = useMemo<AssistantSurface>(() => {
     function copyTargets(): readonly CopyTarget[] {
       const { canvasId, rootPath, storageKind } = canvas.identity

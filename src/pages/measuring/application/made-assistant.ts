@@ -1,25 +1,33 @@
 import type { CanvasScope } from '#shared/kit/runtime-scopes.ts'
-import { createStandInRuntime } from '#pages/app/assistant/testing/stand-in-runtime.ts'
+import { createStandInRuntime, type StandInState } from '#pages/app/assistant/testing/stand-in-runtime.ts'
 import { STATES } from '#pages/app/assistant/testing/states.ts'
 
-/** A conversation about a film, in which the assistant is writing its answer. */
-export function createMadeAssistant(scope: CanvasScope) {
-  const { threads, ...state } = STATES.streaming()
-  const own = Object.entries(threads).map(([threadId, thread]) => [
-    threadId,
-    { ...thread, scope: { ...scope, threadId } },
-  ])
-  const runtime = createStandInRuntime({ ...state, threads: Object.fromEntries(own) }, scope)
-  const { scope: threadScope, activeRunId } = Object.values(runtime.getState().threads).find(
-    (thread) => thread.activeRunId !== null && runtime.getState().runs[thread.activeRunId],
-  )!
+const WRITING_THREAD = 'thread-1'
+const WRITING_RUN = 'run-2'
 
-  return Object.freeze({
-    port: runtime.port,
-    streamAnswer(text: string): void {
-      const { mainPublicReply } = runtime.getState().runs[activeRunId!]!
-      const answer = { ...mainPublicReply!, text: mainPublicReply!.text + text }
-      runtime.changeRun(threadScope.threadId, activeRunId!, { mainPublicReply: answer })
-    },
+/** A conversation about a film. Nothing in it moves until an answer is written. */
+export function createMadeAssistant(scope: CanvasScope) {
+  const inScope = ({ threads, ...state }: StandInState): StandInState => ({
+    ...state,
+    threads: Object.fromEntries(
+      Object.entries(threads).map(([threadId, thread]) => [threadId, { ...thread, scope: { ...scope, threadId } }]),
+    ),
   })
+  const idle = inScope(STATES.idle())
+  const runtime = createStandInRuntime(idle, scope)
+  let answer = ''
+
+  function streamAnswer(text: string): void {
+    if (answer === '') runtime.change(() => inScope(STATES.streaming()), WRITING_THREAD)
+    answer += text
+    const { mainPublicReply } = runtime.getState().runs[WRITING_RUN]!
+    runtime.changeRun(WRITING_THREAD, WRITING_RUN, { mainPublicReply: { ...mainPublicReply!, text: answer } })
+  }
+
+  function endAnswer(): void {
+    answer = ''
+    runtime.change(() => idle, WRITING_THREAD)
+  }
+
+  return Object.freeze({ port: runtime.port, streamAnswer, endAnswer })
 }

@@ -122,5 +122,6 @@ export async function openMeasuredCanvas(main: DesktopBridge, context: Measuring
     getCommits: (globalThis as unknown as { readonly measuredCommits: () => CommitCounts }).measuredCommits,
     mountedNodeIds,
     streamAnswer: assistant.streamAnswer,
+    endAnswer: assistant.endAnswer,
   })
 }

@@ -49,6 +49,7 @@ export function createStandInBridge({ main, settings, canvases, assistant }: Sta
       return snapshot()
     },
     getProfile: async () => ({ ok: true, cloud: stored.cloud }),
+    getModelCatalog: async (protocols) => ({ ...protocols!, ok: true, defaults: {}, starterModels: {}, models: [] }),
     listPersonalCanvases: async () => ({ ok: true, canvases, recoveries: [], recovery: null }),
     async savePersonalCanvas({ canvasId }) {
       const canvas = canvases.find((each) => each.canvasId === canvasId)!

@@ -6,6 +6,8 @@ import type { MeasuredScenarioId } from '#shared/measuring/ids.ts'
 import { SHIPPED_MEDIA } from '#shared/measuring/shipped-media.ts'
 
 const CELL = Object.freeze({ width: 560, height: 560 })
+const PLANNING_ROW_HEIGHT = 380
+const SAVED_VIEW = Object.freeze({ x: 90, y: 110, scale: 0.55 })
 /** A table of the storyboard template is wider than any other card. */
 const TABLE_CELLS = 3
 const PROSE = '清晨六点，雾还没有散。镜头从湖面缓缓升起，越过一片金黄的芦苇，远处的雪山被第一缕阳光点亮。'
@@ -49,12 +51,17 @@ function planningNode(index: number, place: Place): CanvasDraftNode {
 }
 
 /** Rows of cells, in which a table takes the room of several. */
-function placeInRows(count: number, columns: number, cellsOf: (index: number) => number): readonly Place[] {
+function placeInRows(
+  count: number,
+  columns: number,
+  height: number,
+  cellsOf: (index: number) => number,
+): readonly Place[] {
   let [column, row] = [0, 0]
   return Array.from({ length: count }, (_, index) => {
     const cells = cellsOf(index)
     if (column > 0 && column + cells > columns) [column, row] = [0, row + 1]
-    const place = { x: column * CELL.width, y: row * CELL.height }
+    const place = { x: column * CELL.width, y: row * height }
     column += cells
     return place
   })
@@ -68,7 +75,9 @@ export function makeCanvas(scenarioId: MeasuredScenarioId, addressOf: (name: str
   const count = planning + media
   const columns = Math.max(TABLE_CELLS, Math.ceil(Math.sqrt(count * 1.4)))
   const isTable = (index: number) => index >= media && (index - media) % 10 === 3
-  const places = placeInRows(count, columns, (index) => (isTable(index) ? TABLE_CELLS : 1))
+  const places = placeInRows(count, columns, media > 0 ? CELL.height : PLANNING_ROW_HEIGHT, (index) =>
+    isTable(index) ? TABLE_CELLS : 1,
+  )
   const nodes = places.map((place, index) =>
     index < media ? mediumNode(index, place, addressOf) : planningNode(index - media, place),
   )
@@ -80,5 +89,5 @@ export function makeCanvas(scenarioId: MeasuredScenarioId, addressOf: (name: str
     return index % 10 === 3 && isRow ? testGroup(`group-${node.id}`, members) : []
   })
   const edges = plans.slice(1).flatMap(({ id }, index) => (index % 3 === 0 ? testEdge(plans[index]!.id, id) : []))
-  return normalizeCanvasDraft(testDraft({ nodes, edges, groups }))
+  return normalizeCanvasDraft(testDraft({ nodes, edges, groups, viewport: SAVED_VIEW }))
 }

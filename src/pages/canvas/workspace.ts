@@ -55,7 +55,7 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
     resourceReveal: resources.reveal,
     files: desktop(),
   })
-  registerAssistantAttention(core, productionEditors.prepared.attachments)
+  const attention = registerAssistantAttention(core, productionEditors.prepared.attachments)
   const leaveChat = host.registerChatCanvas?.({
     revealNode: (nodeId) => void core.camera.focusNode(nodeId, 'reveal'),
     importFiles: upload.importInFreeSpace,
@@ -64,6 +64,7 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
   const workspace: Workspace = Object.freeze({
     ...core,
     ...editCommands,
+    attention,
     connections,
     creation,
     resourceActions,

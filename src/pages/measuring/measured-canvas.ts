@@ -36,4 +36,6 @@ export interface MeasuredCanvas {
   readonly streamAnswer: (text: string) => void
   /** The conversation is again as it was opened. */
   readonly endAnswer: () => void
+  /** How often the conversation was told to have changed, and how often the page has asked for it. */
+  readonly getProjections: () => { readonly published: number; readonly read: number }
 }

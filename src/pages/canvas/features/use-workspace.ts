@@ -1,4 +1,5 @@
 import { useCore } from '../core/workspace-context.ts'
+import type { AssistantFocusCueController } from '../core/focus/focus-cue-controller.ts'
 import type { WorkspaceCore } from '../core/workspace-core.ts'
 import type { EditCommands } from './commands/edit-commands.ts'
 import type { NodeCreation } from './commands/node-creation.ts'
@@ -19,6 +20,8 @@ import type { CanvasUpload } from './upload/canvas-upload.ts'
 
 /** The core and all features of one shown canvas. */
 export interface Workspace extends WorkspaceCore, EditCommands {
+  /** The camera as the assistant moves it; null where none stands beside the canvas. */
+  readonly attention: AssistantFocusCueController | null
   readonly connections: ReturnType<typeof createConnections>
   readonly creation: NodeCreation
   readonly resourceActions: ResourcePanelActions

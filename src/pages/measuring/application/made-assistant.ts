@@ -16,6 +16,8 @@ export function createMadeAssistant(scope: CanvasScope) {
   const idle = inScope(STATES.idle())
   const runtime = createStandInRuntime(idle, scope)
   let answer = ''
+  let published = 0
+  runtime.port.onAssistantRuntimeProjection(() => void (published += 1))
 
   function streamAnswer(text: string): void {
     if (answer === '') runtime.change(() => inScope(STATES.streaming()), WRITING_THREAD)
@@ -29,5 +31,6 @@ export function createMadeAssistant(scope: CanvasScope) {
     runtime.change(() => idle, WRITING_THREAD)
   }
 
-  return Object.freeze({ port: runtime.port, streamAnswer, endAnswer })
+  const getProjections = () => ({ published, read: runtime.commands.length })
+  return Object.freeze({ port: runtime.port, streamAnswer, endAnswer, getProjections })
 }

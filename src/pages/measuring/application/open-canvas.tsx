@@ -123,5 +123,6 @@ export async function openMeasuredCanvas(main: DesktopBridge, context: Measuring
     mountedNodeIds,
     streamAnswer: assistant.streamAnswer,
     endAnswer: assistant.endAnswer,
+    getProjections: assistant.getProjections,
   })
 }

@@ -1,16 +1,16 @@
 import type { WorkspaceCore } from '../workspace-core.ts'
 import type { FocusAttachments } from './attachments.ts'
-import { createAssistantFocusCueController } from './focus-cue-controller.ts'
+import { type AssistantFocusCueController, createAssistantFocusCueController } from './focus-cue-controller.ts'
 import { prefersReducedMotion, restingFrameOf } from './node-focus.ts'
 import { collectShellOverlayElements } from '#pages/ui/shell-panels.ts'
 
-/** Gives the assistant this canvas's camera for as long as the canvas is shown. */
+/** Gives the assistant this canvas's camera for as long as the canvas is shown. Answers what holds the camera. */
 export function registerAssistantAttention(
   core: WorkspaceCore,
   readFocusAttachments: (nodeId: string) => FocusAttachments,
-): void {
+): AssistantFocusCueController | null {
   const { host, rootRef, getController, owned } = core
-  if (!host.registerAssistantAttention) return
+  if (!host.registerAssistantAttention) return null
   const scene = core.sceneStore.getSnapshot
   const controller = createAssistantFocusCueController({
     workflowScopeKey: host.runtime.activeWorkflowScopeKey,
@@ -31,4 +31,5 @@ export function registerAssistantAttention(
     settleAssistantViewportNavigation: () => getController()?.settleAssistantViewportNavigation(),
   })
   owned.add(host.registerAssistantAttention(owned.own(controller)))
+  return controller
 }

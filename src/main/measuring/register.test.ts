@@ -115,6 +115,20 @@ it('fails a report whose canvas has changed meanwhile, or whose run is missing',
   })
 })
 
+it('writes of a V3 report that names something private only what is wrong with it', async () => {
+  const write = async (more: object) => {
+    const { host, ask, printed } = await start(['…test=v3-small-7-v1', '…runs=1'])
+    expect(await ask('getCanvasPerformanceTestContext')).toBeNull()
+    await ask('finishCanvasV3PerformanceTest', { surface: 'production-v3', environment: {}, ...more })
+    await vi.waitFor(() => expect(host.machine.exitStatus).toBe(2))
+    const path = /fail, (.*canvas-v3-performance-reports.*)\n/.exec(printed.join(''))![1]!
+    return asRecord(JSON.parse(readFileSync(path, 'utf8')))
+  }
+  expect(await write({})).toMatchObject({ surface: 'production-v3', sourceIntegrity: { unchanged: true } })
+  const { errors, ...rest } = await write({ nodeText: 'My film' })
+  expect([errors, rest]).toEqual([expect.arrayContaining(['report.nodeText is not permitted']), {}])
+})
+
 it.each<[string, (started: Awaited<ReturnType<typeof start>>) => unknown]>([
   ['its window is closed', ({ window }) => window.destroy()],
   ['its page crashes', ({ window }) => window.page.crash()],

@@ -8,7 +8,7 @@ import type { Installation } from '#main/platform/installation.ts'
 import type { PageEvent, Registrar } from '#main/platform/requests/trusted-ipc.ts'
 import type { CanvasPerformanceOptions } from './launch/options.ts'
 import { type MeasuredSource, prepareMeasurement } from './launch/prepare.ts'
-import { completeStandardReport } from './report/completion.ts'
+import { completeStandardReport, completeV3Report } from './report/completion.ts'
 import { collectCanvasV3PerformanceEnvironment, rendererDetailsOf } from './report/environment.ts'
 import { writeDurableJson } from './report/report-file.ts'
 import { reportPath } from './launch/report-path.ts'
@@ -74,7 +74,8 @@ export function createMeasurement({ host, installation, options }: MeasurementNe
     try {
       if (!source || !measuredWindow) return giveUp('the window was never placed')
       await refreshWindowEnvironment(options, displays, measuredWindow)
-      const completed = completeStandardReport({
+      const complete = isV3 ? completeV3Report : completeStandardReport
+      const completed = complete({
         options,
         submitted,
         source,
@@ -154,7 +155,8 @@ export function createMeasurement({ host, installation, options }: MeasurementNe
         return { rendererProcessId: id, rendererPrivateBytes: privateBytes, rendererResidentSetBytes: residentBytes }
       })
       registerCanvasPerformanceInputSegment({ registrar, activeWindowForEvent })
-      registrar.handleOnce(PERFORMANCE_CHANNELS.finishCanvasPerformanceTest, (event, report) => {
+      const { finishCanvasPerformanceTest, finishCanvasV3PerformanceTest } = PERFORMANCE_CHANNELS
+      registrar.handleOnce(isV3 ? finishCanvasV3PerformanceTest : finishCanvasPerformanceTest, (event, report) => {
         void conclude(event, report)
       })
     },

@@ -1,6 +1,8 @@
 import { asRecord, type UnknownRecord } from '#shared/kit/values.ts'
 import { buildSpatialCanvasPerformanceReportFields } from '#shared/measuring/spatial-projection.ts'
 import { validateStandardReport } from '#shared/measuring/standard-checks.ts'
+import { validateCanvasV3PerformanceReport } from '#shared/measuring/v3-checks.ts'
+import { inspectPrivacy } from '#shared/measuring/v3-privacy.ts'
 import type { CanvasPerformanceOptions } from '../launch/options.ts'
 import type { MeasuredSource } from '../launch/prepare.ts'
 import { buildLocalWorkflowInputSource, buildLocalWorkflowRendererReportSource } from '../source/report-sources.ts'
@@ -48,4 +50,12 @@ export function completeStandardReport(handedOver: HandedOver): CompletedReport 
   const hasPassed = errors.length === 0
   const outcome = { errors, exitCode: hasPassed ? 0 : 2, overallVerdict: hasPassed ? 'pass' : 'fail' }
   return { file: { ...report, ...outcome }, hasPassed }
+}
+
+/** One that might name something private is not written: its errors tell where. */
+export function completeV3Report({ options, submitted, integrity, environment }: HandedOver): CompletedReport {
+  const report = { ...submitted, environment, sourceIntegrity: integrity }
+  const { errors, ok } = validateCanvasV3PerformanceReport(report, options)
+  const isAnonymous = inspectPrivacy(report).length === 0
+  return { file: isAnonymous ? { ...report, errors } : { errors }, hasPassed: ok }
 }

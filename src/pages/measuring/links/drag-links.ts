@@ -7,7 +7,6 @@ import {
   CONNECTION_PREVIEW_ROUTE_COUNTS,
 } from '#shared/measuring/connection-preview-checks.ts'
 import { CONNECTION_TRACE_COUNTERS, type ConnectionPreviewEvidence } from '#shared/measuring/standard-report.ts'
-import { PRIMARY_BUTTON } from '#pages/canvas/engine/interaction/pointer.ts'
 import { draftSignature } from '../draft-signature.ts'
 import type { MeasuredCanvas } from '../measured-canvas.ts'
 import type { RunTurn } from '../producers.ts'
@@ -15,7 +14,7 @@ import { nextFrame } from '../script/frames.ts'
 import { createHand } from '../script/hand.ts'
 import { clearSelection, rest, showView } from '../script/stage.ts'
 import { proveOneAnswerPerFrame } from './group-preview.ts'
-import { type LinkRoute, pointOnElement, pointOnNode, prepareRoutes } from './link-routes.ts'
+import { type LinkRoute, pointOnNode, prepareRoutes, pressPort } from './link-routes.ts'
 import { traceLinkDrags, type LinkTrace } from './link-trace.ts'
 
 /** Of each drag: moves in frames of their own, then frames with several moves. */
@@ -46,20 +45,20 @@ const withTotal = <Counts extends Readonly<Record<string, number>>>(counts: Coun
 })
 
 /** Out to one node, on to another, and given up there: no link is made. */
-async function dragOnce(canvas: MeasuredCanvas, { kind, element, targets }: LinkRoute, trace: LinkTrace, tally: Tally) {
-  const { press, move, letGo } = createHand(canvas.root)
+async function dragOnce(canvas: MeasuredCanvas, route: LinkRoute, trace: LinkTrace, tally: Tally) {
+  const hand = createHand(canvas.root)
   const isDragging = () => canvas.workspace.getController()?.connectionDrag.getSnapshot() !== null
-  const [first, second] = targets.map((target) => pointOnNode(canvas, target)) as [Point, Point]
+  const [first, second] = route.targets.map((target) => pointOnNode(canvas, target)) as [Point, Point]
   let moves = 0
 
   function moveOn(phase: keyof Tally['moves']): void {
     const { x, y } = phase === 'paced' && moves < PACED_MOVES / 2 ? first : second
-    move({ x: x + (moves % PACED_MOVES) * STEP_PX, y })
+    hand.move({ x: x + (moves % PACED_MOVES) * STEP_PX, y })
     moves += 1
     tally.moves[phase] += 1
   }
 
-  press(pointOnElement(element), PRIMARY_BUTTON, element)
+  pressPort(canvas, route, hand)
   await nextFrame()
   tally.frames.startBoundary += 1
   if (isDragging()) tally.gestures.started += 1
@@ -73,11 +72,11 @@ async function dragOnce(canvas: MeasuredCanvas, { kind, element, targets }: Link
     await trace.followMoves()
     tally.frames.burst += 1
   }
-  letGo('pointercancel', second)
+  hand.letGo('pointercancel', second)
   await nextFrame()
   tally.frames.endBoundary += 1
   if (!isDragging()) tally.gestures.ended += 1
-  tally.routes[kind] += 1
+  tally.routes[route.kind] += 1
 }
 
 async function stayStill(phase: 'warmup' | 'cooldown', { frames }: Tally): Promise<void> {
@@ -87,9 +86,16 @@ async function stayStill(phase: 'warmup' | 'cooldown', { frames }: Tally): Promi
   }
 }
 
+/** The view that was just taken is written down, and saved a little later: neither belongs to the drags. */
+async function untilQuiet({ app }: MeasuredCanvas): Promise<void> {
+  await pause(CONNECTION_PREVIEW_QUIESCENCE_MS)
+  await app.stage.getSnapshot().shown?.autosave.save()
+  await pause(CONNECTION_PREVIEW_QUIESCENCE_MS)
+}
+
 async function dragAll(canvas: MeasuredCanvas, routes: readonly LinkRoute[], trace: LinkTrace) {
   const tally = createTally()
-  await pause(CONNECTION_PREVIEW_QUIESCENCE_MS)
+  await untilQuiet(canvas)
   const [startedAt, start] = [performance.now(), trace.read()]
   await stayStill('warmup', tally)
   for (const route of routes) {

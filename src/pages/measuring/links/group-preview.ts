@@ -1,12 +1,11 @@
 import type { Point } from '#shared/canvas/types.ts'
 import { CANVAS_ATTRIBUTES } from '#pages/canvas/engine/constants.ts'
-import { PRIMARY_BUTTON } from '#pages/canvas/engine/interaction/pointer.ts'
 import { distanceBetween } from '#pages/canvas/engine/links/bezier.ts'
 import { buildV3ConnectionPreviewGeometry } from '#pages/canvas/engine/links/scene-edge-geometry.ts'
 import type { MeasuredCanvas } from '../measured-canvas.ts'
 import { nextFrame } from '../script/frames.ts'
 import { createHand } from '../script/hand.ts'
-import { type LinkRoute, pointOnElement, pointOnNode } from './link-routes.ts'
+import { type LinkRoute, pointOnNode, pressPort } from './link-routes.ts'
 import type { LinkTrace } from './link-trace.ts'
 
 /** In the world. */
@@ -33,18 +32,19 @@ function previewLine({ workspace }: MeasuredCanvas) {
 /** One more drag, from an output: three moves within a frame have to be answered once, by a line between both ports. */
 export async function proveOneAnswerPerFrame(canvas: MeasuredCanvas, route: LinkRoute, trace: LinkTrace) {
   const { root, workspace } = canvas
-  const { press, move, letGo } = createHand(root)
+  const hand = createHand(root)
   const { connectionDrag } = workspace.getController()!
   const [target] = route.targets
-  const [from, to] = [pointOnElement(route.element), pointOnNode(canvas, target)]
+  const to = pointOnNode(canvas, target)
   const isSame = (a: Point | null, b: Point | undefined) =>
     a !== null && b !== undefined && distanceBetween(a, b) <= SAME_PLACE
 
-  press(from, PRIMARY_BUTTON, route.element)
+  const { element, at: from } = pressPort(canvas, route, hand)
   await nextFrame()
   const begun = connectionDrag.getSnapshot()
   const [before, notified] = [trace.read(), trace.getNotifications()]
-  for (const share of [0.9, 0.95, 1]) move({ x: from.x + (to.x - from.x) * share, y: from.y + (to.y - from.y) * share })
+  for (const share of [0.9, 0.95, 1])
+    hand.move({ x: from.x + (to.x - from.x) * share, y: from.y + (to.y - from.y) * share })
   await nextFrame()
   const [after, notifications] = [trace.read(), trace.getNotifications() - notified]
   const line = previewLine(canvas)
@@ -57,11 +57,11 @@ export async function proveOneAnswerPerFrame(canvas: MeasuredCanvas, route: Link
     runtimeNotifications: notifications,
     snapNotifications: after.snapTargetTransitions - before.snapTargetTransitions,
     previewVisible: line !== null && after.previewRenders > before.previewRenders,
-    sourceAnchorMatched: isSame(anchorOf(route.element), line?.bezier.start),
+    sourceAnchorMatched: isSame(anchorOf(element), line?.bezier.start),
     snapTargetMatched: snapped?.nodeId === target.id && snapped.status === 'allowed',
     targetAnchorMatched: isSame(anchorOf(root.querySelector('[data-state="snapped"]')), line?.bezier.end),
   }
-  letGo('pointercancel', to)
+  hand.letGo('pointercancel', to)
   await nextFrame()
   return { ...answer, cleared: connectionDrag.getSnapshot() === null && previewLine(canvas) === null }
 }

@@ -9,8 +9,10 @@ import type { Point } from '#shared/canvas/types.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import type { CONNECTION_PREVIEW_ROUTE_COUNTS } from '#shared/measuring/connection-preview-checks.ts'
 import { CANVAS_ATTRIBUTES } from '#pages/canvas/engine/constants.ts'
+import { PRIMARY_BUTTON } from '#pages/canvas/engine/interaction/pointer.ts'
 import type { MeasuredCanvas } from '../measured-canvas.ts'
 import { nextFrame } from '../script/frames.ts'
+import type { Hand } from '../script/hand.ts'
 import { centreOf, pagePoint, rest, showView } from '../script/stage.ts'
 
 export type RouteKind = keyof typeof CONNECTION_PREVIEW_ROUTE_COUNTS
@@ -25,7 +27,6 @@ interface Port {
 export interface LinkRoute {
   readonly kind: RouteKind
   readonly port: Port
-  readonly element: Element
   readonly targets: readonly [RuntimeNode, RuntimeNode]
 }
 
@@ -56,10 +57,8 @@ function findTargets(canvas: MeasuredCanvas, port: Port, nodes: readonly Runtime
   return null
 }
 
-type PlannedRoute = Omit<LinkRoute, 'element'>
-
 /** One text gives its output and its input, and a table beside it one of its rows. */
-function planRoutes(canvas: MeasuredCanvas): readonly PlannedRoute[] | null {
+function planRoutes(canvas: MeasuredCanvas): readonly LinkRoute[] | null {
   const nodes = [...canvas.session.sceneStore.getSnapshot().nodesById.values()]
   for (const table of nodes) {
     const row = getTablePorts(table).find(({ portId }) => portId.startsWith(TABLE_ROW_OUTPUT_PREFIX))
@@ -83,7 +82,8 @@ function planRoutes(canvas: MeasuredCanvas): readonly PlannedRoute[] | null {
   return null
 }
 
-function findPort({ root }: MeasuredCanvas, { nodeId, portId }: Port): Element | undefined {
+/** The element of a port lives only as long as somebody attends to its node. */
+function findPort({ root }: MeasuredCanvas, { port: { nodeId, portId } }: LinkRoute): Element | undefined {
   const { connectionNodeId, connectionPortId } = CANVAS_ATTRIBUTES
   return [...root.querySelectorAll(`[${connectionNodeId}]`)].find(
     (element) => element.getAttribute(connectionNodeId) === nodeId && element.getAttribute(connectionPortId) === portId,
@@ -110,11 +110,7 @@ export async function prepareRoutes(canvas: MeasuredCanvas): Promise<readonly Li
   controller.hover.setKeyboardNode(tableId)
   for (let frame = 0; frame < LONGEST_WAIT_FRAMES; frame += 1) {
     await nextFrame()
-    const routes = planned.flatMap((route) => {
-      const element = findPort(canvas, route.port)
-      return element ? { ...route, element } : []
-    })
-    if (routes.length === planned.length) return routes
+    if (planned.every((route) => findPort(canvas, route))) return planned
   }
   throw codedError('SCRIPT_INCOMPLETE')
 }
@@ -122,6 +118,11 @@ export async function prepareRoutes(canvas: MeasuredCanvas): Promise<readonly Li
 export const pointOnNode = (canvas: MeasuredCanvas, { frame }: RuntimeNode): Point =>
   pagePoint(canvas, worldToScreen(centreOf(frame), canvas.session.sceneStore.getSnapshot().viewport))
 
-export function pointOnElement(element: Element): Point {
-  return centreOf(element.getBoundingClientRect())
+/** Presses the pointer on the route's port, and answers where. */
+export function pressPort(canvas: MeasuredCanvas, route: LinkRoute, { press }: Pick<Hand, 'press'>) {
+  const element = findPort(canvas, route)
+  if (!element) throw codedError('SCRIPT_INCOMPLETE')
+  const at = centreOf(element.getBoundingClientRect())
+  press(at, PRIMARY_BUTTON, element)
+  return { element, at }
 }

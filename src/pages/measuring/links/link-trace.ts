@@ -4,6 +4,8 @@ import { projectConnectionPortState } from '#pages/canvas/engine/input/connectio
 import type { MeasuredCanvas } from '../measured-canvas.ts'
 import { nextFrame } from '../script/frames.ts'
 
+const TURNS = { request: 'previewRafRequests', flush: 'previewRafFlushes', drop: 'previewRafCancels' } as const
+
 type Counters = Record<keyof ConnectionTrace, number>
 
 /** Counts what the canvas does while links are dragged out of it. */
@@ -39,10 +41,10 @@ export function traceLinkDrags({ getCommits, listen, root, workspace }: Measured
     listen({
       onPointerEvent: (kind) => kind === 'move' && count('acceptedPointerUpdates'),
       onDraftSync: () => count('draftSyncs'),
-      onFrameTurn: (step) =>
-        count(
-          ({ request: 'previewRafRequests', flush: 'previewRafFlushes', drop: 'previewRafCancels' } as const)[step],
-        ),
+      onFrameTurn(step) {
+        // The pointer that only hovers has turns too.
+        if (connectionDrag.getSnapshot()) count(TURNS[step])
+      },
       onLinkDraw() {
         count('edgeDraws')
         if (connectionDrag.getSnapshot()) count('previewRenders')

@@ -64,7 +64,8 @@ export function readElements(canvas: MeasuredCanvas): MediaElementSnapshot {
   const drawn = new Set(runtime?.getVisibleNodeIds())
 
   const nodes = listMediaNodes(canvas).flatMap(({ node: { id }, kind }): readonly NodeFigures[] => {
-    const key = media.presentations.get(id)?.sessionKey ?? ''
+    const presentation = media.presentations.get(id)
+    const key = presentation?.sessionKey ?? ''
     const element = media.sessionStore.getMediaElement(key)
     const state = media.sessionStore.getPublicState(key)
     const hasPicture = drawn.has(id) && runtime?.materialNodeLayer.hasPicture(id) === true
@@ -77,9 +78,9 @@ export function readElements(canvas: MeasuredCanvas): MediaElementSnapshot {
         elements: countsOf(isSound, hasPicture, isClip),
         playing: countsOf(isSound && isPlaying, false, isClip && isPlaying),
         ready: countsOf(isSound && isReady, hasPicture, isClip && isReady),
-        // A clip by its poster, until it has a picture of its own.
+        // A sound by its length and its waveform, a clip by its poster until it has a picture of its own.
         recognizable: countsOf(
-          isSound && isReady,
+          isSound && media.sessionStore.getAudioDisplayState(presentation!)?.ready === true,
           hasPicture && kind === 'image',
           kind === 'video' && (hasPicture || isReady),
         ),

@@ -7,8 +7,24 @@ const POINTER_ID = 4711
 const BITS = { [PRIMARY_BUTTON]: 1, [MIDDLE_BUTTON]: 4 }
 type Button = keyof typeof BITS
 
+const STEP_MS = 1000 / 60
+
+/** Between the steps of one gesture. */
+type Pace = () => () => Promise<unknown>
+const oneEachFrame: Pace = () => nextFrame
+
+/** A gesture takes as long as a person's: when frames are slow, several steps fall into one. */
+export const paceOfAPerson: Pace = () => {
+  const startedAt = performance.now()
+  let steps = 0
+  return async () => {
+    steps += 1
+    while (performance.now() - startedAt < (steps - 0.5) * STEP_MS) await nextFrame()
+  }
+}
+
 /** Uses the canvas through the events and elements that a person's pointer and wheel use. Points are the page's. */
-export function createHand(root: HTMLElement) {
+export function createHand(root: HTMLElement, pace = oneEachFrame) {
   let buttons = 0
 
   /** What lies over the canvas keeps its input to itself. */
@@ -37,26 +53,29 @@ export function createHand(root: HTMLElement) {
     send(type, root, at, button)
   }
 
-  /** Along the points, one each frame. */
+  /** Along the points. */
   async function drag(path: readonly Point[], button: Button = PRIMARY_BUTTON): Promise<void> {
+    const nextStep = pace()
     press(path[0]!, button)
     for (const point of path.slice(1)) {
-      await nextFrame()
+      await nextStep()
       move(point)
     }
-    await nextFrame()
+    await nextStep()
     letGo('pointerup', path.at(-1)!, button)
   }
 
-  /** One event each frame. */
   async function wheel(at: Point, deltas: readonly Point[], ctrlKey = false): Promise<void> {
     const element = elementAt(at)
+    const nextStep = pace()
     for (const { x, y } of deltas) {
       const place = { clientX: at.x, clientY: at.y, deltaX: x, deltaY: y, ctrlKey }
       element.dispatchEvent(new WheelEvent('wheel', { ...place, bubbles: true, cancelable: true, composed: true }))
-      await nextFrame()
+      await nextStep()
     }
   }
 
   return Object.freeze({ click: (at: Point) => drag([at]), drag, wheel, press, move, letGo })
 }
+
+export type Hand = ReturnType<typeof createHand>

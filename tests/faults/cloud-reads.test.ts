@@ -33,3 +33,17 @@ it.each([
     { complete: true, detail: { text: { text: '一片海' } } },
   ])
 })
+
+it('a new personal canvas can be read before anything was put on it', async () => {
+  const app = await startHeadless({ env: { TESSARY_ASSISTANT_LOOP: 'off' } })
+  await signIn(app)
+  await seatAssistant(app, await createPersonalCanvas(app))
+  const query = { name: 'tessary_canvas_query_nodes', arguments: { limit: 8, order: 'canvas-order' } }
+  app.service.script([{ calls: [query] }, { answer: '还是空的。' }])
+  app.page.assistant.sending.type('画布上有什么？')
+  await app.page.assistant.sending.send()
+  const results = () => app.service.requests({ method: 'POST' }).filter(({ path }) => path.endsWith('/result'))
+  await until('the result', () => results().length === 1)
+  const { resultText } = asRecord(results()[0]!.body)
+  expect(JSON.parse(resultText as string)).toMatchObject({ complete: true, descriptors: [] })
+})

@@ -123,9 +123,15 @@ export async function seatAssistant(
   })
   seat.listen()
   const { access, host, undo } = seat
-  const settle = () => access.settleBeforeWrite().then(access.save)
   const { conversation } = assistant
-  const place = createAssistantPlace({ canvas, host, undo, settle, projectKey, getChatCanvas: () => null })
+  const place = createAssistantPlace({
+    canvas,
+    host,
+    undo,
+    settle: access.reader.saveWhole,
+    projectKey,
+    getChatCanvas: () => null,
+  })
   conversation.show(place && changePlace(place))
   followCloudActions({ assistant: seat, autosave: canvas.autosave, bridge, conversation })
   await until('the conversation', () => conversation.getSnapshot().phase === 'ready')

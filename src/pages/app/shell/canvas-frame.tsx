@@ -48,7 +48,7 @@ function createChatSeat(app: App, canvas: ShownCanvas, { access, host, undo }: A
       canvas,
       host,
       undo,
-      settle: () => access.settleBeforeWrite().then(access.save),
+      settle: access.reader.saveWhole,
       projectKey: projectKeyOf(app, canvas),
       getChatCanvas: () => chatCanvas,
     })

@@ -31,16 +31,22 @@ export function createCanvasReader(needs: CanvasReaderNeeds) {
     return captured
   }
 
+  /** Changes are planned on the saved file. Opening a canvas may have mended what the file still holds. */
+  async function saveWhole(): Promise<{ readonly ready: boolean }> {
+    const settled = await settleCanvas(needs)
+    if (!wasSavedWhole) gateway.markUnsaved()
+    wasSavedWhole = (await saveWhile(needs, () => true)) === 'saved'
+    if (!wasSavedWhole) throw codedError('CANVAS_NOT_SAVED')
+    return settled
+  }
+
   return Object.freeze({
     capture,
     look,
-    /** Changes are planned on the saved file. Opening a canvas may have mended what the file still holds. */
+    saveWhole,
     async lookAtSaved(workflowScopeKey: string): Promise<AssistantCanvasCapture> {
       for (let looks = 1; ; looks += 1) {
-        const { ready } = await settleCanvas(needs)
-        if (!wasSavedWhole) gateway.markUnsaved()
-        wasSavedWhole = (await saveWhile(needs, () => true)) === 'saved'
-        if (!wasSavedWhole) throw codedError('CANVAS_NOT_SAVED')
+        const { ready } = await saveWhole()
         const captured = look(workflowScopeKey)
         // No change can be bound to a picture of a gesture, and one may have begun during the save.
         if (!ready || captured.projection.interactionKind === 'idle' || looks === MAX_LOOKS) return captured

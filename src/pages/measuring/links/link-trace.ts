@@ -37,7 +37,8 @@ export function traceLinkDrags({ getCommits, listen, root, workspace }: Measured
     connectionDrag.subscribe(followDrag),
     hover.subscribe(() => count('nodeInteractions')),
     sceneStore.subscribe(followScene),
-    listenTo(root, { pointermove: () => count('pointerMoveInputs') }, { capture: true }),
+    // A person's mouse that lies on the window is none of it.
+    listenTo(root, { pointermove: ({ isTrusted }) => isTrusted || count('pointerMoveInputs') }, { capture: true }),
     listen({
       onPointerEvent: (kind) => kind === 'move' && count('acceptedPointerUpdates'),
       onDraftSync: () => count('draftSyncs'),

@@ -1,11 +1,27 @@
 import { resyncDependentNodes } from '#shared/canvas/connections/removal-delta.ts'
 import { removeReferenceEdges } from '#shared/canvas/connections/reference-sync.ts'
+import type { SceneStore } from '#shared/canvas/scene/types.ts'
 import type { Release } from '#shared/kit/disposal.ts'
+import type { MeasuringHooks } from '#shared/measuring/hooks.ts'
 import { createMaterialNodeLayer } from './engine/painters/material-node-layer.ts'
 import { createSizedTextureLoader } from './engine/painters/pictures/picture-sizes.ts'
 import type { RenderFailureRecord } from './engine/renderer/render-failure-report.ts'
 import { mountCanvasRuntime } from './engine/runtime/mount-canvas-runtime.ts'
 import type { Workspace } from './features/use-workspace.ts'
+
+/** The engine tells of every committed gesture, also of a pan, which leaves the history as it was. */
+function followHistory({ getHistorySnapshot }: SceneStore, { onHistoryChange }: MeasuringHooks): () => void {
+  const newest = () => {
+    const { cursor, transactionIds } = getHistorySnapshot()
+    return `${cursor} ${transactionIds.at(-1)}`
+  }
+  let last = newest()
+  return () => {
+    const now = newest()
+    if (now !== last) onHistoryChange?.()
+    last = now
+  }
+}
 
 /** Everything that the workspace plugs into the engine. */
 export function mountEngine(
@@ -52,7 +68,7 @@ export function mountEngine(
     },
     onPresentedGenerationFrame: workspace.presentationReports.onPresentedGenerationFrame,
     onRendererFailure,
-    onHistoryAvailabilityChange: measuring?.onHistoryChange,
+    onHistoryAvailabilityChange: measuring && followHistory(session.sceneStore, measuring),
     performanceInstrumentation: measuring,
   })
   // What an editor lies over is not drawn.

@@ -123,16 +123,17 @@ export async function measureStandard(
 export async function measureV3(context: MeasuringContext, open: OpenCanvas, producers: Producers): Promise<V3Report> {
   const { environment, request } = context
   const runs: V3Run[] = []
-  await repeat(context, open, async (turn) => void runs.push(await producers.runV3(turn)))
+  const failure = await repeat(context, open, async (turn) => void runs.push(await producers.runV3(turn)))
   return {
     reportKind: CANVAS_V3_PERFORMANCE_REPORT_KIND,
     schemaVersion: 1,
-    status: 'complete',
+    status: failure ? 'failed' : 'complete',
     surface: 'production-v3',
     environment,
     scenario: { id: request.scenarioId as V3ScenarioId, summary: summaryOf(context) },
     requestedRuns: request.runs,
     runs,
+    ...(failure && { failure: { code: failure } }),
   }
 }
 

@@ -1,6 +1,6 @@
 // The report of the three V3 scenarios. No key may name a path, a text, a node or anything else that is private.
 import type { UnknownRecord } from '#shared/kit/values.ts'
-import type { V3ScenarioId } from './ids.ts'
+import type { MeasuringFailureCode, V3ScenarioId } from './ids.ts'
 
 export const CANVAS_V3_PERFORMANCE_REPORT_KIND = 'tessary-v3-canvas-performance'
 
@@ -119,11 +119,13 @@ export interface V3Scenario {
 export interface V3Report {
   readonly reportKind: typeof CANVAS_V3_PERFORMANCE_REPORT_KIND
   readonly schemaVersion: 1
-  readonly status: 'complete'
+  readonly status: 'complete' | 'failed'
   readonly surface: 'production-v3'
   /** As the context gave it. */
   readonly environment: UnknownRecord
   readonly scenario: V3Scenario
   readonly requestedRuns: number
   readonly runs: readonly V3Run[]
+  /** What ended the measurement early. */
+  readonly failure?: { readonly code: MeasuringFailureCode }
 }

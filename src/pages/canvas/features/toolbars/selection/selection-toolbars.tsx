@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { createPortal } from 'react-dom'
 import { groupSurfaceColor } from '#shared/canvas/group-palette.ts'
+import type { SceneSnapshot } from '#shared/canvas/scene/types.ts'
 import { anchorAt } from '../../menus/popup-anchor.ts'
 import { useWorkspace } from '../../use-workspace.ts'
 import { shallowEqual, useScene } from '#pages/canvas/core/workspace-context.ts'
@@ -9,10 +10,14 @@ import { useToolbarRequests, type ToolbarMessage } from '../frame/use-toolbar-re
 import { GroupArrangeMenu, GroupColorMenu, type GroupMenuProps } from './group-menus.tsx'
 import type { GroupActionId, GroupToolbarModel, MultiSelectionToolbarModel } from './selection-actions.ts'
 
+/** Nothing while nothing is selected, so that a pan of the view renders nothing then. */
+const whatToolbarsShow = ({ selection, sceneRevision, interaction }: SceneSnapshot) =>
+  selection.nodeIds.size + selection.groupIds.size > 0 ? [selection, sceneRevision, interaction.kind] : []
+
 /** The toolbar of a selected group, or that of several selected nodes with their outline. */
 export function SelectionToolbars() {
   const { toolbars } = useWorkspace()
-  useScene(({ selection, sceneRevision, interaction }) => [selection, sceneRevision, interaction.kind], shallowEqual)
+  useScene(whatToolbarsShow, shallowEqual)
   const suppressed = useToolbarsSuppressed()
   if (suppressed) return null
   const [group, several] = [toolbars.group.getModel(), toolbars.multiSelection.getModel()]

@@ -98,6 +98,15 @@ describe('a read that cannot be answered', () => {
     expect((await reader.ask(QUERY, ALL)).shown.complete).toBe(true)
   })
 
+  it('is answered also while the clock runs back', async () => {
+    const { ask, clock } = await openReader()
+    let time = Date.now() + 60_000
+    clock.mockImplementation(() => (time -= 1))
+    for (const [name, given, reasonCode] of [REFUSED[0]!, REFUSED.at(-1)!]) {
+      expect((await ask(name, given)).shown).toMatchObject(failureOf(reasonCode))
+    }
+  })
+
   it('is told apart by what became of the canvas meanwhile', async () => {
     const { ask, clock, session } = await openReader()
     const { snapshotDigest, descriptors } = (await ask(QUERY, ALL)).shown

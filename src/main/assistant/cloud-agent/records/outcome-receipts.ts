@@ -34,6 +34,8 @@ export interface OutcomeReceiptContract<Reference extends AcceptedToolIdentity, 
   readonly referenceFor: (outcome: Outcome) => Reference
   readonly resultFor: (outcome: Outcome) => ToolOutcome
   readonly receiptFor: (outcome: Outcome) => object
+  /** Its receipt comes no earlier. */
+  readonly outcomeTime: (outcome: Outcome) => number
   /** Of the calls that the family owns. Without one the outcome itself ends the call, whoever has prepared it. */
   readonly ownerState?: string
   readonly privateOwner: PrivateOwner
@@ -75,7 +77,9 @@ export function createAssistantProviderProcessOutcomeReceiptStoreV2<Reference ex
       sameCanonical(reference, contract.referenceFor(outcome))
     if (!isBound) return fail('IDENTITY_CONFLICT', 'provider tool outcome belongs to another reference')
     const stored = { receipt: owner.receipt, acknowledgement: owner.acknowledgement as ToolAcknowledgement | undefined }
-    return { current, tool, stored, result: contract.resultFor(outcome), receipt: contract.receiptFor(outcome) }
+    const { outcomeTime, receiptFor, resultFor } = contract
+    const answer = { result: resultFor(outcome), receipt: receiptFor(outcome), outcomeAt: outcomeTime(outcome) }
+    return { current, tool, stored, ...answer }
   }
   type Bound = Awaited<ReturnType<typeof readBound>>
 
@@ -129,7 +133,9 @@ export function createAssistantProviderProcessOutcomeReceiptStoreV2<Reference ex
           if (replay) return replay
           assertActive(bound)
           if (!sameCanonical(bound.receipt, receipt)) fail('IDENTITY_CONFLICT', 'provider tool outcome changed')
-          await appendCurrent(routed, contract.receiptKind, { receipt }, timeAfter(now))
+          // A clock that was set back loses no answer.
+          const time = Math.max(timeAfter(now), bound.outcomeAt)
+          await appendCurrent(routed, contract.receiptKind, { receipt }, time)
           const isWritten = replayOf(await readBound(routed, reference)) !== null
           return isWritten
             ? receipted(result, 'transitioned')

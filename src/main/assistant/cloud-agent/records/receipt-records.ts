@@ -16,7 +16,6 @@ export interface ReceiptVariant<Reference extends AcceptedToolIdentity, Outcome>
 > {
   readonly receiptSchema: string
   readonly acknowledgementSchema: string
-  readonly outcomeTime: (outcome: Outcome) => number
   readonly entry: Readonly<Record<'outcome' | 'receipt' | 'acknowledgement', string>>
 }
 
@@ -26,11 +25,10 @@ const payloadInvalid = (): never => fail('INVALID', 'provider tool receipt recor
 export function createReceiptSchema<Reference extends AcceptedToolIdentity, Outcome>({
   acknowledgementSchema,
   entry,
-  outcomeTime,
   receiptSchema,
   ...variant
 }: ReceiptVariant<Reference, Outcome>) {
-  const { ackKind, cleanReference, ownerState, receiptKind, referenceFor, resultFor } = variant
+  const { ackKind, cleanReference, outcomeTime, ownerState, receiptKind, referenceFor, resultFor } = variant
   const ackSchema = { cleanIdentity: cleanReference, ACK_SCHEMA: acknowledgementSchema }
 
   function receiptFor(outcome: Outcome) {

@@ -110,7 +110,9 @@ export function createAssistantProviderProcessQueryFailureStoreV2(ports: Process
         return isSame ? answer(read.failure, 'replay') : conflict('provider query failed for another reason')
       }
       assertActive(read, ownerState)
-      const failure = createFailure({ identity, source, reasonCode, failedAt: timeAfter(now) })
+      // Also a clock that was set back ends in an answer.
+      const failedAt = Math.max(timeAfter(now), read.opened?.openedAt ?? read.current.identity.createdAt)
+      const failure = createFailure({ identity, source, reasonCode, failedAt })
       await assertProved(routed, read, failure)
       await appendCurrent(routed, FAILED_KIND, { failure }, failure.failedAt)
       const written = (await bindFailure(routed, identity)).failure

@@ -11,7 +11,9 @@ import type {
 import { panGestureOf } from '#shared/measuring/spatial-report-checks.ts'
 import type { MeasuredCanvas } from '../measured-canvas.ts'
 import { observe } from './observe.ts'
-import { freeArea } from './stage.ts'
+import { freeArea, gestureEnd } from './stage.ts'
+
+const MOST_ATTEMPTS = 3
 
 type Evidence = Pick<InteractionScript, 'realInputViewportChanged' | 'realInputPanGesture' | 'realInputDispatch'>
 
@@ -30,7 +32,7 @@ function watchView({ session }: MeasuredCanvas) {
 }
 
 /** The pan, and the zoom right after it, come from the main process as a person's input does. */
-export async function sendRealInput(canvas: MeasuredCanvas): Promise<RealInput> {
+async function sendOnce(canvas: MeasuredCanvas): Promise<RealInput> {
   const panGesture = panGestureOf(canvas.context.request)
   const effectiveCanvasRect = freeArea(canvas)
   canvas.workspace.focusCanvas()
@@ -63,4 +65,14 @@ export async function sendRealInput(canvas: MeasuredCanvas): Promise<RealInput> 
     },
     segments: [pan.segment, zoom.segment],
   }
+}
+
+/** A page whose frames are slower than a whole segment draws none of its way: then it is sent again. */
+export async function sendRealInput(canvas: MeasuredCanvas): Promise<RealInput> {
+  let sent = await sendOnce(canvas)
+  for (let attempt = 2; attempt <= MOST_ATTEMPTS && !sent.evidence.realInputViewportChanged; attempt += 1) {
+    await gestureEnd(canvas)
+    sent = await sendOnce(canvas)
+  }
+  return sent
 }

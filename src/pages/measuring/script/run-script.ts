@@ -9,7 +9,7 @@ import type { MeasuredCanvas } from '../measured-canvas.ts'
 import type { RunTurn, ScriptRun } from '../producers.ts'
 import { captureRun } from './capture.ts'
 import { readDetailBudget } from './detail-budget.ts'
-import { createHand } from './hand.ts'
+import { createHand, paceOfAPerson } from './hand.ts'
 import { measureLayout } from './layout.ts'
 import { observe } from './observe.ts'
 import { setTheStage } from './probe-conditions.ts'
@@ -49,7 +49,7 @@ const repeated = (delta: Point, count: number): readonly Point[] => Array.from({
 type Phases = Readonly<Record<Exclude<PhaseId, 'real-input'>, () => Promise<unknown>>>
 
 function phasesOf(canvas: MeasuredCanvas): Phases {
-  const hand = createHand(canvas.root)
+  const hand = createHand(canvas.root, paceOfAPerson)
   const middle = () => centreOf(freeArea(canvas))
 
   return {

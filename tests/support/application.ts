@@ -258,7 +258,9 @@ export async function startApplication(options: ApplicationOptions = {}, keep: K
         Object.entries({ ...switches, output }).map(([name, value]) => `--canvas-performance-${name}=${value}`),
         { TESSARY_AUTOMATION_DIR: folder('automation-measured') },
       )
-      await end
+      // It watches over itself for up to 8 minutes.
+      const watching = setInterval(noteProgress, 10_000)
+      await end.finally(() => clearInterval(watching))
       const report = existsSync(output) ? (JSON.parse(readFileSync(output, 'utf8')) as UnknownRecord) : null
       return { status: program.exitCode, report }
     },

@@ -1,0 +1,75 @@
+import { expect, it, vi } from 'vitest'
+import { NODE_TYPES } from '#shared/canvas/constants.ts'
+import { createStore } from '#shared/kit/store.ts'
+import { defer } from '#shared/kit/waiting.ts'
+import { createHookHub } from '#shared/measuring/hook-hub.ts'
+import { testViewport } from '#pages/canvas/testing.ts'
+import type { MeasuredCanvas } from '../measured-canvas.ts'
+import { observe } from './observe.ts'
+
+/** Frames come when the test says so, each after so many milliseconds. */
+function driveFrames() {
+  const waiting = new Map<number, FrameRequestCallback>()
+  let [now, requests] = [1000, 0]
+  vi.stubGlobal('requestAnimationFrame', (callback: FrameRequestCallback) => {
+    waiting.set((requests += 1), callback)
+    return requests
+  })
+  vi.stubGlobal('cancelAnimationFrame', (request: number) => waiting.delete(request))
+  vi.spyOn(document, 'timeline', 'get').mockImplementation(() => ({ currentTime: now }) as DocumentTimeline)
+  return async (length: number) => {
+    now += length
+    const due = [...waiting.values()]
+    waiting.clear()
+    for (const callback of due) callback(now)
+    await Promise.resolve()
+  }
+}
+
+function shownCanvas(hub: ReturnType<typeof createHookHub>) {
+  const text = { id: 'a', definitionId: NODE_TYPES.text, content: { kind: 'text' } }
+  const scene = { viewport: testViewport(), interaction: { kind: 'idle' }, nodesById: new Map([['a', text]]) }
+  const sceneStore = createStore(scene)
+  const media = {
+    idleLease: { isHeldBack: () => false },
+    sessionStore: { getResidencyState: () => ({ playingSessionKeys: new Set() }) },
+  }
+  const workspace = { sceneStore, media, engine: createStore(null), openEditors: createStore({ table: '' }) }
+  const canvas = {
+    listen: hub.listen,
+    getCommits: () => ({ workspace: 0 }),
+    mountedNodeIds: new Set(['a']),
+    session: { sceneStore },
+    workspace,
+  }
+  return canvas as unknown as MeasuredCanvas
+}
+
+it('tells how long each frame took, and of a slow one what the canvas did in it', async () => {
+  const frame = driveFrames()
+  const hub = createHookHub()
+  const act = defer()
+  const observation = observe(shownCanvas(hub), () => act.promise)
+  await frame(16)
+  hub.hooks.onNodeDisplay('paint', 'a')
+  hub.hooks.onNodeDisplay('evict', 'removed')
+  await frame(120)
+  hub.hooks.onNodeDisplay('paint', 'a')
+  await frame(16)
+  act.resolve()
+  await new Promise((resolve) => setTimeout(resolve))
+  await frame(16)
+
+  const { metric, diagnostics, slowFrameAttributions } = await observation
+  expect(metric).toMatchObject({
+    frameCount: 3,
+    nodeRenders: 2,
+    frames: { p50Ms: 16, p95Ms: 120, maxMs: 120, stalls: { over50Ms: 1, over100Ms: 1, over500Ms: 0 } },
+  })
+  expect(diagnostics.nodeRenderKinds.textNode).toBe(2)
+  expect(slowFrameAttributions).toMatchObject([
+    { frameMs: 120, diagnostics: { nodeRenderKinds: { textNode: 1 }, residentUnmountKinds: { other: 1 } } },
+  ])
+  hub.hooks.onNodeDisplay('paint', 'a')
+  expect(diagnostics.nodeRenderKinds.textNode).toBe(2)
+})

@@ -66,8 +66,11 @@ function followWork({ listen, workspace }: MeasuredCanvas) {
     listen({
       onPointerEvent: (kind) => void (counts.inputUpdates += kind === 'move' ? 1 : 0),
       onPresentedFrame: () => void (counts.presentedFrames += 1),
-      onPresentedNodePosition: (_time, nodeId, position) =>
-        void positions.set(nodeId, [...(positions.get(nodeId) ?? []), position]),
+      onPresentedNodePosition(_time, nodeId, position) {
+        const known = positions.get(nodeId)
+        if (known) known.push(position)
+        else positions.set(nodeId, [position])
+      },
     }),
   )
   return { counts, positions, stop }

@@ -30,7 +30,8 @@ export async function untilViewShows({ listen }: MeasuredCanvas, act: () => void
 /** After how long each move of a pressed pointer shows. One that changes nothing has nothing to show. */
 export function followMoves({ listen }: MeasuredCanvas) {
   const latencies: number[] = []
-  let [waitingSince, takenSince]: (number | null)[] = [null, null]
+  let waitingSince: number | null = null
+  let takenSince: number | null = null
   const stop = listen({
     onPointerEvent(kind, time) {
       if (kind === 'move') waitingSince ??= time
@@ -41,7 +42,7 @@ export function followMoves({ listen }: MeasuredCanvas) {
       waitingSince = null
     },
     onPresentedFrame(_time, _ids, _kinds, now) {
-      if (takenSince !== null && takenSince !== undefined) latencies.push(now - takenSince)
+      if (takenSince !== null) latencies.push(now - takenSince)
       takenSince = null
     },
   })

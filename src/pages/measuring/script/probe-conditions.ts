@@ -1,3 +1,4 @@
+import { resolveNodeKind } from '#shared/canvas/nodes/node-types.ts'
 import { isOneOf } from '#shared/kit/values.ts'
 import { CANVAS_PERFORMANCE_LOW_ZOOM_PROBES, CANVAS_PERFORMANCE_TRUE_OVERVIEW_PROBES } from '#shared/measuring/ids.ts'
 import { POSTER_PREDECODE_RECEIPT, type WholeWorldFit } from '#shared/measuring/spatial-evidence.ts'
@@ -34,10 +35,13 @@ function chooseView(canvas: MeasuredCanvas): WholeWorldFit | null {
 
 /** Whether every video in view shows its picture. */
 function hasDecodedPosters({ workspace }: MeasuredCanvas): boolean {
+  const { sceneStore } = workspace
   const engine = workspace.engine.getSnapshot()
   const layer = engine?.materialNodeLayer
   if (!layer || layer.getPendingTextureCount() > 0) return false
-  return !engine.getVisibleNodeIds().some(layer.hasFailedTexture)
+  const { nodesById } = sceneStore.getSnapshot()
+  const isVideo = (nodeId: string) => resolveNodeKind(nodesById.get(nodeId)) === 'video'
+  return !engine.getVisibleNodeIds().some((nodeId) => isVideo(nodeId) && layer.hasFailedTexture(nodeId))
 }
 
 /** What the probe asks for, before the script begins. The minimap is a setting of the whole measurement. */

@@ -54,6 +54,7 @@ function sourceRevision(): { buildCommit: string; buildDirty: boolean } {
 function pageDocument(page: BuiltPage, chunks: Rolldown.OutputChunk[], resources: ResourceEntry[]): string {
   const entries = Object.keys(page.scripts).map((name) => chunks.find((chunk) => chunk.isEntry && chunk.name === name)!)
   const loaded = withImports(entries, chunks)
+  assertOwnCode(page, loaded)
   const styles = new Set(loaded.flatMap((chunk) => [...(chunk.viteMetadata?.importedCss ?? [])]))
   const checked = (attribute: string, { fileName }: Rolldown.OutputChunk): string => {
     const { sha256 } = resources.find((resource) => resource.path === fileName)!
@@ -70,6 +71,13 @@ function pageDocument(page: BuiltPage, chunks: Rolldown.OutputChunk[], resources
     ...entries.map((chunk) => `<script type="module" ${checked('src', chunk)}></script>`),
   ]
   return readFileSync(page.markup, 'utf8').replace('<!-- built head -->', () => head.join('\n    '))
+}
+
+/** The scripts of a measurement are no part of any other page, whatever chunks the bundler makes. */
+function assertOwnCode({ document, markup }: BuiltPage, loaded: readonly Rolldown.OutputChunk[]): void {
+  const folder = '/src/pages/measuring/'
+  const foreign = loaded.flatMap(({ moduleIds }) => moduleIds).find((id) => id.replaceAll('\\', '/').includes(folder))
+  if (foreign && !`/${markup}`.startsWith(folder)) throw new Error(`${document} would load ${foreign}.`)
 }
 
 /** Every chunk that the entries load at once, each after those that it imports. */

@@ -1,6 +1,7 @@
 import { errorCode } from '#shared/kit/errors.ts'
 import { isOneOf } from '#shared/kit/values.ts'
 import type { MediaKind } from '#shared/media/media-kinds.ts'
+import { hasValidConnectionPreviewPerformanceEvidence } from '#shared/measuring/connection-preview-checks.ts'
 import type { MeasuringContext, MeasuringRequest } from '#shared/measuring/context.ts'
 import { MEASURING_FAILURE_CODES, type MeasuringFailureCode, type V3ScenarioId } from '#shared/measuring/ids.ts'
 import {
@@ -57,7 +58,7 @@ function verdictsOf({ mode, scenarioId }: MeasuringRequest, runs: readonly Stand
     scriptCompleted: passes(runs.map(({ interactionScript }) => interactionScript.completed)),
     connectionPreviewMeasured:
       mode === 'standard' && scenarioId === 'planning-100-v1'
-        ? passes(links.map(({ completed, graphUnchanged }) => completed && graphUnchanged))
+        ? passes(links.map((evidence) => hasValidConnectionPreviewPerformanceEvidence(evidence)))
         : 'unmeasured',
     ...(media.length > 0 && {
       offscreenMediaIdle: passes(media.map(({ offscreenIdle }) => offscreenIdle.passed)),

@@ -1,7 +1,5 @@
 import { createRoot } from 'react-dom/client'
 import type { DesktopBridge } from '#shared/bridge/index.ts'
-import type { ManagedCanvasRecord } from '#shared/bridge/personal-canvases.ts'
-import { UNTITLED_CANVAS } from '#shared/bridge/workflow-payload.ts'
 import { expectedScope } from '#shared/assistant/scopes/canvas-scope.ts'
 import { localFilePath } from '#shared/canvas/draft/media-paths.ts'
 import type { CanvasDraft } from '#shared/canvas/types.ts'
@@ -20,43 +18,17 @@ import { makeCanvas } from '../canvases/made-canvas.ts'
 import type { CommitCounts, MeasuredCanvas } from '../measured-canvas.ts'
 import { createMadeAssistant } from './made-assistant.ts'
 import { madeSettings } from './made-settings.ts'
+import { handedCanvas, LISTED, MEASURED } from './measured-file.ts'
 import { createMemoryStorage } from './memory-storage.ts'
 import { createStandInBridge } from './stand-in-bridge.ts'
 
 const LONGEST_OPENING_MS = 120_000
-const OTHER_CANVASES = ['片头', '第一集 分镜', '角色设定', '配乐参考', '海报']
-
-const record = (canvasId: string, title: string): ManagedCanvasRecord => ({
-  canvasId,
-  formatVersion: 1,
-  primaryDigest: '',
-  rootPath: `/${canvasId}`,
-  workflowFileName: `${canvasId}.kelpflow.json`,
-  title,
-  createdAt: 1,
-  updatedAt: 1,
-})
-
-const MEASURED = record('measured', UNTITLED_CANVAS)
 
 function draftOf({ request, snapshot }: MeasuringContext): CanvasDraft {
   const addressOf = (name: string) => localFilePath(new URL(`${MEDIA_FOLDER}/${name}`, document.baseURI).href)
   const draft = snapshot?.draft ?? makeCanvas(request.scenarioId, addressOf)
   if (!draft) throw codedError('CANVAS_NOT_READY')
   return draft
-}
-
-function handedCanvas(draft: CanvasDraft) {
-  const { canvasId, rootPath, title, updatedAt, workflowFileName } = MEASURED
-  return {
-    identity: { storageKind: 'personal', canvasId, rootPath, workflowId: canvasId, workflowFileName } as const,
-    payload: {
-      version: 1,
-      workflow: { id: canvasId, title, fileName: workflowFileName, updatedAt },
-      draft: { nodes: [], edges: [], v2Canvas: draft },
-    } as const,
-    storageActivationId: canvasId,
-  }
 }
 
 /** Shows the application with the scenario's canvas, and answers once that is really on the screen. */
@@ -76,7 +48,7 @@ export async function openMeasuredCanvas(main: DesktopBridge, context: Measuring
   const bridge = createStandInBridge({
     main,
     settings,
-    canvases: [MEASURED, ...OTHER_CANVASES.map((title, index) => record(`other-${index}`, title))],
+    canvases: LISTED,
     assistant: assistant.port,
   })
   // Features of the canvas reach for the page's own bridge.

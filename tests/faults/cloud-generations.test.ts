@@ -6,6 +6,7 @@ import { normalizeCanvasDraft } from '#shared/canvas/draft/canvas-draft.ts'
 import type { GenerationNodeData, MediaKind } from '#shared/canvas/types.ts'
 import { generationNode } from '#shared/generation/requests/testing.ts'
 import { asRecord } from '#shared/kit/values.ts'
+import { COPY } from '#shared/models/failure-copy.ts'
 import { poolItemIdOf } from '#pages/app/state/model-catalog.ts'
 import { startHeadless } from '../support/headless/application.ts'
 import { addProject, openCanvas, seatAssistant, signIn } from '../support/headless/user.ts'
@@ -111,3 +112,17 @@ it.each(['reserve-requested', 'reserved', 'accepted', 'materialized', 'verified'
     expectResult(savedNode())
   },
 )
+
+it('killed when nobody knows whether it was ordered: the stop frees its thread and its node', async () => {
+  const { app, ask, ended, restart, run, savedNode } = await openGeneration()
+  const decide = await ask()
+  await app.killAfter('generation submitted', async () => void decide('approve').catch(() => {}))
+  await restart()
+  const { conversation, tasks } = app.page.assistant
+  await until('the run', () => conversation.getSnapshot().thread?.activeRunId && run())
+  await tasks.stop(run()!.runId)
+  expect(await ended()).toMatchObject({ status: 'recovery-required' })
+  await until('the free node', () => savedNode().runOwner === undefined)
+  expect(savedNode()).toMatchObject({ runStatus: 'error', runMessage: COPY.GENERATION_OUTCOME_UNKNOWN.message })
+  expect(app.service.requests(ORDERS)).toEqual([])
+})

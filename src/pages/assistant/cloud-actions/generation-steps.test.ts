@@ -8,6 +8,7 @@ import type { CanvasDraft, GenerationNodeData } from '#shared/canvas/types.ts'
 import { readCanvasV3GenerationInputSignatureFromSaved } from '#shared/generation/requests/from-saved.ts'
 import { generationNode } from '#shared/generation/requests/testing.ts'
 import { digest } from '#shared/kit/canonical-json.ts'
+import { COPY } from '#shared/models/failure-copy.ts'
 import { openMain } from './testing.ts'
 
 const HEX = 'a'.repeat(64)
@@ -72,7 +73,7 @@ function openGeneration() {
   })
   const data = () => main.file().nodes[0]!.data as GenerationNodeData
   const phases = () => main.reports.map(({ phase, status }) => [phase, status])
-  return { main, page, state, data, phases }
+  return { main, page, state, data, head, phases }
 }
 
 it('holds the node, waits for the generation, and puts the result into the file before it lets its source go', async () => {
@@ -115,4 +116,19 @@ it('frees the node when nothing can be paid any more', async () => {
   main.end()
   await page.look({}, main.recovery(page.scope))
   expect(data().runOwner).toBeUndefined()
+})
+
+it('gives the node back to its user when nobody can find out whether it was paid for', async () => {
+  const { data, head, main, page, state } = openGeneration()
+  state.refuses = true
+  await page.look()
+  main.become(payloadOf({ phase: 'reconcile', ...head }))
+  await main.openPage().look()
+  expect(data()).toMatchObject({ runOwner: 'assistant', runStatus: 'running' })
+  main.end()
+  const next = main.openPage()
+  await next.look({}, main.recovery(next.scope))
+  expect(data()).toMatchObject({ runStatus: 'error', runMessage: COPY.GENERATION_OUTCOME_UNKNOWN.message })
+  expect(data().runOwner).toBeUndefined()
+  expect(state.payments).toBe(0)
 })

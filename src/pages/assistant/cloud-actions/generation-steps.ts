@@ -7,6 +7,7 @@ import { isReservedForAssistantRun } from '#shared/assistant/generation/reservat
 import type { AssistantGenerationDelivery } from '#shared/assistant/generation/types.ts'
 import { digest } from '#shared/kit/canonical-json.ts'
 import { orNull } from '#shared/kit/records.ts'
+import { COPY } from '#shared/models/failure-copy.ts'
 import { saveWhile } from '../gateway/requests/save-steps.ts'
 import { type ActionEnd, type CanvasTools, untilIdle } from './canvas-tools.ts'
 
@@ -15,8 +16,11 @@ import { type ActionEnd, type CanvasTools, untilIdle } from './canvas-tools.ts'
 
 export interface GenerationNeeds {
   readonly tools: CanvasTools
-  /** The next envelope, "settled" after the last report, "refused" otherwise. */
-  readonly report: (envelope: ClaimedEnvelope, report: object) => Promise<ClaimedEnvelope | 'settled' | 'refused'>
+  /** The next envelope, "settled" after the last report, "uncertain" while nobody can say what came of the generation. */
+  readonly report: (
+    envelope: ClaimedEnvelope,
+    report: object,
+  ) => Promise<ClaimedEnvelope | 'settled' | 'uncertain' | 'refused'>
   /** The envelope as it stands now. */
   readonly look: (envelope: ClaimedEnvelope) => Promise<ClaimedEnvelope | null>
   /** The main process keeps the files of a result until it hears that they are on the canvas. */
@@ -78,10 +82,22 @@ export function createGenerationSteps({ look, report, settleResult, tools }: Gen
     }
   }
 
-  /** Nothing was paid for, and after the end of its run nothing can be any more. */
-  async function letGo({ generationPlanDigest, reservation }: AssistantGenerationDelivery): Promise<ActionEnd> {
-    const release = { phase: 'release', reservation, generationPlanDigest, terminal: 'rejected-before-submit' } as const
-    return (await deliver(release)) ? 'settled' : 'open'
+  /**
+   * After the end of its run nothing can be paid any more. A request that may have left without giving a task can never be
+   * found again: its node says so, and only its user may have it run once more.
+   */
+  async function letGo({ generationPlanDigest, phase, reservation }: AssistantGenerationDelivery): Promise<ActionEnd> {
+    const end =
+      phase === 'reserve'
+        ? ({ terminal: 'rejected-before-submit' } as const)
+        : ({ terminal: 'failed-terminal', failureMessage: COPY.GENERATION_OUTCOME_UNKNOWN.message } as const)
+    const release = { phase: 'release', reservation, generationPlanDigest, ...end } as const
+    return !isHeld(release) || (await deliver(release)) ? 'settled' : 'open'
+  }
+
+  /** Whether nobody will ever bring the generation further. */
+  function isLost({ phase, taskId }: AssistantGenerationDelivery, answer: 'uncertain' | 'refused'): boolean {
+    return phase === 'reserve' || (phase === 'reconcile' && taskId === undefined && answer === 'uncertain')
   }
 
   return async function follow(first: ClaimedEnvelope): Promise<ActionEnd> {
@@ -99,13 +115,13 @@ export function createGenerationSteps({ look, report, settleResult, tools }: Gen
         intentDigest: envelope.primitiveIntentDigest,
       })
       if (answer === 'settled') return 'settled'
-      if (answer !== 'refused') {
+      if (answer !== 'refused' && answer !== 'uncertain') {
         envelope = answer
         continue
       }
-      const now = delivery.phase === 'reserve' ? await look(envelope) : null
-      const isOver = now?.status === 'reconcile-final' && readDelivery(now)?.phase === 'reserve'
-      return isOver ? letGo(delivery) : 'open'
+      const now = await look(envelope)
+      const left = now?.status === 'reconcile-final' ? readDelivery(now) : null
+      return left && isLost(left, answer) ? letGo(left) : 'open'
     }
     return 'open'
   }

@@ -197,6 +197,8 @@ export function openMain(draft: Partial<CanvasDraft>) {
     offer: (offered: StoredAction) => void (action = offered),
     onCommand: (react: typeof onCommand) => void (onCommand = react),
     end: () => void (isOver = true),
+    /** The action goes on without a report. */
+    become: (next: UnknownRecord) => void (payload = next),
     failSaves: (fail: boolean) => void (savesFail = fail),
     sent: (type: string) => commands.filter((command) => command.type === type),
     recovery: (scope: RunScope) => ({

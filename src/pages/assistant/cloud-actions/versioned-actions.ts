@@ -79,7 +79,7 @@ export function createVersionedActions({ send, settleResult, tools, wait = pause
     settleResult,
     async report(envelope, step) {
       const answer = await report(envelope, step)
-      if (!answer.ok) return 'refused'
+      if (!answer.ok) return answer.status === 'recovery-required' ? 'uncertain' : 'refused'
       return isEnvelope(answer.result) ? answer.result : 'settled'
     },
     async look(envelope) {

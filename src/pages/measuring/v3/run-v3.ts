@@ -1,4 +1,6 @@
+import { pause } from '#shared/kit/waiting.ts'
 import type { V3Run } from '#shared/measuring/v3-report.ts'
+import type { MeasuredCanvas } from '../measured-canvas.ts'
 import type { RunTurn } from '../producers.ts'
 import { rest, showView } from '../script/stage.ts'
 import { dragNode } from './drag-node.ts'
@@ -7,13 +9,28 @@ import { seeMedia } from './see-media.ts'
 import { measureFirstPan, repeatSpacePans } from './space-pans.ts'
 import { streamAnswer } from './stream-answer.ts'
 
+/** Longer than a change waits to be saved, which the shell shows. */
+const QUIET_MS = 1_500
+const LONGEST_WAIT_MS = 10_000
+
+/** Until the page has nothing more to say of what was done before. */
+async function untilQuiet({ getCommits }: MeasuredCanvas): Promise<void> {
+  const latest = performance.now() + LONGEST_WAIT_MS
+  let commits: number
+  do {
+    commits = getCommits().total
+    await pause(QUIET_MS)
+  } while (getCommits().total !== commits && performance.now() < latest)
+}
+
 /** What a person and the assistant do with a canvas, one after the other, each from the same view. */
 export async function runV3({ canvas }: RunTurn): Promise<V3Run> {
   const { app, session } = canvas
   const view = session.sceneStore.getSnapshot().viewport
   const { gridSnapEnabled } = app.settings.getSnapshot().canvasTools
 
-  async function inView<Result>(measure: (canvas: RunTurn['canvas']) => Promise<Result>): Promise<Result> {
+  async function inView<Result>(measure: (canvas: MeasuredCanvas) => Promise<Result>): Promise<Result> {
+    await untilQuiet(canvas)
     try {
       return await measure(canvas)
     } finally {

@@ -64,6 +64,7 @@ async function openGeneration() {
   })
   const main = createAssistantGenerationMainV2({ delivery: {} as GenerationMainNeeds['delivery'], records, storage })
   const ports = { ...main.forInvocation(tab.event(), () => true), executeGeneration: execute }
+  const executeUnshown: Execute = main.forInvocation(tab.event(), () => false).executeGeneration
 
   const query = { limit: 32, order: 'canvas-order' }
   const { descriptors, snapshotDigest } = (await ask('tessary_canvas_query_nodes', query)).shown
@@ -103,7 +104,7 @@ async function openGeneration() {
     await runStore.requestStop({ scope, stop: intent } as never)
   }
   const told = async () => JSON.parse((await tell(run, await result)).resultText) as unknown
-  return { ...reader, claimed, carryOut, execute, pictureOf, recover, report, result, stop, told }
+  return { ...reader, claimed, carryOut, execute, executeUnshown, pictureOf, recover, report, result, stop, told }
 }
 
 const reported = (status: string) => ({ status: 'reported', result: { status } })
@@ -144,6 +145,12 @@ describe('nothing is paid for', () => {
     await expect(report('reserve', 'installed')).rejects.toThrow('CONTROL_V2_INVALID')
     await expect(report('reserve', 'reserved', { claimId: 'claim-2' })).rejects.toThrow('CONTROL_V2_INVALID')
     expect(execute).not.toHaveBeenCalled()
+  })
+
+  it('a node whose canvas is left just before', async () => {
+    const { carryOut, claimed, execute, executeUnshown } = await openGeneration()
+    execute.mockImplementation(executeUnshown)
+    expect(await carryOut(claimed)).toMatchObject({ delivery: { terminal: 'rejected-before-submit' } })
   })
 
   it('after a stop', async () => {

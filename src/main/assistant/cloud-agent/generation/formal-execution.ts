@@ -2,6 +2,7 @@ import type { NodeExecutionResult, NodeRunProgress } from '#shared/generation/re
 import type { NodeExecutionRequest } from '#shared/generation/requests/types.ts'
 import { ID_PATTERN, matches } from '#shared/kit/records.ts'
 import type { GenerationExecution as DeliveryPorts } from '#main/generation/delivery/register.ts'
+import { rejected } from '#main/generation/delivery/runs/public-failures.ts'
 import type { Executor } from '#main/generation/delivery/runs/run-request.ts'
 import type { PageEvent } from '#main/platform/requests/trusted-ipc.ts'
 import { failGeneration, type GenerationPlan } from '../plans/generation-plan.ts'
@@ -33,8 +34,6 @@ export function createFormalCanvasGenerationExecutionOwnerV2({ delivery, eventFo
 
   return Object.freeze({
     async execute({ onRuntimeTask, plan, request }: GenerationExecutionInput): Promise<NodeExecutionResult> {
-      const { event, rootGrantId } = await eventForPlan(plan)
-      if (!event?.sender || !matches(rootGrantId, ID_PATTERN)) failGeneration('generation-storage-grant-unavailable')
       const recovery = recoveryOf(plan, request)
       let hasBegun = false
       /** A run that waits for its turn has no task yet. */
@@ -45,11 +44,19 @@ export function createFormalCanvasGenerationExecutionOwnerV2({ delivery, eventFo
         hasBegun = true
         return runNode(owned, hooks)
       }
-      const answer = await results.executeWithLease(event, { ...request, rootGrantId }, (owned) =>
-        owner.runWithExecutor(owned, { onRuntimeTask: noteTask }, run, recovery),
-      )
       // The one proof that nothing was paid: the request never reached the runtime.
-      return !answer.ok && !hasBegun && !recovery ? { ...answer, upstreamCalled: false } : answer
+      const isUnsent = () => !hasBegun && !recovery
+      try {
+        const { event, rootGrantId } = await eventForPlan(plan)
+        if (!event?.sender || !matches(rootGrantId, ID_PATTERN)) failGeneration('generation-storage-grant-unavailable')
+        const answer = await results.executeWithLease(event, { ...request, rootGrantId }, (owned) =>
+          owner.runWithExecutor(owned, { onRuntimeTask: noteTask }, run, recovery),
+        )
+        return !answer.ok && isUnsent() ? { ...answer, upstreamCalled: false } : answer
+      } catch (error) {
+        if (isUnsent()) return rejected(error, { ...request })
+        throw error
+      }
     },
   })
 }

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import { CLOSE, OPEN } from '#main/assistant/records/clarifications/prompt.ts'
 import { type Application, startApplication } from '../support/application.ts'
+import { readSavedCanvas, untilCanvas } from '../support/canvas.ts'
 import { controlOf } from '../support/generation.ts'
 import { addProject, canvasShown, createPersonalCanvas, openCanvas, signIn } from '../support/user.ts'
 
@@ -10,6 +11,13 @@ const STORY = '从前有一扇门，门后是一片海。'
 const SLOW = { thought: '先想一个开头。', answer: STORY.repeat(20), pieceLength: 4, pauseMs: 200 }
 const QUESTION = { question: '画哪一种门？', choices: ['木门', '铁门', '其他想法'] }
 const ASKS = { answer: `${OPEN}${JSON.stringify(QUESTION)}${CLOSE}` }
+
+const calls = (name: string, given: object) => ({ calls: [{ name: `tessary_${name}`, arguments: given }] })
+const LOOKS = calls('canvas_query_nodes', { limit: 8, order: 'canvas-order' })
+const read = (path: string) => ({ $result: 'tessary_canvas_query_nodes', path })
+const snapshotDigest = read('snapshotDigest')
+const DOOR = calls('canvas_create_node', { kind: 'text', content: '一扇门。', snapshotDigest })
+const SHOWS_DOOR = calls('canvas_focus_nodes', { nodeRefs: [read('descriptors.0.nodeRef')], snapshotDigest })
 
 function panelOf(app: Application) {
   const panel = () => app.page.getByRole('complementary', { name: '助手' })
@@ -38,13 +46,15 @@ it('answers, asks and stops on every kind of canvas, and goes on after a crash',
   const control = controlOf(app)
   await signIn(app)
 
-  await createPersonalCanvas(app)
+  const folder = await createPersonalCanvas(app)
   await control.script([
-    { thought: '先看看。', calls: [{ name: 'tessary_canvas_read_context', arguments: {} }] },
+    { thought: '先看看。', ...calls('canvas_read_context', {}) },
+    calls('present_prompt', { kind: 'prompt', content: '门后是一片海', label: '门' }),
     { thought: '画布是空的。', answer: '画布还是空的。', pieceLength: 2, pauseMs: 100 },
   ])
   await say('画布上有什么？')
   await answered('画布还是空的。')
+  expect(await panel().locator('figure').innerText()).toContain('门后是一片海')
   await app.screenshot('cloud-answer')
   expect(await button('逐步确认').count()).toBe(1)
   expect(
@@ -53,10 +63,16 @@ it('answers, asks and stops on every kind of canvas, and goes on after a crash',
       .count(),
   ).toBe(1)
 
-  await control.script([ASKS, { answer: '好，画木门。' }])
+  await control.script([LOOKS, DOOR, ASKS, LOOKS, SHOWS_DOOR, { answer: '好，画木门。' }])
   await say('画一扇门')
   await button('木门').click()
   await answered('好，画木门。')
+  expect(readSavedCanvas(folder).nodes).toMatchObject([{ data: { text: '一扇门。' } }])
+  await app.screenshot('cloud-door')
+  await button('撤销画布改动').click()
+  await panel().getByText('已撤销助手对画布的修改。').waitFor()
+  await untilCanvas(folder, ({ nodes }) => nodes.length === 0)
+  await button('撤销画布改动').waitFor({ state: 'detached' })
 
   await control.script([SLOW])
   await say('讲个故事')

@@ -21,6 +21,7 @@ import { readStream } from './stream-reading.ts'
 // From the start of a run to its end. A start is sent once: when its answer is lost, the service is asked what became
 // of it, and a stream that breaks off is gone on with from its last event.
 
+const UNAVAILABLE = 'PROVIDER_STREAM_SERVICE_UNAVAILABLE'
 /** Before each new attempt. An event that comes in starts the count anew. */
 const RESUME_DELAYS_MS = [100, 500, 2_000]
 
@@ -105,8 +106,10 @@ export function createRunCourse(core: ClientCore): () => Promise<StreamOutcome> 
     if (!(await admit(request))) return undefined
     await persist(() => options.onAttempt?.('start'))
     const start = { method: 'POST', path: PROCESS_STREAMS_PATH, body: request.publicBodyText } as const
+    // A gateway answers 5xx for a service that may have taken the start all the same.
     const response = await openStream(start).catch((error: unknown) => {
-      if (error instanceof ProcessStreamClientError || root.signal.aborted) throw error
+      const isRefused = error instanceof ProcessStreamClientError && error.code !== UNAVAILABLE
+      if (isRefused || root.signal.aborted) throw error
     })
     if (response) await bindRunId(response.headers.get(PROVIDER_RUN_ID_HEADER))
     return response ?? undefined
@@ -140,7 +143,7 @@ export function createRunCourse(core: ClientCore): () => Promise<StreamOutcome> 
   function isPassing(error: unknown): boolean {
     if (!(error instanceof ProcessStreamClientError)) return true
     const isLate = error.code === 'PROVIDER_STREAM_RUN_NOT_FOUND' && !state.runId()
-    return isLate || error.code === 'PROVIDER_STREAM_SERVICE_UNAVAILABLE'
+    return isLate || error.code === UNAVAILABLE
   }
 
   async function follow(started: FetchResponse | undefined): Promise<void> {

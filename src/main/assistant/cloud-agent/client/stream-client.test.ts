@@ -217,7 +217,6 @@ describe('a start', () => {
   it.each<[string, number, object]>([
     ['ACCESS_DENIED', 403, { message: 'secret' }],
     ['OWNER_DISABLED', 503, { code: 'PROVIDER_STREAM_OWNER_DISABLED' }],
-    ['SERVICE_UNAVAILABLE', 503, { code: 'SOMETHING' }],
     ['HTTP_ERROR', 418, {}],
     ['HTTP_ERROR', 413, { ...TOO_LONG, retryable: true }],
     ['INPUT_TOKEN_LIMIT_EXCEEDED', 413, { error: TOO_LONG }],
@@ -225,6 +224,22 @@ describe('a start', () => {
     const { start, log } = await startClient({ 'POST ': answering(status, body) })
     await expect(start()).rejects.toMatchObject({ message: `PROVIDER_STREAM_${code}` })
     expect(log).toHaveLength(2)
+  })
+
+  it('may have arrived behind a gateway that answers 504: it is looked for, not sent again', async () => {
+    const { start, log } = await startClient({
+      'POST ': answering(504),
+      'GET /by-client-id/client-run': answering(200, { runId: 'cloud-run' }),
+      'GET /cloud-run/events': (exchange) => openStream(exchange, eventOf(1), endOf(2)),
+    })
+    expect(await start()).toMatchObject({ status: 'completed' })
+    expect(log.filter((line) => line === 'POST ')).toHaveLength(1)
+    const lost = await startClient({
+      'POST ': answering(502),
+      'GET /by-client-id/client-run': answering(404, { code: 'PROVIDER_STREAM_RUN_NOT_FOUND' }),
+    })
+    await expect(lost.start()).rejects.toMatchObject({ code: 'PROVIDER_STREAM_RUN_NOT_FOUND' })
+    expect(lost.log.filter((line) => line === 'POST ')).toHaveLength(1)
   })
 
   it('does not follow an input that does not fit', async () => {

@@ -49,7 +49,7 @@ const COMPLEX: ThresholdClass = {
   longSamples: 'longSamples100',
 }
 
-export const thresholdsOf = (scenarioId: unknown): ThresholdClass => (scenarioId === 'v3-small-7-v1' ? SMALL : COMPLEX)
+const thresholdsOf = (scenarioId: unknown): ThresholdClass => (scenarioId === 'v3-small-7-v1' ? SMALL : COMPLEX)
 
 function validateMetricSummary(
   value: UnknownRecord,

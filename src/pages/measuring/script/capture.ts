@@ -2,9 +2,8 @@ import { isMediaKind, resolveNodeKind } from '#shared/canvas/nodes/node-types.ts
 import type { StandardCapture } from '#shared/measuring/standard-report.ts'
 import type { StandardScenarioId } from '#shared/measuring/ids.ts'
 import type { RunTurn } from '../producers.ts'
-import { observe } from './observe.ts'
+import { observe, sumOf } from './observe.ts'
 
-const sum = (counts: Readonly<Record<string, number>>) => Object.values(counts).reduce((all, count) => all + count, 0)
 const countElements = (selector: string) => document.querySelectorAll(selector).length
 
 /** Does something with the canvas, and answers what is reported of every run. */
@@ -37,8 +36,8 @@ export async function captureRun<Result>(
     metrics: { frameCount, frames },
     renderTrace: {
       ...work,
-      nodeMounts: sum(diagnostics.residentMountKinds),
-      nodeUnmounts: sum(diagnostics.residentUnmountKinds),
+      nodeMounts: sumOf(diagnostics.residentMountKinds),
+      nodeUnmounts: sumOf(diagnostics.residentUnmountKinds),
     },
     activity: {
       mountedNodes: end.mountedNodes,

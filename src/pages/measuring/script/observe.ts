@@ -80,7 +80,8 @@ function countWork({ listen }: MeasuredCanvas) {
   return { counts, stop }
 }
 
-const sum = (counts: Readonly<Record<string, number>>) => Object.values(counts).reduce((all, count) => all + count, 0)
+export const sumOf = (counts: Readonly<Record<string, number>>): number =>
+  Object.values(counts).reduce((all, count) => all + count, 0)
 
 /** Until the frame is over in which `act` has ended. */
 export async function observe<Result>(canvas: MeasuredCanvas, act: () => Promise<Result>): Promise<Observed<Result>> {
@@ -101,7 +102,7 @@ export async function observe<Result>(canvas: MeasuredCanvas, act: () => Promise
         durationMs: performance.now() - startedAt,
         frameCount: frames.length,
         ...work.counts,
-        nodeRenders: sum(nodes.total.nodeRenderKinds),
+        nodeRenders: sumOf(nodes.total.nodeRenderKinds),
         workspaceRenders: canvas.getCommits().workspace - commits,
         frames: frameFigures(frames.map(({ length }) => length)),
         detailBudget: { end, peak: peakOf([...budgets, end]) },

@@ -1,4 +1,3 @@
-import { equalCameras } from '#shared/canvas/scene/viewport.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import type { InputStage } from '#shared/measuring/ids.ts'
 import type {
@@ -11,7 +10,7 @@ import type {
 import { panGestureOf } from '#shared/measuring/spatial-report-checks.ts'
 import type { MeasuredCanvas } from '../measured-canvas.ts'
 import { observe } from './observe.ts'
-import { freeArea, gestureEnd } from './stage.ts'
+import { cameraOf, freeArea, gestureEnd, watchScene } from './stage.ts'
 
 const MOST_ATTEMPTS = 3
 
@@ -22,15 +21,6 @@ export interface RealInput {
   readonly segments: readonly SpatialRealInputSegment[]
 }
 
-/** Both segments end where they began, so what counts is the way. */
-function watchView({ session }: MeasuredCanvas) {
-  const { getSnapshot, subscribe } = session.sceneStore
-  const start = getSnapshot().viewport
-  let hasMoved = false
-  const stop = subscribe(() => void (hasMoved ||= !equalCameras(start, getSnapshot().viewport)))
-  return { hasMoved: () => hasMoved, stop }
-}
-
 /** The pan, and the zoom right after it, come from the main process as a person's input does. */
 async function sendOnce(canvas: MeasuredCanvas): Promise<RealInput> {
   const panGesture = panGestureOf(canvas.context.request)
@@ -38,14 +28,15 @@ async function sendOnce(canvas: MeasuredCanvas): Promise<RealInput> {
   canvas.workspace.focusCanvas()
 
   async function send<Receipt extends SpatialInputStageReceipt>(inputStage: InputStage & Receipt['stage']) {
-    const view = watchView(canvas)
+    // Both end where they began, so what counts is the way.
+    const view = watchScene(canvas, cameraOf)
     try {
       const { result, metric, diagnostics, slowFrameAttributions } = await observe(canvas, () =>
         canvas.main.runCanvasPerformanceInputSegment({ inputStage, panGesture, effectiveCanvasRect }),
       )
       if (result?.stage !== inputStage) throw codedError('INPUT_NOT_SERVED')
       const segment = { segment: inputStage, ...metric, diagnostics, slowFrameAttributions }
-      return { receipt: result as Receipt, segment, hasMoved: view.hasMoved() }
+      return { receipt: result as Receipt, segment, hasMoved: view.hasChanged() }
     } finally {
       view.stop()
     }

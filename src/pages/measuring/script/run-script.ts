@@ -1,6 +1,6 @@
+import type { SceneSnapshot } from '#shared/canvas/scene/types.ts'
 import type { Point } from '#shared/canvas/types.ts'
 import { codedError } from '#shared/kit/errors.ts'
-import { isOneOf } from '#shared/kit/values.ts'
 import { pause } from '#shared/kit/waiting.ts'
 import { CANVAS_PERFORMANCE_PHASE_IDS, type PhaseId } from '#shared/measuring/ids.ts'
 import type { InteractionScript, SpatialPhaseMetric } from '#shared/measuring/spatial-evidence.ts'
@@ -15,6 +15,7 @@ import { observe } from './observe.ts'
 import { setTheStage } from './probe-conditions.ts'
 import { sendRealInput, type RealInput } from './real-input.ts'
 import {
+  cameraOf,
   centreOf,
   clearSelection,
   findBlankPoint,
@@ -23,6 +24,7 @@ import {
   gestureEnd,
   rest,
   showView,
+  watchScene,
 } from './stage.ts'
 
 const IDLE_MS = 1_000
@@ -83,7 +85,17 @@ function phasesOf(canvas: MeasuredCanvas): Phases {
   }
 }
 
+/** What a phase changes on its way: without that it has not taken place. */
+const CHANGED: Readonly<Partial<Record<PhaseId, (scene: SceneSnapshot) => unknown>>> = {
+  boundary: cameraOf,
+  'node-drag': ({ nodesById }) => nodesById,
+  'pan-zoom': cameraOf,
+  selection: ({ selection }) => selection,
+}
+
 interface Played {
+  /** Those that have taken place. */
+  readonly phases: readonly PhaseId[]
   readonly metrics: readonly SpatialPhaseMetric[]
   readonly realInput: RealInput
 }
@@ -91,21 +103,26 @@ interface Played {
 /** All phases in their order, each from the same view. */
 async function playPhases(canvas: MeasuredCanvas): Promise<Played> {
   const view = canvas.workspace.sceneStore.getSnapshot().viewport
-  const phases = phasesOf(canvas)
+  const acts = phasesOf(canvas)
+  const phases: PhaseId[] = []
   const metrics: SpatialPhaseMetric[] = []
   let realInput: RealInput | undefined
   for (const phase of CANVAS_PERFORMANCE_PHASE_IDS) {
+    const change = CHANGED[phase]
+    const watched = change && watchScene(canvas, change)
     const { metric } = await observe(canvas, async () => {
       if (phase === 'real-input') realInput = await sendRealInput(canvas)
-      else await phases[phase]()
+      else await acts[phase]()
       await gestureEnd(canvas)
     })
+    watched?.stop()
+    if (!watched || watched.hasChanged()) phases.push(phase)
     metrics.push({ phase, ...metric })
     clearSelection(canvas)
     showView(canvas, view)
     await rest(canvas)
   }
-  return { metrics, realInput: realInput! }
+  return { phases, metrics, realInput: realInput! }
 }
 
 /** The script under the conditions that the launch asks for. It leaves the canvas as it was. */
@@ -116,16 +133,11 @@ export async function runScript(turn: RunTurn): Promise<ScriptRun> {
   const stage = await setTheStage(canvas)
   try {
     const { capture, result } = await captureRun(turn, () => playPhases(canvas))
-    const { metrics, realInput } = result
+    const { phases, metrics, realInput } = result
     const metricOf = (wanted: PhaseId) => metrics.find(({ phase }) => phase === wanted)!
     const interactionScript: InteractionScript = {
-      completed: CANVAS_PERFORMANCE_PHASE_IDS.every((phase) =>
-        isOneOf(
-          phase,
-          metrics.map((metric) => metric.phase),
-        ),
-      ),
-      phases: metrics.map(({ phase }) => phase),
+      completed: phases.length === CANVAS_PERFORMANCE_PHASE_IDS.length,
+      phases,
       panZoomDurationMs: metricOf('pan-zoom').durationMs,
       panZoomFrames: metricOf('pan-zoom').frameCount,
       idleDurationMs: metricOf('idle').durationMs,

@@ -1,3 +1,4 @@
+import type { SceneSnapshot } from '#shared/canvas/scene/types.ts'
 import { screenToWorld, worldToScreen } from '#shared/canvas/scene/viewport.ts'
 import type { Frame, Point } from '#shared/canvas/types.ts'
 import type { Camera } from '#pages/canvas/engine/frame/boxes.ts'
@@ -65,6 +66,17 @@ export function findBlankPoint(canvas: MeasuredCanvas): Point | null {
 
 export function showView({ workspace }: MeasuredCanvas, camera: Camera): void {
   workspace.getController()?.navigateViewportTo(camera, 0, { owner: 'user' })
+}
+
+export const cameraOf = ({ viewport: { x, y, zoom } }: SceneSnapshot): string => [x, y, zoom].join()
+
+/** Whether this part of the scene has changed since, also when it is again as it was. */
+export function watchScene({ session }: MeasuredCanvas, read: (scene: SceneSnapshot) => unknown) {
+  const { getSnapshot, subscribe } = session.sceneStore
+  const start = read(getSnapshot())
+  let hasChanged = false
+  const stop = subscribe(() => void (hasChanged ||= read(getSnapshot()) !== start))
+  return { hasChanged: () => hasChanged, stop }
 }
 
 /** Until every gesture has ended and been written down. */

@@ -45,15 +45,16 @@ const withTotal = <Counts extends Readonly<Record<string, number>>>(counts: Coun
   total: Object.values(counts).reduce((all, count) => all + count, 0),
 })
 
-/** Out to one node, on to another, and given up there: no link is made. */
+/** Out to one node, every second time on to another, and given up there: no link is made. */
 async function dragOnce(canvas: MeasuredCanvas, route: LinkRoute, trace: LinkTrace, tally: Tally) {
   const hand = createHand(canvas.root)
   const isDragging = () => canvas.workspace.getController()?.connectionDrag.getSnapshot() !== null
-  const [first, second] = route.targets.map((target) => pointOnNode(canvas, target)) as [Point, Point]
+  const [first, other] = route.targets.map((target) => pointOnNode(canvas, target)) as [Point, Point]
+  const last = tally.gestures.ended % 2 === 0 ? first : other
   let moves = 0
 
   function moveOn(phase: keyof Tally['moves']): void {
-    const { x, y } = phase === 'paced' && moves < PACED_MOVES / 2 ? first : second
+    const { x, y } = phase === 'paced' && moves < PACED_MOVES / 2 ? first : last
     hand.move({ x: x + (moves % PACED_MOVES) * STEP_PX, y })
     moves += 1
     tally.moves[phase] += 1
@@ -73,7 +74,7 @@ async function dragOnce(canvas: MeasuredCanvas, route: LinkRoute, trace: LinkTra
     await trace.followMoves()
     tally.frames.burst += 1
   }
-  hand.letGo('pointercancel', second)
+  hand.letGo('pointercancel', last)
   await nextFrame()
   tally.frames.endBoundary += 1
   if (!isDragging()) tally.gestures.ended += 1

@@ -78,6 +78,14 @@ it.each<[StateName, string, object]>([
   expect(last()).toMatchObject(command)
 })
 
+it('a run of the cloud service takes no more words, so a message may wait or go elsewhere', async () => {
+  const { assistant, last } = await openPanel('waiting-message')
+  act(() => assistant.conversation.patch({ harnessRuns: new Set() }))
+  expect(document.body.textContent).not.toContain('补充给当前任务')
+  await answer('排队')
+  expect(last()).toMatchObject({ type: 'choose-submission', choice: 'queued-task' })
+})
+
 it('a refused undo offers no message to send again', async () => {
   await openPanel('undo-refused')
   expect(document.querySelector('.chat-outcome')).toBeNull()

@@ -29,6 +29,7 @@ import './chat-composer.css'
 /** One question at a time, the one that holds up paid work first. */
 function OpenQuestion() {
   const runs = useMember('runs')
+  const harnessRuns = useMember('harnessRuns')
   const thread = useMember('thread')
   const run = runs[thread?.activeRunId ?? '']
   if (run && !hasEnded(run) && !run.interrupted) {
@@ -46,6 +47,7 @@ function OpenQuestion() {
       submission={waiting}
       isWorking={!!thread?.activeRunId}
       isInterrupted={run?.interrupted === true}
+      takesMore={!run || harnessRuns.has(run.runId)}
     />
   ) : null
 }

@@ -9,11 +9,14 @@ export function SubmissionCard({
   submission,
   isWorking,
   isInterrupted,
+  takesMore,
 }: {
   readonly submission: ProjectedSubmission
   /** False once the task has ended without it. */
   readonly isWorking: boolean
   readonly isInterrupted: boolean
+  /** A run of the cloud service goes by what it was started with. */
+  readonly takesMore: boolean
 }) {
   const { tasks } = useSurface().assistant
   const { body, submissionId } = submission
@@ -34,13 +37,19 @@ export function SubmissionCard({
           <DecisionButton label="新建对话" decide={() => tasks.choose(submissionId, 'new-thread')} />
           {isWorking ? (
             <>
-              <DecisionButton label="排队" decide={() => tasks.choose(submissionId, 'queued-task')} />
               <DecisionButton
-                variant="primary"
-                label="补充给当前任务"
-                disabled={isTooLong}
-                decide={() => tasks.choose(submissionId, 'steer')}
+                variant={takesMore ? 'secondary' : 'primary'}
+                label="排队"
+                decide={() => tasks.choose(submissionId, 'queued-task')}
               />
+              {takesMore && (
+                <DecisionButton
+                  variant="primary"
+                  label="补充给当前任务"
+                  disabled={isTooLong}
+                  decide={() => tasks.choose(submissionId, 'steer')}
+                />
+              )}
             </>
           ) : (
             <DecisionButton
@@ -53,7 +62,7 @@ export function SubmissionCard({
       }
     >
       <blockquote>{body}</blockquote>
-      {isWorking && isTooLong && (
+      {isWorking && takesMore && isTooLong && (
         <p className="chat-card-hint">超过 2,000 字的消息不能补充给进行中的任务，可以排队或新建对话。</p>
       )}
     </DecisionCard>

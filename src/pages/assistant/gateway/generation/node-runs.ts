@@ -119,6 +119,8 @@ export function releaseAssistantGeneration(
     ...NO_IDENTITY,
     ...NO_PROGRESS,
     runStatus: 'error',
+    // Whoever has it run once more is told that the first time may have been paid for.
+    runOutcomeCode: copy?.code === 'GENERATION_OUTCOME_UNKNOWN' ? 'submission-uncertain' : undefined,
     runMessage: failureMessage ?? '本次生成已停止。',
   })
 }

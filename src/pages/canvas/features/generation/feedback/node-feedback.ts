@@ -95,10 +95,12 @@ export function deriveNodeRunFeedback(node: RuntimeNode, previewFailed: boolean)
   )
   if (!template || template.tone === 'success') return null
 
-  const known = previewFailed ? null : knownGenerationFailureCopy(runMessage)
   const unsynced =
     outcome === 'recoverable-sync' || outcome === 'submission-uncertain' || Boolean(runAsyncTaskId || runExecutionKey)
   const mayHavePaid = !previewFailed && isUnansweredSubmission(node.content as unknown as GenerationNodeData)
+  const copy = previewFailed ? null : knownGenerationFailureCopy(runMessage)
+  // That points may be gone says more than that nothing is known.
+  const known = mayHavePaid && copy?.code === 'GENERATION_OUTCOME_UNKNOWN' ? null : copy
   const isOnTheWeb = previewFailed && shownWebAddress(node) !== ''
   const isGeneric = [FAILED_WITH_PREVIOUS, FAILED_WITHOUT_PREVIOUS].includes(template.message)
   const title =

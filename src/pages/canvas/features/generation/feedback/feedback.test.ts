@@ -24,6 +24,14 @@ it.each<[object, object | null]>([
     { runStatus: 'error', runMessage: COPY.GENERATION_RESULT_RETAINED.message },
     { title: COPY.GENERATION_RESULT_RETAINED.title, tone: 'notice' },
   ],
+  [
+    {
+      runStatus: 'error',
+      runOutcomeCode: 'submission-uncertain',
+      runMessage: COPY.GENERATION_OUTCOME_UNKNOWN.message,
+    },
+    { title: '点数可能已扣除' },
+  ],
 ])('a video node with %o shows %o', (fields, expected) => {
   const node = testScene({ nodes: [testNode('video', 'n')] }).nodesById.get('n')!
   const feedback = deriveNodeRunFeedback({ ...node, content: { ...node.content, ...fields } }, false)

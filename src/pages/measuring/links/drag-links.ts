@@ -1,4 +1,3 @@
-import { equalCameras } from '#shared/canvas/scene/viewport.ts'
 import type { Point } from '#shared/canvas/types.ts'
 import { pause } from '#shared/kit/waiting.ts'
 import {
@@ -113,6 +112,10 @@ async function dragAll(canvas: MeasuredCanvas, routes: readonly LinkRoute[], tra
   return { tally, durationMs, renderTrace: { start, end, delta: delta as typeof end } }
 }
 
+/** A zoom that is taken back leaves an error of rounding. */
+const showsSameView = (a: Camera, b: Camera) =>
+  Math.hypot(a.x - b.x, a.y - b.y) < 0.01 && Math.abs(a.zoom - b.zoom) < 0.000_01
+
 async function leaveAsItWas(canvas: MeasuredCanvas, view: Camera): Promise<void> {
   canvas.workspace.getController()?.hover.setKeyboardNode('')
   clearSelection(canvas)
@@ -146,7 +149,7 @@ export async function dragLinks({ canvas }: RunTurn): Promise<ConnectionPreviewE
   const contract = {
     ...answer,
     graphUnchanged,
-    viewportRestored: equalCameras(sceneStore.getSnapshot().viewport, view),
+    viewportRestored: showsSameView(sceneStore.getSnapshot().viewport, view),
   }
   const [frameCounts, pointerMoveCounts] = [withTotal(tally.frames), withTotal(tally.moves)]
   const { started, ended } = tally.gestures

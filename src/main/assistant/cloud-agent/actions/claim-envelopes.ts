@@ -1,6 +1,7 @@
 import type { ClaimedEnvelope } from '#shared/assistant/formats/provider-canvas.ts'
 import { deepFreeze } from '#shared/kit/canonical-json.ts'
 import { pickMembers } from '#shared/kit/values.ts'
+import { claimedActionOf } from '../evidence/claimed-action.ts'
 import { BASIC_PLAN_SCHEMA } from '../plans/basic-plan.ts'
 import type { CreateNodeIntent } from '../plans/canvas-tool-intent.ts'
 import { FOCUS_PLAN_SCHEMA } from '../plans/focus-plan.ts'
@@ -58,13 +59,7 @@ export function claimEnvelopeOf(owner: ToolOwnerResponseV2, status: EnvelopeStat
   return deepFreeze({
     schema: isBasic ? BASIC_CLAIMED : (SCHEMAS[plan.schema] ?? TABLE_CLAIMED),
     status,
-    ...pickMembers(grant, ['scope', 'requestId', 'providerRunId', 'modelCallRef', 'toolCallId', 'requestSequence']),
-    actionRef: grant.actionId,
-    executionKey: grant.executionKey,
-    actionGrantDigest: grant.actionGrantDigest,
-    claimId: claim.claimId,
-    planDigest: plan.planDigest,
-    primitiveIntentDigest: plan.primitiveIntent.intentDigest,
+    ...claimedActionOf(grant, claim, plan),
     ...(isBasic ? basicPayload(plan.primitiveIntent) : { intent: plan.primitiveIntent }),
   })
 }

@@ -2,7 +2,8 @@ import { outcomeFacade } from '#shared/assistant/facades/outcome.ts'
 import type { ClaimedEnvelope } from '#shared/assistant/formats/provider-canvas.ts'
 import type { AssistantGenerationDelivery } from '#shared/assistant/generation/types.ts'
 import { deepFreeze, digest } from '#shared/kit/canonical-json.ts'
-import { isOneOf, pickMembers } from '#shared/kit/values.ts'
+import { isOneOf } from '#shared/kit/values.ts'
+import { claimedActionOf } from '../evidence/claimed-action.ts'
 import type { StageView } from '../records/stages/stage-chain.ts'
 import type { OwnedGeneration } from './control-report.ts'
 import type { ExpectedOutcome } from './saved-expectation.ts'
@@ -35,13 +36,7 @@ export function generationEnvelopeOf(
   return deepFreeze({
     schema: CLAIMED_SCHEMA,
     status,
-    ...pickMembers(grant, ['scope', 'requestId', 'providerRunId', 'modelCallRef', 'toolCallId', 'requestSequence']),
-    actionRef: grant.actionId,
-    executionKey: grant.executionKey,
-    actionGrantDigest: grant.actionGrantDigest,
-    claimId: claim.claimId,
-    planDigest: plan.planDigest,
-    primitiveIntentDigest: plan.primitiveIntent.intentDigest,
+    ...claimedActionOf(grant, claim, plan),
     delivery,
     deliveryDigest: digest('assistant-provider-canvas-generation-delivery-v2', delivery),
   })

@@ -25,21 +25,22 @@ export async function playOneClip(canvas: MeasuredCanvas): Promise<() => void> {
   const { sessionKey } = clip
   const commands = createPlayerCommands(sessionStore, clip, grants.request)
   const isPlaying = () => sessionStore.getPublicState(sessionKey)?.playing === true
-  const stopMuting = sessionStore.subscribe(mute)
-
-  function mute(): void {
+  const setRepeating = (isOn: boolean) => {
     const element = sessionStore.getMediaElement(sessionKey)
-    if (element) Object.assign(element, { muted: true, loop: true })
+    if (element) Object.assign(element, { muted: isOn, loop: isOn })
   }
+  // The element may come only after it has been asked to play.
+  const stopWatching = sessionStore.subscribe(() => setRepeating(true))
 
-  mute()
+  setRepeating(true)
   commands.send({ kind: 'play' })
   const latest = performance.now() + LONGEST_START_MS
   while (!isPlaying() && !sessionStore.getPublicState(sessionKey)?.failed && performance.now() < latest)
     await nextFrame()
   return () => {
+    stopWatching()
     commands.dropPending()
     if (isPlaying()) sessionStore.togglePlayback(sessionKey)
-    stopMuting()
+    setRepeating(false)
   }
 }

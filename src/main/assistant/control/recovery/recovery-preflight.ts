@@ -1,7 +1,7 @@
 import { deepFreeze, type JsonObject, snapshotExact } from '#shared/kit/canonical-json.ts'
 import { codedError, errorCode } from '#shared/kit/errors.ts'
 import { HEX64_PATTERN, isPlainObject, matches, orNull } from '#shared/kit/records.ts'
-import { type CanvasScope, type RunScope, runScope, scopeDigest } from '#shared/kit/runtime-scopes.ts'
+import { type CanvasScope, type RunScope, runScope, scopeDigest, type ThreadScope } from '#shared/kit/runtime-scopes.ts'
 import { asRecord, isOneOf, isRecord } from '#shared/kit/values.ts'
 import type { JournalCursor } from '#main/platform/files/journal-records.ts'
 import { TERMINAL_EVENT_KINDS } from '../../records/runs/run-event.ts'
@@ -22,6 +22,7 @@ import {
 
 const CODE = 'ASSISTANT_RUNTIME_RECOVERY'
 const MAX_SOURCES = 10_000
+const MAX_LOOKS = 3
 
 export interface ProviderRecoveryAnswer {
   readonly status: string
@@ -169,14 +170,30 @@ export function createAssistantRuntimeRecoveryV1(options: RecoveryOptions) {
   const { readCanvasReference, runtimeStore, providerRecovery, executionRecovery, providerRunCoordinator } = options
   const { threadStore, runStore } = runtimeStore
 
+  async function findThread(scope: ThreadScope): Promise<AssistantThread> {
+    const thread = await threadStore.getThread({ scope })
+    demand(thread, 'thread-missing')
+    return thread
+  }
+
+  /** Others write to the thread at any time: what waited in the queue is marked as taken up while its task begins. */
+  async function untilVerified(
+    thread: AssistantThread,
+    scope: ThreadScope,
+    looks = MAX_LOOKS,
+  ): Promise<AssistantThread> {
+    if (isAt((await threadStore.verifyTail({ scope })).cursor, thread.cursor)) return thread
+    demand(looks > 1, 'thread-tail-mismatch')
+    return untilVerified(await findThread(scope), scope, looks - 1)
+  }
+
   async function readOwners(scope: RunScope): Promise<{ run: AssistantRun; thread: AssistantThread }> {
     const threadScope = threadScopeOf(scope)
     const run = await runStore.getRun({ scope })
     demand(run, 'run-missing')
-    const thread = await threadStore.getThread({ scope: threadScope })
-    demand(thread, 'thread-missing')
+    const found = await findThread(threadScope)
     demand(isAt((await runStore.verifyTail({ scope })).cursor, run.cursor), 'run-tail-mismatch')
-    demand(isAt((await threadStore.verifyTail({ scope: threadScope })).cursor, thread.cursor), 'thread-tail-mismatch')
+    const thread = await untilVerified(found, threadScope)
     const binding = await runStore.getBindingProof({ scope })
     demand(binding && (await threadStore.verifyRunBinding({ scope: threadScope, ...binding })), 'run-binding-missing')
     demand(namesThread(await readCanvasReference(canvasScopeOf(scope)), scope), 'canvas-reference-mismatch')

@@ -76,7 +76,7 @@ it('answers, asks and stops on every kind of canvas, and goes on after a crash',
 
   await control.script([SLOW])
   await say('讲个故事')
-  await panel().getByText('门后是', { exact: false }).waitFor()
+  await panel().getByText('从前有一扇门').waitFor()
   await button('停止任务').click()
   await panel().getByText('任务已停止，已完成的内容仍然保留。').waitFor()
   await app.screenshot('cloud-stopped')
@@ -88,7 +88,7 @@ it('answers, asks and stops on every kind of canvas, and goes on after a crash',
   await createPersonalCanvas(app)
   await control.script([SLOW])
   await say('再讲个故事')
-  await panel().getByText('门后是', { exact: false }).waitFor()
+  await panel().getByText('从前有一扇门').waitFor()
   await app.kill()
 
   env.TESSARY_ASSISTANT_LOOP = ''

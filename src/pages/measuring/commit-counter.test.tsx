@@ -1,15 +1,17 @@
+// oxlint-disable-next-line eslint/no-restricted-imports -- Only this way is the component library loaded anew.
+import { createRequire } from 'node:module'
 import { expect, test } from 'vitest'
 import { createStore } from '#shared/kit/store.ts'
 import type { CommitCounts } from './measured-canvas.ts'
 
 test('a commit counts for every area of the page in which a component has rendered', async () => {
   await import('./commit-counter.ts')
-  // Only now: the library looks for the hook while it loads.
-  const [{ createRoot }, { flushSync }, { useStore }] = await Promise.all([
-    import('react-dom/client'),
-    import('react-dom'),
-    import('#pages/ui/use-store.ts'),
-  ])
+  // The library looks for the hook while it loads, and another test of this worker may have loaded it before.
+  const load = createRequire(import.meta.url)
+  for (const file of Object.keys(load.cache)) if (/[\\/]react-dom[\\/]/.test(file)) delete load.cache[file]
+  const { createRoot } = load('react-dom/client') as typeof import('react-dom/client')
+  const { flushSync } = load('react-dom') as typeof import('react-dom')
+  const { useStore } = await import('#pages/ui/use-store.ts')
   const [shell, canvas, chat] = [createStore(0), createStore(0), createStore(0)]
   const Chat = () => <aside className="agent-chat-panel tray-hidden">{useStore(chat)}</aside>
   const Label = () => <i>{useStore(canvas)}</i>

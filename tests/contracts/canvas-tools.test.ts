@@ -124,6 +124,13 @@ describe('what stands on the canvas', () => {
     expect(told.join(' ')).not.toMatch(/"(sea|picture|scene)"/)
   })
 
+  it('is read with the tool that also brings back what was said before', async () => {
+    const canvas = await connectCanvas(draft, models)
+    const words = { kind: 'history', messageIndex: 3, field: 'user_text', partIndex: 0, start: 3 }
+    const { told } = await callOnce(canvas, 'canvas_read_graph', words)
+    expect(JSON.parse(told)).toMatchObject({ available: true, role: 'user', text: 'it', nextStart: null })
+  })
+
   it('can be read by the reference with which it was created, with one for each cell of a table', async () => {
     const canvas = await connectCanvas({}, models)
     const { told } = await callAll(canvas, [

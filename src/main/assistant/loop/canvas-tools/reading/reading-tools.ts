@@ -6,6 +6,7 @@ import type { HarnessToolSource } from '../../kernel/tool-source.ts'
 import { withHistoryAttachment } from '../../media/history-attachment-tool.ts'
 import { createNativeMediaReadDomain } from '../../media/native-read-domain.ts'
 import { wrapNativeMediaReadTool } from '../../media/native-read-tool.ts'
+import { withContextHistory } from '../../model/history-tool.ts'
 import type { CanvasBroker } from '../broker.ts'
 import type { CanvasAppDomain, CanvasTool, RunToolsInput } from '../types.ts'
 import { createHarnessNodeReadTools } from './node-read-tools.ts'
@@ -40,7 +41,7 @@ export interface ReadingTools {
 export function createReadingTools(needs: ReadingNeeds): ReadingTools {
   const { run, runtimeStore, broker, storage, sourceReader, readOverview, clock } = needs
   const { scope, registryRevision, mediaCapability: capability } = run
-  const { graphOverview, nativeMediaReads, onDemandHistoricalMedia } = harnessRegistryPolicy(registryRevision)
+  const policy = harnessRegistryPolicy(registryRevision)
   const flags = readFlagsOf(registryRevision)
   const { runStore } = runtimeStore
   const query = createHarnessQueryDomain({ scope, broker, clock })
@@ -51,7 +52,7 @@ export function createReadingTools(needs: ReadingNeeds): ReadingTools {
   const nativeMediaTypes = toolMediaTypes(capability)
   const media = { scope, sourceReader, nativeMediaTypes }
 
-  const node = nativeMediaReads
+  const node = policy.nativeMediaReads
     ? wrapNativeMediaReadTool({
         ...media,
         tool: readNode!,
@@ -67,12 +68,14 @@ export function createReadingTools(needs: ReadingNeeds): ReadingTools {
         }),
       })
     : readNode!
-  const withOverview = (tool: CanvasTool) =>
-    graphOverview ? withGraphOverview({ tool, scope, sourceReader, readOverview }) : tool
-  const graph =
-    readGraph && onDemandHistoricalMedia
-      ? withHistoryAttachment({ ...media, tool: withOverview(readGraph), runtimeStore, clock })
-      : readGraph && withOverview(readGraph)
+  let graph: CanvasTool | undefined = readGraph
+  if (graph && policy.graphOverview) graph = withGraphOverview({ tool: graph, scope, sourceReader, readOverview })
+  if (graph && policy.onDemandHistoricalMedia) {
+    graph = withHistoryAttachment({ ...media, tool: graph, runtimeStore, clock })
+  }
+  if (graph && policy.contextProjection) {
+    graph = withContextHistory({ tool: graph, scope, sourceReader, runtimeStore, closedSchema: true })
+  }
   const context = createHarnessCanvasReadTool({ scope, sourceReader, readOverview })
   return { tools: [context, find!, node, ...(graph ? [graph] : [])], query, resolvers: readNode! }
 }

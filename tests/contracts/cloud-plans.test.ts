@@ -15,6 +15,7 @@ import {
 } from '#main/assistant/cloud-agent/plans/focus-plan.ts'
 import { cleanFocusReportV2, focusSafeResultV2 } from '#main/assistant/cloud-agent/plans/focus-report.ts'
 import { createAssistantProviderQueryCreationSourceV2 } from '#main/assistant/cloud-agent/plans/query-source.ts'
+import { openRecorded, REQUEST } from '#main/assistant/cloud-agent/store/testing.ts'
 import { buildAssistantCanvasContext } from '#pages/assistant/gateway/capture/canvas-binding.ts'
 import { buildSafeCanvasSummary } from '#pages/assistant/gateway/capture/safe-summary.ts'
 import { runPreparedAssistantTableCreationV2 } from '#pages/assistant/gateway/changes/provider-mutation.ts'
@@ -91,6 +92,40 @@ it.each<[string, () => CanvasPlan, string, string]>([
   expect(() => assertPlanDescriptorV2(stored, { ...start, prompt: '画山' })).toThrow('plan of another start')
 })
 
+it('tables and camera moves are planned as in the journals of earlier versions, where they are read again', async () => {
+  const started = await openRecorded('owners').readStartDescriptor(REQUEST)
+  if (started.status !== 'ok') throw new Error(started.status)
+  const { descriptor: startDescriptor } = started
+  const { modelCallRef, safeCanvasSummary } = startDescriptor
+  const ofRun = { ...REQUEST, providerRunId: 'cloud-1', modelCallRef: modelCallRef!, toolCallId: 'call' }
+  const first = { ...ofRun, requestSequence: 5, startDescriptor }
+  const { contextDigest: snapshotDigest } = safeCanvasSummary.creationContext as { readonly contextDigest: string }
+  const plan = (args: object) =>
+    createAssistantProviderCanvasCreatePlanV2({
+      ...first,
+      safeCanvasSummary,
+      argumentsText: JSON.stringify({ ...args, snapshotDigest }),
+    }).planDigest
+  const { bundle, sealed } = capture
+  const shown = {
+    ...bundle,
+    identity: { ...ofRun, toolCallId: 'query' },
+    safeSummary: safeCanvasSummary,
+    creationContext: safeCanvasSummary.creationContext,
+    descriptor: { descriptorDigest: startDescriptor.nodeCapabilityDescriptorDigest },
+  } as unknown as typeof bundle
+  const wanted = cleanFocusArgumentsV2(JSON.stringify({ nodeRefs: [NODE_REF], snapshotDigest: HEX }))
+  expect({
+    table: plan(TABLE),
+    template: plan({ kind: 'text', mode: 'table', template: 'shot-list' }),
+    focus: createFocusPlanV2({ ...first, arguments: wanted, capture: { bundle: shown, sealed } }).planDigest,
+  }).toEqual({
+    table: 'a80d28e731fb8019f7e08d8604387deda063fa9ac574a32ed094725747e1b7a0',
+    template: '6f100c4fd0b0d20f6137d95d7b2b6a4e60c56c938c1496531510b159213a0579',
+    focus: '82ab2c18b87e2dbdbf1259259c00d5b4a7ce81181e32722c36eeb098b1308a84',
+  })
+})
+
 it('the page takes a planned table as it is', () => {
   const { primitiveIntent } = create({ ...TABLE, title: '🌊'.repeat(40) })
   const result = runPreparedAssistantTableCreationV2(page.host, page.capture, {
@@ -140,6 +175,12 @@ it.each<[string, object, string]>([
   ],
 ])('%s is refused', (_, args, code) => {
   expect(() => create(args)).toThrow(code)
+})
+
+it('a plan that names the same part over and over is refused once it weighs too much', () => {
+  const canvasFacts = Array.from({ length: 12 }).reduce<unknown>((part) => Array.from({ length: 20 }, () => part), [])
+  const plan = { ...create({ kind: 'text' }), canvasFacts }
+  expect(() => cleanAssistantProviderCanvasPlanV2(plan)).toThrow('BASIC_PLAN_V2_INVALID')
 })
 
 it('a focus is told in fixed words, and only of nodes that the query has shown', () => {

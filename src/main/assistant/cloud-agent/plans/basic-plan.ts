@@ -42,7 +42,7 @@ import { cleanCreateNodeArguments, type CreateNodeArguments } from './tool-argum
 export const BASIC_PLAN_SCHEMA = 'assistant-provider-canvas-basic-plan-v2'
 export const MAX_ARGUMENT_BYTES = 65_536
 const MAX_PLAN_BYTES = 131_072
-const BOUNDS = { maxValues: Infinity, maxDepth: 16, maxItems: 1024, maxKeys: 1024 }
+const BOUNDS = { maxDepth: 16, maxItems: 1024, maxKeys: 1024 }
 
 export interface BasicArguments extends CreateNodeArguments {
   /** Of a text alone. */
@@ -62,9 +62,9 @@ export interface BasicPlan extends PlanFields {
 
 const fail = refuse('ASSISTANT_PROVIDER_CANVAS_BASIC_PLAN_V2_INVALID')
 
-/** Weighed as its JSON text. */
+/** Weighed as its JSON text, in which every value takes a byte at least. */
 function copyBounded<Value>(value: Value, maxBytes: number): Value {
-  const copy = copyPlainData(value, { ...BOUNDS, maxText: maxBytes }, fail)
+  const copy = copyPlainData(value, { ...BOUNDS, maxValues: maxBytes, maxText: maxBytes }, fail)
   return utf8Length(JSON.stringify(copy)) <= maxBytes ? copy : fail('too much data')
 }
 

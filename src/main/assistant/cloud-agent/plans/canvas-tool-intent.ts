@@ -2,7 +2,6 @@ import type { CreationContext } from '#shared/assistant/formats/creation-context
 import { CANVAS_EXECUTION_INTENT } from '#shared/assistant/formats/provider-canvas.ts'
 import { ASSISTANT_MODES } from '#shared/assistant/runtime/risk-policy.ts'
 import { layoutMoves, planSelectedLayout, type NodeMove } from '#shared/canvas/layout/selected-layout.ts'
-import { CONTENT_KIND_LABELS } from '#shared/canvas/nodes/display-names.ts'
 import { deepFreeze, digest } from '#shared/kit/canonical-json.ts'
 import { oneOf, plainRecord } from '#shared/kit/records.ts'
 import { runScope, type RunScope } from '#shared/kit/runtime-scopes.ts'
@@ -22,6 +21,7 @@ import {
   type ArrangeSelectedArguments,
   cleanAssistantProviderCanvasToolArgumentsV1,
   CREATE_INTENT_SCHEMA,
+  CREATED_KIND_LABELS,
   type CreateNodeArguments,
   type MoveSelectedArguments,
 } from './tool-arguments.ts'
@@ -160,7 +160,7 @@ function planArrangement(binding: CanvasScopeBinding, summary: unknown, { gap, l
 function planCreation(binding: CreationContext, nodeIdentity: string, args: CreateNodeArguments) {
   return {
     core: { schema: CREATE_INTENT_SCHEMA, binding, nodeIdentity, arguments: args } as const,
-    safeProjection: projectionOf('create', 1, `创建${CONTENT_KIND_LABELS[args.kind]}节点（草稿）`),
+    safeProjection: projectionOf('create', 1, `创建${CREATED_KIND_LABELS[args.kind]}节点（草稿）`),
   }
 }
 

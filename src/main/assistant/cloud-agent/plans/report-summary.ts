@@ -2,13 +2,17 @@ import { readAssistantNodeCapabilityViewV1 } from '#shared/assistant/capabilitie
 import { cleanAssistantSafeCanvasSummaryV1 } from '#shared/assistant/capabilities/safe-summary.ts'
 import type { NodeConfigurationRequest } from '#shared/assistant/catalogue/types.ts'
 import { CONFIGURATION_SNAPSHOT_CHANGED_SUMMARY } from '#shared/assistant/provider/report-texts.ts'
-import { CONTENT_KIND_LABELS } from '#shared/canvas/nodes/display-names.ts'
 import { orNull } from '#shared/kit/records.ts'
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
-import { asList, asRecord, codePointLength, isOneOf, unique, type UnknownRecord } from '#shared/kit/values.ts'
+import { asList, asRecord, codePointLength, unique, type UnknownRecord } from '#shared/kit/values.ts'
 import type { ProviderStartDescriptor } from '../types.ts'
 import type { CreateNodeIntent, ProviderCanvasExecutionIntent } from './canvas-tool-intent.ts'
-import { CREATE_INTENT_SCHEMA, isPublicFailureCode, PUBLIC_FAILURE_MESSAGES } from './tool-arguments.ts'
+import {
+  CREATE_INTENT_SCHEMA,
+  CREATED_KIND_LABELS,
+  isPublicFailureCode,
+  PUBLIC_FAILURE_MESSAGES,
+} from './tool-arguments.ts'
 
 // The one sentence that user and model read of an action's outcome. It comes from the stored facts, never from the words
 // of the page, and is part of the stored report.
@@ -123,8 +127,7 @@ export function canonicalAssistantProviderCanvasReportSummaryV1(
   const isCreation = intent.schema === CREATE_INTENT_SCHEMA
   if (status === 'verified') {
     if (!isCreation) return `已核对 ${mutationCount} 个节点的画布变更。`
-    const { kind } = intent.arguments
-    return `已创建${CONTENT_KIND_LABELS[isOneOf(kind, ['image', 'video', 'audio']) ? kind : 'text']}节点并完成画布核对。`
+    return `已创建${CREATED_KIND_LABELS[intent.arguments.kind]}节点并完成画布核对。`
   }
   if (status === 'already-arranged') return '当前选择已经符合目标排列。'
   if (status === 'recovery-required') return '画布执行结果需要核对；系统不会自动重试。'

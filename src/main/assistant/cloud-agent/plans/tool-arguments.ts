@@ -27,6 +27,8 @@ export const isPublicFailureCode = (code: unknown): code is PublicFailureCode =>
 
 export const DIRECTIONS = ['left', 'right', 'up', 'down'] as const
 export const CREATED_KINDS = ['text', 'image', 'video', 'audio'] as const
+/** In stored plans and reports, whatever the kinds are called on the canvas. */
+export const CREATED_KIND_LABELS = { text: '文本', image: '图片', video: '视频', audio: '音频' } as const
 
 export interface CreateNodeArguments {
   readonly kind: (typeof CREATED_KINDS)[number]

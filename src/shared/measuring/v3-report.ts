@@ -77,7 +77,7 @@ export interface MediaVisualMetrics {
   readonly audioReady: number
 }
 
-/** What became of the drag: a sample for each presented position of the dragged node. */
+/** What became of the drag: a sample for each move. Snapped, the node is shown elsewhere than the pointer leads it. */
 export interface MotionMetrics {
   readonly samples: number
   readonly snappedTransitions: number

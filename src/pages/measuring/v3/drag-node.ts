@@ -1,6 +1,5 @@
-import type { Point } from '#shared/canvas/types.ts'
 import { codedError } from '#shared/kit/errors.ts'
-import type { MotionMetrics, V3Run } from '#shared/measuring/v3-report.ts'
+import type { V3Run } from '#shared/measuring/v3-report.ts'
 import { CANVAS_V3_PERFORMANCE_REQUIREMENTS } from '#shared/measuring/v3-metric-checks.ts'
 import { releaseAll } from '#pages/ui/listeners.ts'
 import type { MeasuredCanvas } from '../measured-canvas.ts'
@@ -8,6 +7,7 @@ import { frameStart } from '../script/frames.ts'
 import { createHand } from '../script/hand.ts'
 import { clearSelection, findNodePoints, gestureEnd, rest } from '../script/stage.ts'
 import { frameMetrics, latencyMetrics } from './metrics.ts'
+import { followMotion, motionOf } from './motion.ts'
 import { betweenFrames, followMoves } from './presentation.ts'
 
 const RADIUS_PX = 110
@@ -38,51 +38,30 @@ function followFrames() {
   return { starts, stop: () => cancelAnimationFrame(request) }
 }
 
-const isSamePlace = (a: Point, b: Point) => a.x === b.x && a.y === b.y
-
-/** From every position at which the node was shown. */
-function motionOf(positions: readonly Point[], isSnapped: boolean): MotionMetrics {
-  const steps = positions.slice(1).map((position, index) => isSamePlace(position, positions[index]!))
-  let [run, longestRun] = [0, 0]
-  for (const isStill of steps) {
-    run = isStill ? run + 1 : 0
-    longestRun = Math.max(longestRun, run)
-  }
-  const stationarySteps = steps.filter(Boolean).length
-  return {
-    samples: positions.length,
-    snappedTransitions: isSnapped ? steps.length - stationarySteps : 0,
-    unsnappedSamples: isSnapped ? 0 : positions.length,
-    longestStationaryRun: longestRun,
-    stationarySteps,
-  }
-}
-
 function followWork({ listen, workspace }: MeasuredCanvas) {
   const counts = { inputUpdates: 0, presentedFrames: 0, scenePublishes: 0 }
-  const positions = new Map<string, Point[]>()
   const stop = releaseAll(
     workspace.sceneStore.subscribe(() => void (counts.scenePublishes += 1)),
     listen({
       onPointerEvent: (kind) => void (counts.inputUpdates += kind === 'move' ? 1 : 0),
       onPresentedFrame: () => void (counts.presentedFrames += 1),
-      onPresentedNodePosition(_time, nodeId, position) {
-        const known = positions.get(nodeId)
-        if (known) known.push(position)
-        else positions.set(nodeId, [position])
-      },
     }),
   )
-  return { counts, positions, stop }
+  return { counts, stop }
 }
 
 /** Leads a node in circles, and puts it back. */
-export async function dragNode(canvas: MeasuredCanvas, isSnapped: boolean): Promise<DragFigures> {
+export async function dragNode(canvas: MeasuredCanvas): Promise<DragFigures> {
   const [start] = findNodePoints(canvas, 1)
   if (!start) throw codedError('SCRIPT_INCOMPLETE')
   const { press, move, letGo } = createHand(canvas.root)
-  const [frames, work, moves] = [followFrames(), followWork(canvas), followMoves(canvas)]
-  const stop = releaseAll(frames.stop, work.stop, moves.stop)
+  const [frames, work, moves, motion] = [
+    followFrames(),
+    followWork(canvas),
+    followMoves(canvas),
+    followMotion(canvas, start),
+  ]
+  const stop = releaseAll(frames.stop, work.stop, moves.stop, motion.stop)
   const startedAt = performance.now()
   const elapsed = () => performance.now() - startedAt
   const isEnough = () =>
@@ -90,27 +69,27 @@ export async function dragNode(canvas: MeasuredCanvas, isSnapped: boolean): Prom
   let at = start
   try {
     press(start)
+    await betweenFrames()
     while (!isEnough() && elapsed() < LONGEST_DRAG_MS) {
-      await betweenFrames()
       const angle = (2 * Math.PI * elapsed()) / TURN_MS
       at = { x: start.x + RADIUS_PX * Math.sin(angle), y: start.y + RADIUS_PX * (1 - Math.cos(angle)) }
       move(at)
+      await betweenFrames()
+      motion.take(at)
     }
-    await betweenFrames()
     const durationMs = elapsed()
     stop()
     const releasedAt = performance.now()
     letGo('pointerup', at)
     await gestureEnd(canvas)
     const finalizationMs = performance.now() - releasedAt
-    const [dragged = []] = [...work.positions.values()].toSorted((a, b) => b.length - a.length)
     return {
       durationMs,
       ...work.counts,
       finalizationMs,
       displayFrameMetrics: frameMetrics(frames.starts),
       inputPresentationMetrics: latencyMetrics(moves.latencies),
-      motionMetrics: motionOf(dragged, isSnapped),
+      motionMetrics: motionOf(motion.samples),
     }
   } finally {
     stop()

@@ -43,7 +43,7 @@ export async function runV3({ canvas }: RunTurn): Promise<V3Run> {
   return {
     gridSnapEnabled,
     miniMapVisible: document.querySelector('.canvas-v3-minimap') !== null,
-    ...(await inView(() => dragNode(canvas, gridSnapEnabled))),
+    ...(await inView(() => dragNode(canvas))),
     spacePanFirstPresentationMs: await inView(measureFirstPan),
     repeatedSpaceGestures: await inView(repeatSpacePans),
     assistantPresentationMetrics: await inView(streamAnswer),

@@ -53,7 +53,6 @@ function countWork({ getCommits, listen }: MeasuredCanvas) {
     targets: 0,
     links: 0,
     projections: 0,
-    idleProjections: 0,
     qualityRuns: 0,
     history: 0,
   }
@@ -63,7 +62,7 @@ function countWork({ getCommits, listen }: MeasuredCanvas) {
   const hooks: MeasuringHooks = {
     onPointerEvent: (kind) => count(`${kind}s`),
     onHitTest: (what) => count(`${what}s`),
-    onProjection: (label) => count(label.startsWith('idle') ? 'idleProjections' : 'projections'),
+    onProjection: () => count('projections'),
     onRepeatedSpaceWork: (_label, isHeldBack) => !isHeldBack && count('qualityRuns'),
     onHistoryChange: () => count('history'),
   }
@@ -151,12 +150,12 @@ export async function repeatSpacePans(canvas: MeasuredCanvas): Promise<RepeatedS
     work.take()
     letGoOfSpace()
     await pause(REST_MS)
-    const { idleProjections, qualityRuns, commits } = work.take()
+    const { projections, qualityRuns, commits } = work.take()
     return {
       intervals: bursts.map(({ interval }) => interval),
       totalCompletedCycles: bursts.reduce((sum, { interval }) => sum + interval.completedCycles, 0),
       canceledPointerEvents: bursts.reduce((sum, { cancels }) => sum + cancels, 0),
-      idleDraftProjections: idleProjections,
+      idleDraftProjections: projections,
       idleQualityRuns: qualityRuns,
       idleReactCommits: commits,
       finalViewportMatchedFlush: equalCameras(getView(), shown),

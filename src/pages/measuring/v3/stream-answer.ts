@@ -1,3 +1,4 @@
+import { codedError } from '#shared/kit/errors.ts'
 import { pause } from '#shared/kit/waiting.ts'
 import type { AssistantPresentationMetrics } from '#shared/measuring/v3-report.ts'
 import type { MeasuredCanvas } from '../measured-canvas.ts'
@@ -12,7 +13,7 @@ const PIECE = '镜头缓缓推近，湖面映出第一缕阳光。'
 function watchScrolling() {
   const counts = { scrollMeasures: 0, scrollWrites: 0 }
   const element = document.querySelector('.chat-scroll')
-  if (!element) return { counts, stop: () => {} }
+  if (!element) throw codedError('SCRIPT_INCOMPLETE')
   const { get: readHeight } = Object.getOwnPropertyDescriptor(Element.prototype, 'scrollHeight')!
   const { scrollTo } = element
   const own = {

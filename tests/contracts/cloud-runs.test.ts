@@ -5,6 +5,7 @@ import { requestOfStoredRun } from '#main/assistant/cloud-agent/runtime/run-requ
 import { RUN } from '#main/assistant/records/runs/testing.ts'
 import type { Fault } from '#service/control/faults.ts'
 import type { ScriptedTurn } from '#service/model-turns/scripted-driver.ts'
+import type { LocalService } from '#service/service.ts'
 import { asRecord } from '#shared/kit/values.ts'
 import { pause } from '#shared/kit/waiting.ts'
 import { until } from '../support/until.ts'
@@ -53,6 +54,15 @@ async function connect(script = SCRIPT, options: CloudRunOptions = {}) {
   }
 }
 
+const EVENTS = { path: `${RUNS}/*`, method: 'GET' } as const
+
+/** Each connection brings one event, until the call is whole; then there is none for as many attempts. */
+function loseStream(service: Pick<LocalService, 'addFault'>, attempts = 3): void {
+  service.addFault({ kind: 'cut-off', path: RUNS })
+  service.addFault({ kind: 'cut-off', ...EVENTS, times: 3 })
+  service.addFault({ kind: 'close-before', ...EVENTS, times: attempts })
+}
+
 describe('a run of the service', () => {
   it('has its tools executed one after the other before it answers', async () => {
     const { startProcess, readState, sent, written } = await connect([{ calls: [PROMPT, PROMPT] }, ANSWER])
@@ -96,15 +106,23 @@ describe('a run of the service', () => {
 
   it('goes on when its stream was lost while the user decided', async () => {
     const { service, startProcess, sent } = await connect([{ calls: [PROMPT] }, ANSWER])
-    const events = { path: `${RUNS}/*`, method: 'GET' } as const
-    // Each connection brings one event, until the call is whole; then there is none for a while.
-    service.addFault({ kind: 'cut-off', path: RUNS })
-    service.addFault({ kind: 'cut-off', ...events, times: 3 })
-    service.addFault({ kind: 'close-before', ...events, times: 3 })
+    loseStream(service)
     const ended = startProcess(
-      answering(() => until('the loss of the stream', () => service.requests(events).length === 6)),
+      answering(() => until('the loss of the stream', () => service.requests(EVENTS).length === 6)),
     ).run()
     expect(await ended).toMatchObject({ result: { ok: true } })
+    expect(sent()).toEqual({ starts: 1, results: 1 })
+  })
+
+  it('keeps the result of a tool until the service can be reached, also over a restart', async () => {
+    const { service, startProcess, readState, sent } = await connect([{ calls: [PROMPT] }, ANSWER])
+    loseStream(service, 7)
+    const execute = () => until('the loss of the stream', () => service.requests(EVENTS).length >= 6)
+    const { result } = await startProcess(answering(execute)).run()
+    expect([result, sent()]).toMatchObject([{ ok: false, code: 'PROVIDER_STREAM_INTERRUPTED' }, { results: 0 }])
+    expect(result).not.toHaveProperty('toolResultUncertain')
+    expect(await readState()).toMatchObject({ tools: [{ submissionState: 'ready' }], terminal: null })
+    expect(await startProcess(answering()).run()).toMatchObject({ result: { ok: true } })
     expect(sent()).toEqual({ starts: 1, results: 1 })
   })
 
@@ -155,6 +173,20 @@ describe('a stop', () => {
       await pause(60_000, signal)
     })
     expect(await startProcess(waiting).run({ signal: stop.signal })).toMatchObject({ result: { cancelled: true } })
+    expect(sent()).toEqual({ starts: 1, results: 0 })
+  })
+
+  it('is not kept waiting by a tool that lasts while the stream is lost', async () => {
+    const { service, startProcess, sent } = await connect([{ calls: [PROMPT] }, ANSWER])
+    loseStream(service)
+    const stop = new AbortController()
+    const waiting = answering(async (_request, { signal }) => pause(60_000, signal))
+    const ended = startProcess(waiting).run({ signal: stop.signal })
+    await until('the loss of the stream', () => service.requests(EVENTS).length === 6)
+    // Nobody reads the stream any more.
+    await pause(100)
+    stop.abort()
+    expect(await ended).toMatchObject({ result: { cancelled: true } })
     expect(sent()).toEqual({ starts: 1, results: 0 })
   })
 

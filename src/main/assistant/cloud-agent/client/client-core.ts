@@ -49,6 +49,8 @@ export interface StreamClientOptions extends DeliveryOptions, Partial<StartTerms
   /** A run that was bound before, and its recorded events in their order. */
   readonly recovery?: { readonly runId: string; readonly events: readonly ProviderStreamV1Event[] }
   readonly onRunId?: (runId: string) => unknown
+  /** The service is there: its events can be read from now on. */
+  readonly onStream?: () => void
   /** Writes down that a request follows which starts the run, or goes on with it. */
   readonly onAttempt?: (kind: 'start' | 'resume') => unknown
 }

@@ -133,6 +133,7 @@ export function createRunCourse(core: ClientCore): () => Promise<StreamOutcome> 
 
   function read({ body }: FetchResponse): Promise<void> {
     live.phase = 'streaming'
+    options.onStream?.()
     return readStream(body, async (event) => {
       await delivery.take(event, results.submitting.size + results.submitted.size > 0)
       return { hasEnded: hasEnded() }

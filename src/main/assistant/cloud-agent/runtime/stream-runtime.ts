@@ -8,7 +8,7 @@ import { codedError, errorCode } from '#shared/kit/errors.ts'
 import { matches } from '#shared/kit/records.ts'
 import { type RunScope, scopeDigest } from '#shared/kit/runtime-scopes.ts'
 import { isOneOf, type UnknownRecord } from '#shared/kit/values.ts'
-import { within } from '#shared/kit/waiting.ts'
+import { defer, within } from '#shared/kit/waiting.ts'
 import type { ProviderFetch } from '#main/platform/http/node-fetch.ts'
 import type { StreamOutcome } from '../client/client-core.ts'
 import { createAssistantProviderProcessStreamClientV1, type ProcessStreamClient } from '../client/stream-client.ts'
@@ -154,6 +154,8 @@ export function createAssistantProviderProcessStreamRuntimeV1(options: StreamRun
     const tracker = options.createRecoveryTracker({ getState: events.state, toolNames: startDescriptor.toolNames })
     let client: ProcessStreamClient | undefined
     let hasLeft = false
+    const stopped = defer()
+    let connected = defer()
     const calls: ToolCalls = createToolCalls({
       ...options,
       log,
@@ -164,6 +166,7 @@ export function createAssistantProviderProcessStreamRuntimeV1(options: StreamRun
         return { ...ofRun, providerRunId, modelCallRef: input.modelCallRef, startDescriptor }
       },
       transport: () => client!,
+      connected: () => connected.promise,
       tracker,
       onState: events.take,
       onProgress: () => void onProgress?.('tool'),
@@ -256,6 +259,7 @@ export function createAssistantProviderProcessStreamRuntimeV1(options: StreamRun
         onEvents: accept,
         onAttempt: beginAttempt,
         onRunId: bind,
+        onStream: connected.resolve,
         ...(providerRunId ? { recovery: { runId: providerRunId, events: stored } } : await startTerms()),
       })
       if (hasLeft) client.leave()
@@ -320,7 +324,9 @@ export function createAssistantProviderProcessStreamRuntimeV1(options: StreamRun
           // The stream was lost while a tool is worked on or the user decides: the service waits for the result anyway.
           const answering = calls.answering()
           if (!answering || !isOneOf(codeOf(ended.error), PASSING)) return await endAfter(ended.error)
-          await answering
+          connected = defer()
+          const isStopped = await Promise.race([answering.then(() => false), stopped.promise.then(() => true)])
+          if (isStopped) return cancelled()
           if (calls.failure() !== undefined) return await endAfter(ended.error)
           stored = (await events.readJournal()).events.map(eventFromDurableEntryV1)
         }
@@ -333,10 +339,12 @@ export function createAssistantProviderProcessStreamRuntimeV1(options: StreamRun
       follow,
       leave(): void {
         hasLeft = true
+        stopped.resolve()
         client?.leave()
       },
       transport: Object.freeze({
         async cancel() {
+          stopped.resolve()
           if (client) return client.cancel()
           hasLeft = true
           return { status: 'cancel-requested', lastSequence: 0, replayBytes: 0, replayEventCount: 0 } as const

@@ -54,6 +54,8 @@ export interface ToolCallsOptions {
   readonly support: ToolSupport
   readonly clock: () => number
   readonly transport: () => Pick<ProcessStreamClient, 'submitToolResult'>
+  /** A result that is posted into the void may have arrived for all that anybody knows, so it waits for the service. */
+  readonly connected: () => Promise<void>
   readonly tracker: ToolRecoveryTracker
   readonly onState: (state: ProviderProcessRunState) => void
   readonly onProgress: () => void
@@ -70,7 +72,7 @@ export function createToolCalls(options: ToolCallsOptions) {
   const verdicts = new Map<string, Deferred<void>>()
   const done = new Set<string>()
   let working: Promise<void> | undefined
-  let answering: Promise<unknown> | undefined
+  let answering: Promise<void> | undefined
   let failure: unknown
 
   function verdictOn(toolCallId: string): Deferred<void> {
@@ -174,6 +176,9 @@ export function createToolCalls(options: ToolCallsOptions) {
     }
   }
 
+  /** Meanwhile the loss of the stream ends nothing. */
+  const busyWith = (work: Promise<void>): Promise<void> => (answering = work.finally(() => (answering = undefined)))
+
   async function settle(call: RequestedCall): Promise<void> {
     const { toolCallId } = call
     const tool = await enter(call)
@@ -182,12 +187,9 @@ export function createToolCalls(options: ToolCallsOptions) {
       if (await isTold(toolCallId, VERDICT_MS)) return
       providerProcessRuntimeFailV1('TOOL_STATE_INVALID', 'tool result may have been delivered')
     }
-    const answer = async () => {
-      if (tool.submissionState === 'not-ready') await execute(call)
-      await deliver(toolCallId)
-    }
-    answering = answer().finally(() => (answering = undefined))
-    await answering
+    if (tool.submissionState === 'not-ready') await busyWith(execute(call))
+    await untilAborted(stopping.signal, options.connected(), () => stopping.signal.reason)
+    await busyWith(deliver(toolCallId))
     const isAcknowledged = options.owner().startDescriptor.toolCatalogVersion === CATALOG_V2
     if (isAcknowledged) await verdictOn(toolCallId).promise
   }

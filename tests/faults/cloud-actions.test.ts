@@ -2,7 +2,13 @@ import { expect, it } from 'vitest'
 import { testNode } from '#shared/canvas/testing.ts'
 import { asRecord } from '#shared/kit/values.ts'
 import { startHeadless } from '../support/headless/application.ts'
-import { addProject, seatAssistant, signIn } from '../support/headless/user.ts'
+import {
+  addProject,
+  createPersonalCanvas,
+  openCanvas as openAgain,
+  seatAssistant,
+  signIn,
+} from '../support/headless/user.ts'
 import { until } from '../support/until.ts'
 
 async function openCanvas() {
@@ -80,6 +86,40 @@ it('a model makes nodes, each on the canvas as it then is, and all are taken bac
   await tasks.undo(state().thread!.runIds.at(-1)!)
   await until('the undo', () => session.readDraft().nodes.length === 1)
 })
+
+it.each([
+  ['project', addProject, 'delete_nodes', { nodeRefs: [nodeRef] }, 1],
+  ['personal', createPersonalCanvas, 'create_node', { kind: 'text', content: '两座山' }, 3],
+] as const)(
+  'a change of a %s canvas still fits when the user approves it after leaving and coming back',
+  async (_kind, makeCanvas, tool, given, count) => {
+    const app = await startHeadless({ env: { TESSARY_ASSISTANT_LOOP: 'off' } })
+    await signIn(app)
+    const canvas = await makeCanvas(app)
+    for (const id of ['a', 'b']) canvas.session.insertDraftNode(testNode('text', id))
+    await seatAssistant(app, canvas)
+    const { conversation, sending, tasks } = app.page.assistant
+    sending.setAssistantMode('ask-each-step')
+    app.service.script([
+      { calls: [{ name: query, arguments: { limit: 8, order: 'canvas-order' } }] },
+      { calls: [{ name: `tessary_canvas_${tool}`, arguments: { ...given, snapshotDigest } }] },
+      { answer: '好了。' },
+    ])
+    sending.type('改一改画布')
+    await sending.send()
+    const run = () => Object.values(conversation.getSnapshot().runs)[0]
+    const asked = () => until('the question', () => asRecord(run()?.confirmation).confirmationId as string | undefined)
+    await asked()
+
+    await app.page.stage.leave()
+    const shown = await openAgain(app, canvas.title())
+    await seatAssistant(app, shown)
+    await tasks.decide(run()!.runId, await asked(), 'approve')
+    await until('the end', () => conversation.getSnapshot().thread?.activeRunId === null)
+    expect(run()).toMatchObject({ status: 'succeeded', undo: 'available' })
+    expect(shown.session.readDraft().nodes).toHaveLength(count)
+  },
+)
 
 it.each(['while its run waits', 'after its run was stopped'])(
   'a node whose page ended before it could report is proven by the next page, %s',

@@ -11,6 +11,7 @@ import type { CanvasEntry } from './library/entries.ts'
 import { createDeveloperRecords } from './diagnostics/developer-records.ts'
 import { createLibrary, type Project } from './library/library.ts'
 import { createCloseSave } from './stage/close-save.ts'
+import { createSceneProgress } from './stage/scene-progress.ts'
 import { openShownCanvas } from './stage/shown-canvas.ts'
 import { createStage } from './stage/stage.ts'
 import { createAccount } from './state/account.ts'
@@ -55,6 +56,7 @@ export function createApp(
   const settings = createSettings({ bridge, toasts, initial: initialSettings })
   const modelCatalog = createModelCatalog(bridge, settings)
   const library = createLibrary(bridge, storage)
+  const progress = createSceneProgress()
   const stage = createStage({
     bridge,
     toasts,
@@ -62,6 +64,7 @@ export function createApp(
       openShownCanvas(handed, {
         bridge,
         places: canvases.places,
+        progress,
         onProjectCanvasSaved: library.noteProjectCanvas,
         onPersonalCanvasSaved: library.notePersonalCanvas,
         onDraftSync: measured?.measuring?.onDraftSync,

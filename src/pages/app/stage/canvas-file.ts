@@ -39,6 +39,8 @@ export interface CanvasFileNeeds {
 
 export interface CanvasFile {
   readonly title: () => string
+  /** Of the version that the page has loaded or saved last. */
+  readonly updatedAt: () => number
   /** The file was renamed behind the page; later saves must keep that title. */
   readonly adoptTitle: (title: string) => void
   /** Throws when the file does not hold the canvas afterwards. */
@@ -108,6 +110,7 @@ export function createCanvasFile(
     if (storageKind === 'personal') {
       const answer = await bridge.savePersonalCanvas({ canvasId, payloadPieces })
       if (!answer.ok) throw new Error(answer.error)
+      header = { ...header, updatedAt: answer.canvas.updatedAt }
       needs.onPersonalCanvasSaved(answer.canvas)
     } else {
       const saved = await bridge
@@ -157,6 +160,7 @@ export function createCanvasFile(
 
   return Object.freeze<CanvasFile>({
     title: () => header.title,
+    updatedAt: () => header.updatedAt,
     adoptTitle: (title) => void (header = { ...header, title }),
     async write() {
       try {

@@ -1,12 +1,15 @@
 import { readStoredCanvasDraft, readStoredCanvasDraftInSlices } from '#shared/canvas/draft/canvas-draft.ts'
 import { prepareSceneDraft } from '#shared/canvas/scene/prepare-draft.ts'
 import { startSlices } from '#shared/kit/slices.ts'
+import { pickMembers } from '#shared/kit/values.ts'
+import type { SceneRevisions } from '#shared/canvas/scene/types.ts'
 import { type CanvasSceneSession, createCanvasSceneSession } from '#shared/canvas/scene/session/scene-session.ts'
 import type { CopyReceipt } from '#shared/bridge/packages.ts'
 import type { WorkflowDraft, WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
 import type { CanvasIdentity, EditorFlushes, WorkspaceHost } from '#pages/canvas/core/workspace-host.ts'
 import { type Autosave, createAutosave } from './autosave.ts'
 import { type CanvasFileNeeds, createCanvasFile } from './canvas-file.ts'
+import type { SceneProgress } from './scene-progress.ts'
 
 /** A canvas as the main process hands it over. */
 export interface HandedCanvas {
@@ -52,8 +55,12 @@ export function scopeKeyOf({
   return storageKind === 'personal' ? `personal:${canvasId}` : `${rootPath}::${canvasId}`
 }
 
+export interface ShownCanvasNeeds extends CanvasFileNeeds {
+  readonly progress?: SceneProgress
+}
+
 /** Like `createShownCanvas`, without holding the page for a large canvas. */
-export async function openShownCanvas(handed: HandedCanvas, needs: CanvasFileNeeds): Promise<ShownCanvas> {
+export async function openShownCanvas(handed: HandedCanvas, needs: ShownCanvasNeeds): Promise<ShownCanvas> {
   const slices = startSlices()
   const { draft, refusedNodes } = await readStoredCanvasDraftInSlices(handed.payload.draft.v2Canvas, slices)
   return createShownCanvas(handed, needs, { draft: await prepareSceneDraft(draft, slices), refusedNodes })
@@ -61,20 +68,31 @@ export async function openShownCanvas(handed: HandedCanvas, needs: CanvasFileNee
 
 export function createShownCanvas(
   handed: HandedCanvas,
-  needs: CanvasFileNeeds,
+  needs: ShownCanvasNeeds,
   { draft, refusedNodes } = readStoredCanvasDraft(handed.payload.draft.v2Canvas),
 ): ShownCanvas {
   const { identity, payload } = handed
+  const scopeKey = scopeKeyOf(identity)
   const editors = new Set<EditorFlushes>()
   const writeEditors = () => ![...editors].map((each) => each.write()).includes(false)
-  const file = createCanvasFile(handed, needs, () => session.flushDraft())
+  let written: SceneRevisions
+  const file = createCanvasFile(handed, needs, () => {
+    written = session.sceneStore.getSnapshot()
+    return session.flushDraft()
+  })
+  async function write(): Promise<void> {
+    await file.write()
+    const revisions = pickMembers(written, ['contentRevision', 'geometryRevision', 'sceneRevision'])
+    needs.progress?.note(scopeKey, { updatedAt: file.updatedAt(), revisions })
+  }
   const autosave = createAutosave(
-    file.write,
+    write,
     writeEditors,
     () => session.sceneStore.getSnapshot().interaction.kind !== 'idle',
   )
   const session = createCanvasSceneSession({
     draft,
+    revisions: needs.progress?.continuedFrom(scopeKey, file.updatedAt()),
     onDraftChange() {
       autosave.markChanged()
       needs.onDraftSync?.()
@@ -85,7 +103,7 @@ export function createShownCanvas(
 
   return Object.freeze<ShownCanvas>({
     identity,
-    scopeKey: scopeKeyOf(identity),
+    scopeKey,
     mountKey: crypto.randomUUID(),
     session,
     autosave,

@@ -87,17 +87,20 @@ export interface SceneEditor {
   readonly nodeId: string
 }
 
-export interface SceneSnapshot {
-  readonly activeEditor: SceneEditor | null
+export interface SceneRevisions {
   readonly contentRevision: number
-  readonly edgesById: FrozenMap<string, RuntimeEdge>
   readonly geometryRevision: number
+  /** Counts the transactions that must reach the saved draft. */
+  readonly sceneRevision: number
+}
+
+export interface SceneSnapshot extends SceneRevisions {
+  readonly activeEditor: SceneEditor | null
+  readonly edgesById: FrozenMap<string, RuntimeEdge>
   readonly groupsById: FrozenMap<string, RuntimeGroup>
   readonly interaction: SceneInteraction
   /** In the order of the draft's list. `nodesById.changedKeys(earlier)` costs only what changed. */
   readonly nodesById: FrozenMap<string, RuntimeNode>
-  /** Counts the transactions that must reach the saved draft. */
-  readonly sceneRevision: number
   readonly schemaVersion: string
   readonly selection: SceneSelection
   readonly viewport: SceneViewport

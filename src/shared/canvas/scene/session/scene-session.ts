@@ -3,7 +3,9 @@ import type { CanvasDraft, Frame } from '../../types.ts'
 import { createDraftAdapter, type DraftAdapter } from '../adapter/draft-adapter.ts'
 import { freezeDeep } from '../freeze.ts'
 import { HISTORY_LIMIT } from '../history.ts'
+import { createSceneSnapshot } from '../snapshot.ts'
 import { createSceneStore } from '../store.ts'
+import type { SceneRevisions } from '../types.ts'
 import type { SessionServices } from './committer.ts'
 import { createContentEdits, type ContentEdits } from './content-edits.ts'
 import { createDraftKeeper, type SessionDrafts } from './draft-keeper.ts'
@@ -27,6 +29,8 @@ export interface CanvasSceneSession
 export interface SceneSessionOptions {
   /** A normalised draft. */
   readonly draft: CanvasDraft
+  /** Where the scene goes on; a new one begins at 0. */
+  readonly revisions?: SceneRevisions | undefined
   readonly onDraftChange?: (draft: CanvasDraft) => void
 }
 
@@ -40,7 +44,9 @@ function createTransactionIds(): (purpose: string) => string {
 export function createCanvasSceneSession(options: SceneSessionOptions): CanvasSceneSession {
   const draft = freezeDeep(options.draft)
   const adapter = createDraftAdapter()
-  const sceneStore = createSceneStore(adapter.fromDraft(applyAdaptiveAspectRatios(keepSingleAudioReference(draft))), {
+  const scene = adapter.fromDraft(applyAdaptiveAspectRatios(keepSingleAudioReference(draft)))
+  const { revisions } = options
+  const sceneStore = createSceneStore(revisions ? createSceneSnapshot({ ...scene, ...revisions }, scene) : scene, {
     historyLimit: HISTORY_LIMIT,
     captureHistoryProjection: adapter.captureHistoryProjection,
   })

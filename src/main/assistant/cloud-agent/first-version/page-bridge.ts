@@ -32,7 +32,7 @@ import { createAssistantProviderToolReportDeadlineV1 } from './report-deadline.t
 // Between a call of the model and the one page that carries it out. What has happened to an action stands in the run's
 // journal alone; from the stored claim on, the canvas may have changed.
 
-const REFERENCE_SCHEMA = 'assistant-provider-canvas-tool-reference-v1'
+export const REFERENCE_SCHEMA = 'assistant-provider-canvas-tool-reference-v1'
 const IDENTITY = ['scope', 'actionRef', 'executionKey', 'intentDigest'] as const
 const CALL = ['scope', 'requestId', 'providerRunId', 'toolCallId', 'toolGrantDigest', 'intent'] as const
 const OPERATIONS = [

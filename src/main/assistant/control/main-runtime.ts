@@ -165,7 +165,7 @@ export function registerAssistantRuntimeMainV1(needs: MainRuntimeNeeds): MainRun
       presentAnswers: createMainThreadAnswerPresenter(router.runStore),
       readTerminalRecoveries: createTerminalRecoveryReader({
         runStore,
-        readRecovery: needs.providerCanvas?.readTerminalRecovery,
+        readRecovery: needs.providerCanvas?.readTerminalProviderCanvasRecovery,
       }),
       // They are read again with the next projection; the thread itself can be shown without them.
       readProviderRecoveries: (thread) =>

@@ -13,14 +13,13 @@ import type { ReportedAction } from '../evidence/execution-reference.ts'
 import { ARRANGE_INTENT_SCHEMA, MOVE_INTENT_SCHEMA } from '../plans/canvas-tool-intent.ts'
 import type { ToolOwnerPreparation } from '../schema/tool-owner.ts'
 import type { ProviderCanvasActionIdentity, ProviderCanvasOwnerResponse } from './bridge-types.ts'
-import type { ExecuteHooks, ToolRendererBridge } from './page-bridge.ts'
+import { type ExecuteHooks, REFERENCE_SCHEMA, type ToolRendererBridge } from './page-bridge.ts'
 import type { ToolOwnerV1 } from './tool-owner.ts'
 import type { ToolAnswerV1 } from './tool-request.ts'
 
 // The user's say over the changes that runs of the first catalogue ask for. An action is permitted by events of its run
 // alone, and no page gets one without them.
 
-const REFERENCE_SCHEMA = 'assistant-provider-canvas-tool-reference-v1'
 const ATTEMPTS = 4
 const AUTO = 'provider-canvas-low-risk-auto-authorized'
 const BY_USER = 'provider-canvas-user-authorized'
@@ -250,7 +249,7 @@ export function createAssistantProviderCanvasMainOwnerV1(options: CanvasOwnerOpt
     })
 
   /** At most one: of several nobody could say which the page shall look at first. */
-  async function readTerminalRecovery(scope: RunScope) {
+  async function readTerminalProviderCanvasRecovery(scope: RunScope) {
     const run = await runStore.getRun({ scope })
     if (!run?.terminal) return null
     const events = await readAllRunEvents(scope)
@@ -274,27 +273,36 @@ export function createAssistantProviderCanvasMainOwnerV1(options: CanvasOwnerOpt
     execute,
     canResumeExecuting: (request: unknown): Promise<boolean> => providerToolOwner.canResumeExecuting(request),
     authorize: (decision: Parameters<ToolRendererBridge['authorize']>[0]) => bridge.authorize(decision),
-    reject: ({ reference, scope }: { readonly scope: RunScope; readonly reference: ProviderCanvasToolReference }) =>
+    rejectProviderCanvasTool: ({
+      reference,
+      scope,
+    }: {
+      readonly scope: RunScope
+      readonly reference: ProviderCanvasToolReference
+    }) =>
       bridge.authorize(
         { ...identityOf(scope, reference), decision: 'reject' },
         { onRecorded: () => appendRejectionIfMissing(scope, reference.actionRef, 'USER_REJECTED') },
       ),
-    claim,
-    async report({ claimantId, ...given }: Identified & { readonly claimantId: string; readonly report: unknown }) {
+    claimProviderCanvasTool: claim,
+    async reportProviderCanvasTool({
+      claimantId,
+      ...given
+    }: Identified & { readonly claimantId: string; readonly report: unknown }) {
       const onRecorded = (answer: ProviderCanvasOwnerResponse) => noteVerified(given.scope, answer)
       const { reference, status } = await bridge.report(given, { claimantId, onRecorded })
       return Object.freeze({ status, reference })
     },
-    recover: async ({ claimantId, ...given }: Identified & { readonly claimantId: string }) =>
+    recoverProviderCanvasTool: async ({ claimantId, ...given }: Identified & { readonly claimantId: string }) =>
       pageAnswer(await bridge.recover(given, { claimantId })),
-    release: async (release: {
+    releaseProviderCanvasToolClaim: async (release: {
       readonly claimantId: string
       readonly reason: 'renderer-destroyed' | 'run-stopped'
       readonly scope?: RunScope
       readonly actionRef?: string
     }) => bridge.releaseClaimant(release.claimantId, release.reason, release.scope, release.actionRef),
-    readTerminalRecovery,
-    async readActiveRecovery(scope: RunScope, reference: ProviderCanvasToolReference) {
+    readTerminalProviderCanvasRecovery,
+    async readActiveProviderCanvasRecovery(scope: RunScope, reference: ProviderCanvasToolReference) {
       const run = await runStore.getRun({ scope })
       if (!run || run.terminal || reference.schema !== REFERENCE_SCHEMA) return null
       const state = await readState(scope, reference)

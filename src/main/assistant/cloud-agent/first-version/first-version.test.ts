@@ -12,28 +12,41 @@ describe('a change', () => {
     const app = launch()
     const { action, result } = await create(app)
     const { owner } = app
-    const claimed = await owner.claim({ ...action, claimantId: 'page-1' })
+    const claimed = await owner.claimProviderCanvasTool({ ...action, claimantId: 'page-1' })
     expect(claimed.status).toBe('dispatch')
     expect(JSON.stringify(claimed)).not.toMatch(/cloud-1|request-1|call-a/)
-    expect(await owner.claim({ ...action, claimantId: 'page-2' })).toMatchObject({ status: 'reconcile-only' })
+    expect(await owner.claimProviderCanvasTool({ ...action, claimantId: 'page-2' })).toMatchObject({
+      status: 'reconcile-only',
+    })
     const report = reportOf(executionOf(claimed))
-    await expect(owner.report({ ...action, claimantId: 'page-2', report })).rejects.toThrow('CLAIMANT_INVALID')
-    expect(await owner.report({ ...action, claimantId: 'page-1', report })).toMatchObject({ status: 'reported' })
+    await expect(owner.reportProviderCanvasTool({ ...action, claimantId: 'page-2', report })).rejects.toThrow(
+      'CLAIMANT_INVALID',
+    )
+    expect(await owner.reportProviderCanvasTool({ ...action, claimantId: 'page-1', report })).toMatchObject({
+      status: 'reported',
+    })
     const told = await result
     expect(told).toMatchObject({ status: 'succeeded', receiptId: report.receiptId })
     expect(JSON.parse(told.resultText)).toMatchObject({ status: 'verified', affectedNodeCount: 1 })
     const again = { ...report, summary: '又做好了。' }
-    expect(await owner.report({ ...action, claimantId: 'page-1', report: again })).toMatchObject({ status: 'reported' })
+    expect(await owner.reportProviderCanvasTool({ ...action, claimantId: 'page-1', report: again })).toMatchObject({
+      status: 'reported',
+    })
     const other = { ...report, readbackDigest: 'd'.repeat(64) }
-    await expect(owner.report({ ...action, claimantId: 'page-1', report: other })).rejects.toThrow('IDENTITY_CONFLICT')
+    await expect(owner.reportProviderCanvasTool({ ...action, claimantId: 'page-1', report: other })).rejects.toThrow(
+      'IDENTITY_CONFLICT',
+    )
     const { executionTruthRefs } = (await runtimeStore.runStore.getRun({ scope: RUN }))!
     expect(executionTruthRefs).toMatchObject([{ owner: 'canvas-action', state: 'verified' }])
 
     // The next one is planned on the canvas as this one left it.
     const next = await create(app, 'call-2')
-    const { execution } = (await owner.claim({ ...next.action, claimantId: 'page-1' })) as UnknownRecord
+    const { execution } = (await owner.claimProviderCanvasTool({
+      ...next.action,
+      claimantId: 'page-1',
+    })) as UnknownRecord
     expect(asRecord(execution).binding).toEqual(report.continuationContext)
-    await owner.report({ ...next.action, claimantId: 'page-1', report: reportOf(execution) })
+    await owner.reportProviderCanvasTool({ ...next.action, claimantId: 'page-1', report: reportOf(execution) })
     await next.result
   })
 
@@ -41,17 +54,25 @@ describe('a change', () => {
     const { create, launch } = await openFirstRun()
     const first = launch()
     const { action } = await create(first)
-    const claimed = await first.owner.claim({ ...action, claimantId: 'page-1' })
-    await first.owner.release({ claimantId: 'page-1', reason: 'renderer-destroyed' })
+    const claimed = await first.owner.claimProviderCanvasTool({ ...action, claimantId: 'page-1' })
+    await first.owner.releaseProviderCanvasToolClaim({ claimantId: 'page-1', reason: 'renderer-destroyed' })
     const { owner } = first
-    expect(await owner.recover({ ...action, claimantId: 'page-2' })).toMatchObject({ status: 'reconcile-final' })
-    expect(await owner.claim({ ...action, claimantId: 'page-3' })).toMatchObject({ status: 'reconcile-only' })
+    expect(await owner.recoverProviderCanvasTool({ ...action, claimantId: 'page-2' })).toMatchObject({
+      status: 'reconcile-final',
+    })
+    expect(await owner.claimProviderCanvasTool({ ...action, claimantId: 'page-3' })).toMatchObject({
+      status: 'reconcile-only',
+    })
 
     const { owner: restarted } = launch()
-    expect(await restarted.claim({ ...action, claimantId: 'page-1' })).toMatchObject({ status: 'reconcile-final' })
+    expect(await restarted.claimProviderCanvasTool({ ...action, claimantId: 'page-1' })).toMatchObject({
+      status: 'reconcile-final',
+    })
     const report = reportOf(executionOf(claimed))
-    await restarted.report({ ...action, claimantId: 'page-1', report })
-    expect(await restarted.recover({ ...action, claimantId: 'page-1' })).toMatchObject({ status: 'reported' })
+    await restarted.reportProviderCanvasTool({ ...action, claimantId: 'page-1', report })
+    expect(await restarted.recoverProviderCanvasTool({ ...action, claimantId: 'page-1' })).toMatchObject({
+      status: 'reported',
+    })
   })
 
   it('needs the leave that the run has written down', async () => {
@@ -59,9 +80,11 @@ describe('a change', () => {
     const app = launch()
     const { owner } = app
     const { action, reference, result } = await create(app)
-    await expect(owner.claim({ ...action, claimantId: 'page' })).rejects.toThrow('CONFIRMATION_INVALID')
+    await expect(owner.claimProviderCanvasTool({ ...action, claimantId: 'page' })).rejects.toThrow(
+      'CONFIRMATION_INVALID',
+    )
     await expect(owner.authorize({ ...action, decision: 'auto' })).rejects.toThrow('AUTHORIZATION_INVALID')
-    await owner.reject({ scope: RUN, reference })
+    await owner.rejectProviderCanvasTool({ scope: RUN, reference })
     expect(await result).toMatchObject({ status: 'rejected', resultText: expect.stringContaining('USER_REJECTED') })
   })
 
@@ -74,7 +97,9 @@ describe('a change', () => {
     // The first call has no outcome yet, so nothing can be planned after it.
     expect(begun).toMatchObject({ toolExecutionRecoveryRequired: true })
     await stop()
-    expect(await app.owner.claim({ ...action, claimantId: 'page' })).toMatchObject({ status: 'reported' })
+    expect(await app.owner.claimProviderCanvasTool({ ...action, claimantId: 'page' })).toMatchObject({
+      status: 'reported',
+    })
     stopping.abort()
     expect(await result).toMatchObject({ status: 'cancelled' })
   })

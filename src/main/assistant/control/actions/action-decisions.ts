@@ -69,7 +69,7 @@ export async function findPendingIntent(
 
 export function createActionDecisions(
   context: ActionContext,
-  provider?: Pick<ProviderCanvasOwner, 'authorize' | 'reject'>,
+  provider?: Pick<ProviderCanvasOwner, 'authorize' | 'rejectProviderCanvasTool'>,
   versioned?: Pick<VersionedCanvasOwner, 'decideConfirmation'>,
 ) {
   const { runtimeStore, runStore, now, newId, appendEvent, say } = context
@@ -85,7 +85,7 @@ export function createActionDecisions(
     const answer = await runtimeStore.withProviderLocalToolExecutionLease({ scope }, async () => {
       if (!isWaiting(await runStore.getRun({ scope }))) refuse('run is not waiting for provider Canvas confirmation')
       if (decision === 'reject') {
-        await provider.reject({ scope, reference })
+        await provider.rejectProviderCanvasTool({ scope, reference })
         return { status: 'rejected' } as const
       }
       const { actionRef, executionKey, intentDigest, targetCount } = reference

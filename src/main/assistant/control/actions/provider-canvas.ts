@@ -53,19 +53,21 @@ interface ToolExecutor {
 /** Of the calls that name their canvas tool in its first form. */
 export interface ProviderCanvasOwner extends ToolExecutor {
   readonly authorize: (decision: ProviderCanvasAction & { readonly decision: Decision }) => Promise<unknown>
-  readonly reject: (input: {
+  readonly rejectProviderCanvasTool: (input: {
     readonly scope: RunScope
     readonly reference: ProviderCanvasToolReference
   }) => Promise<unknown>
-  readonly claim: (claim: ProviderCanvasClaim) => Promise<ToolAnswer>
-  readonly recover: (claim: ProviderCanvasClaim) => Promise<ToolAnswer>
-  readonly report: (claim: ProviderCanvasClaim & { readonly report: unknown }) => Promise<ToolAnswer>
-  readonly release: (release: ClaimRelease) => Promise<{ readonly status: string; readonly count: number }>
-  readonly readActiveRecovery: (
+  readonly claimProviderCanvasTool: (claim: ProviderCanvasClaim) => Promise<ToolAnswer>
+  readonly recoverProviderCanvasTool: (claim: ProviderCanvasClaim) => Promise<ToolAnswer>
+  readonly reportProviderCanvasTool: (claim: ProviderCanvasClaim & { readonly report: unknown }) => Promise<ToolAnswer>
+  readonly releaseProviderCanvasToolClaim: (
+    release: ClaimRelease,
+  ) => Promise<{ readonly status: string; readonly count: number }>
+  readonly readActiveProviderCanvasRecovery: (
     scope: RunScope,
     reference: ProviderCanvasToolReference,
   ) => Promise<TerminalCanvasRecovery | null>
-  readonly readTerminalRecovery: (scope: RunScope) => Promise<TerminalCanvasRecovery | null>
+  readonly readTerminalProviderCanvasRecovery: (scope: RunScope) => Promise<TerminalCanvasRecovery | null>
 }
 
 /** Of the calls that name a version of their protocol. */

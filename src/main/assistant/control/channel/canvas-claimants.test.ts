@@ -10,7 +10,7 @@ function start() {
   const release = vi.fn(async (_release: object) => ({ status: 'released', count: 1 }))
   const onReleased = vi.fn()
   const registry = createProviderCanvasClaimantRegistryV1({
-    owner: { release },
+    owner: { releaseProviderCanvasToolClaim: release },
     fail: (_reason, text) => {
       throw new Error(text)
     },

@@ -10,7 +10,7 @@ import type { ProviderCanvasOwner } from '../actions/provider-canvas.ts'
 type ClaimantPage = Pick<HostPage, 'id' | 'on' | 'isDestroyed' | 'mainFrame'>
 
 export interface ClaimantNeeds {
-  readonly owner: Pick<ProviderCanvasOwner, 'release'>
+  readonly owner: Pick<ProviderCanvasOwner, 'releaseProviderCanvasToolClaim'>
   readonly fail: (reason: 'SENDER_INVALID', text: string) => never
   readonly onReleased: (scopes: readonly RunScope[]) => unknown
 }
@@ -43,13 +43,13 @@ export function createProviderCanvasClaimantRegistryV1({ owner, fail, onReleased
     const scopes = [...(registrations.get(claimantId)?.actionRefs.values() ?? [])]
     forget(claimantId)
     owner
-      .release({ claimantId, reason })
+      .releaseProviderCanvasToolClaim({ claimantId, reason })
       .then(() => onReleased(scopes))
       .catch(() => {})
   }
 
   async function releaseExact(claimantId: string, scope: RunScope, actionRef: string) {
-    const answer = await owner.release({ claimantId, reason, scope, actionRef })
+    const answer = await owner.releaseProviderCanvasToolClaim({ claimantId, reason, scope, actionRef })
     forget(claimantId, actionRef)
     await onReleased([scope])
     return Object.freeze(answer)

@@ -13,9 +13,9 @@ function start() {
   const { page } = createTestBridge()
   const [answers, release, invalidate] = [{ claim: 'dispatch' }, vi.fn(), vi.fn()]
   const owner = {
-    claim: vi.fn(async () => ({ status: answers.claim, reference: {}, execution: {} })),
-    report: async () => ({ status: 'reported', reference: {} }),
-    release: async (given: object) => (release(given), { status: 'released', count: 1 }),
+    claimProviderCanvasTool: vi.fn(async () => ({ status: answers.claim, reference: {}, execution: {} })),
+    reportProviderCanvasTool: async () => ({ status: 'reported', reference: {} }),
+    releaseProviderCanvasToolClaim: async (given: object) => (release(given), { status: 'released', count: 1 }),
   } as unknown as ProviderCanvasOwner
   const commands = createProviderCanvasCommands(owner, { invalidate })
   const run = (type: keyof ProviderCanvasCommands, fields: object = ACTION) =>
@@ -27,7 +27,7 @@ it('frees the claim of a page that is gone, and says so to the next', async () =
   const { invalidate, owner, page, release, run } = start()
   expect(await run('claim-provider-canvas-tool')).toMatchObject({ status: 'dispatch' })
   const claimantId = 'renderer:1:0:0'
-  expect(owner.claim).toHaveBeenCalledWith({ ...ACTION, claimantId })
+  expect(owner.claimProviderCanvasTool).toHaveBeenCalledWith({ ...ACTION, claimantId })
   page.reload()
   await vi.waitFor(() => expect(invalidate).toHaveBeenCalledWith(expect.objectContaining({ runId: RUN.runId })))
   expect(release.mock.calls).toEqual([[{ claimantId, reason: 'renderer-destroyed' }]])

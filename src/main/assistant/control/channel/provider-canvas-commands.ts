@@ -33,7 +33,7 @@ export function createProviderCanvasCommands(
   notices: Pick<ProjectionNotices, 'invalidate'>,
 ) {
   const claims = createProviderCanvasClaimantRegistryV1({
-    owner: owner ?? { release: async () => unavailable() },
+    owner: owner ?? { releaseProviderCanvasToolClaim: async () => unavailable() },
     fail(reason, text) {
       throw channelError(reason, text)
     },
@@ -61,16 +61,17 @@ export function createProviderCanvasCommands(
   return Object.freeze({
     claimantIdOf: claims.claimantIdForEvent,
     async execute(event: PageEvent, command: ProviderCanvasCommand, claimantId: string): Promise<ToolAnswer> {
-      const { claim, recover, report } = owner ?? unavailable()
+      const { claimProviderCanvasTool, recoverProviderCanvasTool, reportProviderCanvasTool } = owner ?? unavailable()
       switch (command.type) {
         case 'claim-provider-canvas-tool':
         case 'recover-provider-canvas-tool': {
           const { type, ...action } = command
-          return hold(event, { ...action, claimantId }, type === 'claim-provider-canvas-tool' ? claim : recover)
+          const ask = type === 'claim-provider-canvas-tool' ? claimProviderCanvasTool : recoverProviderCanvasTool
+          return hold(event, { ...action, claimantId }, ask)
         }
         case 'report-provider-canvas-tool': {
           const { type: _type, ...result } = command
-          const answer = await report({ ...result, claimantId })
+          const answer = await reportProviderCanvasTool({ ...result, claimantId })
           claims.forget(claimantId, command.actionRef)
           return answer
         }

@@ -23,7 +23,7 @@ interface RecoveryCache {
 
 export interface RecoveryReaderNeeds {
   readonly runStore: Pick<RuntimeStore['runStore'], 'getRun'>
-  readonly readRecovery: ProviderCanvasOwner['readTerminalRecovery'] | undefined
+  readonly readRecovery: ProviderCanvasOwner['readTerminalProviderCanvasRecovery'] | undefined
 }
 
 export type ReadTerminalRecoveries = (

@@ -141,6 +141,9 @@ it('a stop ends the run and says so', async () => {
   const { lastWords, runtimeStore, start, tasks } = await openLayout()
   const { completion, scope } = await start()
   expect(await tasks.cancelRun({ scope: { ...scope, runId: 'other' } })).toEqual({ ok: false, status: 'not-found' })
+  expect(
+    [scope, { ...scope, runId: 'other' }, {}].map((each) => tasks.ownsRun({ scope: each as typeof scope })),
+  ).toEqual([true, false, false])
   expect(await tasks.cancelRun({ scope })).toEqual({ ok: true, status: 'cancel-requested' })
   await completion
   expect((await runtimeStore.runStore.getRun({ scope }))!.terminal).toMatchObject({ status: 'canceled' })

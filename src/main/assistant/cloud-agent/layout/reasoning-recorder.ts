@@ -44,7 +44,8 @@ export function createReasoningRecorder({ newId, now, onAccepted, onItem, runSto
     isAccepted = true
     if (channel === 'answer') {
       answer += delta
-      if (codePointLength(answer) > MAX_ANSWER) failLayout('STREAM_INVALID', 'provider answer is too large')
+      if (answer.length > MAX_ANSWER && codePointLength(answer) > MAX_ANSWER)
+        failLayout('STREAM_INVALID', 'provider answer is too large')
       return
     }
     if (!isOneOf(source, ['provider-reasoning-content', 'provider-reasoning-summary'])) return

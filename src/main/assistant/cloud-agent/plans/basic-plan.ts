@@ -10,11 +10,12 @@ import type { PublicDescriptor } from '#shared/assistant/capabilities/descriptor
 import { deepFreeze, digest } from '#shared/kit/canonical-json.ts'
 import { codedError, errorCode } from '#shared/kit/errors.ts'
 import { copyPlainData } from '#shared/kit/plain-copy.ts'
-import { hex64, refuse, text } from '#shared/kit/records.ts'
+import { hex64, refuse } from '#shared/kit/records.ts'
 import { withoutAbsent } from '#shared/kit/values.ts'
 import { startDescriptorDigest } from '../catalogue/start-admission.ts'
 import { exact, sameCanonical } from '../schema/fields.ts'
 import type { ProviderStartDescriptor } from '../types.ts'
+import { parseArguments } from './arguments-text.ts'
 import { createAssistantProviderCanvasExecutionIntentV1, type CreateNodeIntent } from './canvas-tool-intent.ts'
 import {
   cleanCanvasFacts,
@@ -40,7 +41,6 @@ import { cleanCreateNodeArguments, type CreateNodeArguments } from './tool-argum
 // A new text, image, video or audio node, as a draft: nothing is generated.
 
 export const BASIC_PLAN_SCHEMA = 'assistant-provider-canvas-basic-plan-v2'
-export const MAX_ARGUMENT_BYTES = 65_536
 const MAX_PLAN_BYTES = 131_072
 const BOUNDS = { maxDepth: 16, maxItems: 1024, maxKeys: 1024 }
 
@@ -81,16 +81,8 @@ function cleanBasicArguments(value: unknown): BasicArguments {
   })
 }
 
-export function cleanAssistantProviderCanvasBasicArgumentsV2(argumentsText: unknown): BasicArguments {
-  const source = text(argumentsText, { maxBytes: MAX_ARGUMENT_BYTES }, fail)
-  let value: unknown
-  try {
-    value = JSON.parse(source)
-  } catch {
-    return fail('arguments are not JSON')
-  }
-  return cleanBasicArguments(value)
-}
+export const cleanAssistantProviderCanvasBasicArgumentsV2 = (argumentsText: unknown): BasicArguments =>
+  cleanBasicArguments(parseArguments(argumentsText, fail))
 
 /** A value that the catalogue refuses is the model's mistake, whichever of its controls it was. */
 function resolveConfiguration(args: BasicArguments, descriptor: PublicDescriptor): ExpectedBasicConfiguration {

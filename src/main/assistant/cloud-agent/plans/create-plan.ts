@@ -1,12 +1,12 @@
 import { utf8Length } from '#primitives'
 import { isRecord } from '#shared/kit/values.ts'
 import { orNull, plainRecord } from '#shared/kit/records.ts'
+import { MAX_ARGUMENT_BYTES } from './arguments-text.ts'
 import {
   type BasicArguments,
   type BasicPlan,
   cleanAssistantProviderCanvasBasicArgumentsV2,
   createAssistantProviderCanvasBasicPlanV2,
-  MAX_ARGUMENT_BYTES,
 } from './basic-plan.ts'
 import type { CreationPlanInput, CreationPorts } from './creation-input.ts'
 import {

@@ -8,6 +8,7 @@ import { startDescriptorDigest } from '../catalogue/start-admission.ts'
 import { FOCUS_NODES_TOOL_NAME } from '../catalogue/tool-names.ts'
 import { sameCanonical } from '../schema/fields.ts'
 import type { ProviderStartDescriptor } from '../types.ts'
+import { parseArguments } from './arguments-text.ts'
 import {
   assertDeclared,
   assertStartOfPlan,
@@ -75,13 +76,7 @@ export interface FocusPlan extends PlanFields {
 }
 
 export function cleanFocusArgumentsV2(argumentsText: unknown): FocusArguments {
-  const source = text(argumentsText, { maxBytes: MAX_ARGUMENT_BYTES }, fail)
-  let value: unknown
-  try {
-    value = JSON.parse(source)
-  } catch {
-    return fail('arguments are not JSON')
-  }
+  const value = parseArguments(argumentsText, fail, MAX_ARGUMENT_BYTES)
   const { nodeRefs, snapshotDigest } = exactRecord(value, ['nodeRefs', 'snapshotDigest'], fail)
   const readRef = (ref: unknown) => matching(ref, /^node-[0-9a-f]{48}$/, fail)
   return Object.freeze({

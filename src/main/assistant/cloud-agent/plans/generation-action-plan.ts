@@ -2,7 +2,6 @@ import { compileCanvasV3AssistantGenerationRequestV2 } from '#shared/assistant/f
 import { assertBoundedTablePlanData } from '#shared/assistant/formats/bounded-plan-data.ts'
 import { ASSISTANT_MODES } from '#shared/assistant/runtime/risk-policy.ts'
 import { assistantRuntimeHostIdentity } from '#shared/assistant/scopes/canvas-scope.ts'
-import { MEDIA_KIND_LABELS } from '#shared/media/media-kinds.ts'
 import { deepFreeze, digest } from '#shared/kit/canonical-json.ts'
 import { literal, oneOf, refuse, text } from '#shared/kit/records.ts'
 import { asRecord, isRecord, pickMembers, type UnknownRecord } from '#shared/kit/values.ts'
@@ -13,6 +12,7 @@ import type { AcceptedToolIdentity } from '../../records/tools/accepted-identity
 import { startDescriptorDigest } from '../catalogue/start-admission.ts'
 import { exact, sameCanonical } from '../schema/fields.ts'
 import { cleanStartDescriptor } from '../schema/start-descriptor.ts'
+import { parseArguments } from './arguments-text.ts'
 import {
   cleanGenerationArgumentsV2,
   createAssistantProviderCanvasGenerationPlanV2,
@@ -42,6 +42,7 @@ import {
   QUERY_SOURCE_SCHEMA,
   type QueryCreationSource,
 } from './query-source.ts'
+import { CREATED_KIND_LABELS } from './tool-arguments.ts'
 
 // A generation as the model asks for it: the user's saved node, the paid run that follows from it, and what the card says.
 
@@ -80,13 +81,7 @@ export interface GenerationActionPlan extends PlanFields {
 }
 
 export function cleanGenerationActionArgumentsV2(argumentsText: unknown): GenerationArguments {
-  const source = text(argumentsText, { maxBytes: MAX_ARGUMENT_BYTES }, fail)
-  let value: unknown
-  try {
-    value = JSON.parse(source)
-  } catch {
-    return fail('arguments are not JSON')
-  }
+  const value = parseArguments(argumentsText, fail, MAX_ARGUMENT_BYTES)
   return cleanGenerationArgumentsV2(copyAssistantCanvasQueryDataV2(value, MAX_ARGUMENT_BYTES))
 }
 
@@ -98,7 +93,7 @@ const projectionOf = (kind: GenerationPlan['kind']) =>
     schema: 'assistant-provider-canvas-safe-projection-v2',
     action: 'generate',
     targetCount: 1,
-    summary: `生成${MEDIA_KIND_LABELS[kind]}（需确认付费）`,
+    summary: `生成${CREATED_KIND_LABELS[kind]}（需确认付费）`,
   }) as const
 
 export interface GenerationActionInput extends PlanCall {

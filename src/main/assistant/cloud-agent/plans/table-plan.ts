@@ -18,12 +18,12 @@ import {
   optional,
   refuse,
   safeInteger,
-  text,
 } from '#shared/kit/records.ts'
 import { asList, asRecord, type UnknownRecord, withoutAbsent } from '#shared/kit/values.ts'
 import { createAssistantProviderCanvasCreationBindingV1 } from '../catalogue/canvas-context.ts'
 import { startDescriptorDigest } from '../catalogue/start-admission.ts'
 import { exact, sameCanonical } from '../schema/fields.ts'
+import { parseArguments } from './arguments-text.ts'
 import {
   cleanCanvasFacts,
   cleanPlanSource,
@@ -49,10 +49,9 @@ import type { CanvasFacts, QueryCreationSource } from './query-source.ts'
 // A new text node that is a table, down to its last cell: the page only has to put it on the canvas.
 
 export const TABLE_PLAN_SCHEMA = 'assistant-provider-canvas-table-plan-v2'
-export const MAX_ARGUMENT_BYTES = 65_536
-export const MAX_COLUMNS = 80
+const MAX_COLUMNS = 80
 /** In one creation, and in a template. */
-export const MAX_BATCH_ROWS = 100
+const MAX_BATCH_ROWS = 100
 const MAX_PLAN_BYTES = 2_097_152
 const TEMPLATE_DOMAIN = 'assistant-provider-canvas-table-template-v2'
 const ROLE = /^[a-z][a-z0-9-]{0,63}$/
@@ -133,16 +132,8 @@ function cleanArguments(value: unknown): TableArguments {
 }
 
 /** What is offered is for the catalogue to say, once the plan is made. */
-export function cleanAssistantProviderCanvasTableArgumentsV2(argumentsText: unknown): TableArguments {
-  const source = text(argumentsText, { maxBytes: MAX_ARGUMENT_BYTES }, failArguments)
-  let value: unknown
-  try {
-    value = JSON.parse(source)
-  } catch {
-    return failArguments('not JSON')
-  }
-  return cleanArguments(value)
-}
+export const cleanAssistantProviderCanvasTableArgumentsV2 = (argumentsText: unknown): TableArguments =>
+  cleanArguments(parseArguments(argumentsText, failArguments))
 
 export function cleanTableDefinitionV2(value: unknown): TableDefinition {
   const definition = exactRecord(value, ['columnWidth', 'templateStructure'], fail)

@@ -7,6 +7,7 @@ import { withoutAbsent } from '#shared/kit/values.ts'
 import { failCanvasContract } from '../catalogue/canvas-context.ts'
 import { getAssistantToolCapabilityV1 } from '../catalogue/catalogues.ts'
 import { CREATE_NODE_TOOL_NAME, MOVE_SELECTED_TOOL_NAME } from '../catalogue/tool-names.ts'
+import { MAX_ARGUMENT_BYTES, parseArguments } from './arguments-text.ts'
 
 // What the model may ask of the three tools that change the canvas in a run with the first catalogue.
 
@@ -46,7 +47,6 @@ export interface ArrangeSelectedArguments {
 }
 export type CanvasToolArguments = CreateNodeArguments | MoveSelectedArguments | ArrangeSelectedArguments
 
-const MAX_ARGUMENT_BYTES = 65_536
 const MAX_DISTANCE = 240
 
 const fail: Fail = (reason) => failCanvasContract(`Canvas tool arguments are invalid (${reason})`)
@@ -107,13 +107,7 @@ export function cleanAssistantProviderCanvasToolArgumentsV1(
   argumentsText: unknown,
 ): CanvasToolArguments {
   if (getAssistantToolCapabilityV1(toolName)?.owner !== 'renderer-canvas') return fail('not a Canvas tool')
-  const source = text(argumentsText, { maxBytes: MAX_ARGUMENT_BYTES }, fail)
-  let value: unknown
-  try {
-    value = JSON.parse(source)
-  } catch (cause) {
-    return failCanvasContract('Canvas tool arguments are not JSON', cause)
-  }
+  const value = parseArguments(argumentsText, fail)
   if (toolName === CREATE_NODE_TOOL_NAME) return cleanCreateNodeArguments(value)
   return toolName === MOVE_SELECTED_TOOL_NAME ? cleanMoveArguments(value) : cleanArrangeArguments(value)
 }

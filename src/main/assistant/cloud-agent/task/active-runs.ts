@@ -1,4 +1,5 @@
 import { snapshotExact } from '#shared/kit/canonical-json.ts'
+import { orNull } from '#shared/kit/records.ts'
 import { type RunScope, runScope, scopeDigest } from '#shared/kit/runtime-scopes.ts'
 import {
   type ActiveModelRuns,
@@ -81,7 +82,8 @@ export function createActiveRuns({ code, requestStop, runtimeStore: { runStore }
       return answerOf(true, 'superseded')
     },
 
-    ownsRun: ({ scope }: { readonly scope: RunScope }): boolean => findActive(runScope(scope)) !== undefined,
+    /** Of whatever it is asked: it never fails. */
+    ownsRun: (input: { readonly scope: RunScope }): boolean => Boolean(orNull(() => findActive(runScope(input.scope)))),
 
     subscribeProgress(listener: (progress: RunProgress) => void): () => void {
       listeners.add(listener)

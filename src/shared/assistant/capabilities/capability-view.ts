@@ -76,7 +76,8 @@ function readHeader(summary: unknown): SnapshotHeader | null {
 export const hasAssistantNodeCapabilityReadV1 = (summary: unknown): boolean =>
   asRecord(summary).nodeCapabilityReadProtocol === NODE_CAPABILITY_READ_PROTOCOL && readHeader(summary) !== null
 
-function readQuery(value: unknown): NodeCapabilityQuery {
+/** Whether a snapshot offers what is asked for is another question. */
+export function cleanNodeCapabilityQuery(value: unknown): NodeCapabilityQuery {
   const query = readQueryRecord(value, 'node capability query')
   const isKnown = Object.keys(query).every((key) => isOneOf(key, ['kind', 'modelChoiceId', 'specChoiceId']))
   if (!isKnown || !Object.hasOwn(query, 'kind')) failQuery('node capability query has unknown or missing fields')
@@ -117,7 +118,7 @@ function readLevel({ defaultSelection, models }: PublicKindProjection, query: No
 export function readAssistantNodeCapabilityViewV1(summary: unknown, value: unknown): NodeCapabilityView {
   const header = hasAssistantNodeCapabilityReadV1(summary) ? readHeader(summary) : null
   if (!header) return failSnapshot('this run has no versioned node capability snapshot')
-  const query = readQuery(value)
+  const query = cleanNodeCapabilityQuery(value)
   const { kind, modelChoiceId } = query
   const head = { protocol: NODE_CAPABILITY_READ_PROTOCOL, snapshotDigest: header.snapshotDigest, kind } as const
   if (kind === 'text') {

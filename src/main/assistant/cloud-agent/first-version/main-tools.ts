@@ -1,4 +1,5 @@
 import {
+  cleanNodeCapabilityQuery,
   projectAssistantCanvasReadContextV1,
   QUERY_INVALID,
   readAssistantNodeCapabilityViewV1,
@@ -174,8 +175,7 @@ export function createMainTools(store: MainToolsStore, now: () => number): Reado
   return {
     [names.READ_CONTEXT_TOOL_NAME]: { check: readNothing, execute: readContext },
     [names.READ_NODE_CAPABILITIES_TOOL_NAME]: {
-      // The view itself checks the choices.
-      check: (request) => readAssistantNodeCapabilityViewV1(request.input.safeCanvasSummary, readChoices(request)),
+      check: (request) => cleanNodeCapabilityQuery(readChoices(request)),
       execute: readCapabilities,
     },
     [names.THREAD_TITLE_TOOL_NAME]: { check: readTitle, execute: suggestTitle },

@@ -173,6 +173,15 @@ export function createAssistantProviderToolReportDeadlineV1(options: ReportDeadl
     drop(deadlines.get(actionRef))
   }
 
+  /** Whoever was told nothing may find the result in the journal. */
+  async function look({ claimedAt, identity }: ReportWait, waiter: Waiter): Promise<void> {
+    const { actionRef } = identity
+    const answer = await readOwner(identity)
+    if (answer.status === 'reported') return notify(actionRef, answer)
+    const isWaiting = waiters.get(actionRef)?.has(waiter) === true
+    if (isWaiting && isOneOf(answer.status, ['reconcile-only', 'reconcile-final'])) arm(identity, claimedAt)
+  }
+
   async function wait(input: ReportWait): Promise<ProviderCanvasOwnerResponse> {
     if (typeof asRecord(input).cancelBeforeClaim !== 'function') invalid('wait is invalid')
     const { claimedAt, identity, immediate, signal } = input
@@ -194,9 +203,7 @@ export function createAssistantProviderToolReportDeadlineV1(options: ReportDeadl
       if (immediate === 'reconcile-only') arm(identity, claimedAt)
       // A result that stands already gets a short time of its own, however old its claim is.
       if (immediate === 'reported-readback') armFor(identity, now(), CHECK_WINDOW)
-      const answer = await readOwner(identity).catch(() => null)
-      if (answer?.status === 'reported') notify(actionRef, answer)
-      else if (isOneOf(answer?.status, ['reconcile-only', 'reconcile-final'])) arm(identity, claimedAt)
+      look(input, waiter).catch(() => {})
       return await waiter.promise
     } finally {
       signal?.removeEventListener('abort', onAbort)

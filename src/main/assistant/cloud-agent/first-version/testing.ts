@@ -1,3 +1,4 @@
+import { NODE_CAPABILITY_READ_PROTOCOL } from '#shared/assistant/capabilities/capability-view.ts'
 import { cleanAssistantSafeCanvasSummaryV1 } from '#shared/assistant/capabilities/safe-summary.ts'
 import { CREATION_CONTEXT_SCHEMA, type CreationContext } from '#shared/assistant/formats/creation-context.ts'
 import type { AssistantRuntimeMode } from '#shared/assistant/runtime/risk-policy.ts'
@@ -12,16 +13,21 @@ import type { ExecutionReference } from '../../records/runs/types.ts'
 import { SUMMARY } from '../actions/testing.ts'
 import { createAssistantProviderLocalCapabilityGrantV1 } from '../catalogue/tool-grants.ts'
 import { openToolRun } from '../records/testing.ts'
-import { toolRequestOf } from '../runtime/tool-requests.ts'
-import { START } from '../store/testing.ts'
+import type { ToolResultInput } from '../client/run-controls.ts'
+import { eventFromDurableEntryV1 } from '../items/runtime-checks.ts'
+import { createToolCalls, type ExecutionBridge } from '../runtime/tool-calls.ts'
+import { createCallLog, toolRequestOf } from '../runtime/tool-requests.ts'
+import { createAssistantProviderProcessToolSupportV1 } from '../runtime/tool-support.ts'
+import { REQUEST, START } from '../store/testing.ts'
 import { createAssistantProviderCanvasMainOwnerV1 } from './canvas-owner.ts'
 import { createAssistantProviderToolRendererBridgeV1 } from './page-bridge.ts'
 import { createAssistantProviderToolOwnerV1 } from './tool-owner.ts'
 
 // A run of the first catalogue over real stores, beside pages that only report.
 
-/** Of an idle canvas without nodes, whose page has described no capabilities. */
+/** Of an idle canvas without nodes, whose page has described nothing but the models on offer. */
 const FIRST_SUMMARY = cleanAssistantSafeCanvasSummaryV1({
+  nodeCapabilityReadProtocol: NODE_CAPABILITY_READ_PROTOCOL,
   ...Object.fromEntries(Object.entries(SUMMARY).filter(([key]) => !key.startsWith('nodeCapabilityDescriptor'))),
   canvasOverview: { nodeCount: 0, edgeCount: 0, nodes: [], typeCounts: [], truncated: false },
 })
@@ -115,17 +121,19 @@ export async function openFirstRun(mode: AssistantRuntimeMode = 'low-risk-auto')
     return { bridge, tools, owner }
   }
 
+  async function readStart() {
+    const answer = await store.readStartDescriptor({ scope: RUN })
+    if (answer.status !== 'ok') throw new Error(answer.status)
+    return answer.descriptor
+  }
+
   /** A call of the model whose work has begun. */
   async function request(tool: string, given: object, toolCallId = 'call-1'): Promise<UnknownRecord> {
     const name = `tessary_${tool}`
     const call = await run.call(name, given, toolCallId)
-    const answer = await store.readStartDescriptor({ scope: RUN })
-    if (answer.status !== 'ok') throw new Error(answer.status)
+    const startDescriptor = await readStart()
     const argumentsText = JSON.stringify(given)
-    return toolRequestOf(
-      { ...call, startDescriptor: answer.descriptor },
-      { toolCallId, name, argumentsText, requestSequence: 1 },
-    )
+    return toolRequestOf({ ...call, startDescriptor }, { toolCallId, name, argumentsText, requestSequence: 1 })
   }
 
   /** A new text node, up to the moment when a page may claim it. */
@@ -139,9 +147,51 @@ export async function openFirstRun(mode: AssistantRuntimeMode = 'low-risk-auto')
     const action = { scope: RUN, ...pickMembers(reference, ['actionRef', 'executionKey', 'intentDigest']) }
     return { result, reference, action }
   }
+  /** As a start of the application goes on with the calls of the run. Answers what it posts. */
+  async function workOff({ owner }: ReturnType<typeof launch>): Promise<readonly ToolResultInput[]> {
+    const identity = { ...REQUEST, providerRunId: 'cloud-1' }
+    const startDescriptor = await readStart()
+    const log = createCallLog()
+    for (const entry of (await run.providerEvents.read(identity)).events) log.note(eventFromDurableEntryV1(entry))
+    const posted: ToolResultInput[] = []
+    const ended = defer()
+    const note = () => {}
+    const calls = createToolCalls({
+      log,
+      owner: () => ({ ...identity, modelCallRef: 'call-a', startDescriptor }),
+      bridge: owner as unknown as ExecutionBridge,
+      processRunStore: store,
+      providerEvents: run.providerEvents,
+      runtimeStore,
+      support: createAssistantProviderProcessToolSupportV1({ runtimeStore, clock: Date.now }),
+      clock: Date.now,
+      connected: async () => {},
+      transport: () => ({
+        async submitToolResult(result) {
+          posted.push(result)
+          ended.resolve()
+          return { status: 'streaming', lastSequence: 2, replayBytes: 0, replayEventCount: 2 }
+        },
+      }),
+      tracker: {
+        anyRequired: () => false,
+        requireExecution: note,
+        setExecutionRequired: note,
+        setSubmissionRequired: note,
+        uncertainResult: () => ({ handled: true, result: {} }),
+      },
+      onState: note,
+      onProgress: note,
+      onFailure: () => ended.reject(calls.failure()),
+    })
+    calls.start()
+    await ended.promise
+    await calls.stop()
+    return posted
+  }
   const stop = () => {
     const stopped = { stopId: 'stop', goalRevision: 1, reason: 'user-stop', requestedAt: Date.now() } as const
     return runStore.requestStop({ scope: RUN, stop: stopped })
   }
-  return { ...run, launch, request, create, stop }
+  return { ...run, launch, request, create, workOff, stop }
 }

@@ -120,10 +120,12 @@ export function createToolCalls(options: ToolCallsOptions) {
     const identity = identityOf(call.toolCallId)
     const request = toolRequestOf(options.owner(), call)
     await support.writeRequestItem(identity, call.name)
-    const { state, status } = await processRunStore.beginToolExecution({ ...identity, now: now() })
+    const { state, status, tool } = await processRunStore.beginToolExecution({ ...identity, now: now() })
     onState(state)
     tracker.setExecutionRequired(true)
-    if (status === 'uncertain' && !(await bridge.canResumeExecuting(request))) {
+    // What a page has reported is only read back.
+    const isKnown = status !== 'uncertain' || tool.owner.state === 'reported'
+    if (!isKnown && !(await bridge.canResumeExecuting(request))) {
       tracker.requireExecution('execute')
       providerProcessRuntimeFailV1('TOOL_STATE_INVALID', 'tool execution was cut off')
     }

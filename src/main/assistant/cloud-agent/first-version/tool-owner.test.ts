@@ -1,0 +1,21 @@
+import { expect, it } from 'vitest'
+import { openFirstRun, reportOf } from './testing.ts'
+
+it('a change that was reported just before a restart is told to the model all the same', async () => {
+  const { create, launch, workOff } = await openFirstRun()
+  const app = launch()
+  const { action, result } = await create(app)
+  const { execution } = await app.bridge.claim(action)
+  await app.bridge.report({ ...action, report: reportOf(execution) })
+  const { resultText } = await result
+  expect(await workOff(launch())).toEqual([{ toolCallId: 'call-1', resultText }])
+})
+
+it('settings of a model that is not on offer are asked for again after a restart, and refused', async () => {
+  const { launch, request } = await openFirstRun()
+  const choices = { kind: 'image', modelChoiceId: `model-${'0'.repeat(48)}` }
+  const given = await request('canvas_read_node_capabilities', choices)
+  const { tools } = launch()
+  expect(await tools.canResumeExecuting(given)).toBe(true)
+  expect(await tools.execute(given)).toMatchObject({ status: 'rejected', resultText: expect.stringContaining('快照') })
+})

@@ -5,7 +5,7 @@ import { defer } from '#shared/kit/waiting.ts'
 import { createHookHub } from '#shared/measuring/hook-hub.ts'
 import { testViewport } from '#pages/canvas/testing.ts'
 import type { MeasuredCanvas } from '../measured-canvas.ts'
-import { observe } from './observe.ts'
+import { createObserver } from './observe.ts'
 
 /** Frames come when the test says so, each after so many milliseconds. */
 function driveFrames() {
@@ -45,31 +45,42 @@ function shownCanvas(hub: ReturnType<typeof createHookHub>) {
   return canvas as unknown as MeasuredCanvas
 }
 
+const settled = () => new Promise((resolve) => setTimeout(resolve))
+
 it('tells how long each frame took, and of a slow one what the canvas did in it', async () => {
   const frame = driveFrames()
   const hub = createHookHub()
   const act = defer()
-  const observation = observe(shownCanvas(hub), () => act.promise)
-  await frame(16)
-  hub.hooks.onNodeDisplay('paint', 'a')
-  hub.hooks.onNodeDisplay('evict', 'removed')
+  const { during, read } = createObserver(shownCanvas(hub))
+  const first = during(() => {
+    hub.hooks.onNodeDisplay('paint', 'a')
+    hub.hooks.onNodeDisplay('evict', 'removed')
+    return act.promise
+  })
   await frame(120)
   hub.hooks.onNodeDisplay('paint', 'a')
   await frame(16)
   act.resolve()
-  await new Promise((resolve) => setTimeout(resolve))
+  await settled()
   await frame(16)
+  await first
+  // Between two turns nothing is measured.
+  hub.hooks.onNodeDisplay('paint', 'a')
+  await frame(900)
+  const second = during(async () => hub.hooks.onNodeDisplay('build', 'a'))
+  await settled()
+  await frame(70)
+  await second
 
-  const { metric, diagnostics, slowFrameAttributions } = await observation
+  const { metric, diagnostics, slowFrameAttributions } = read()
   expect(metric).toMatchObject({
-    frameCount: 3,
+    frameCount: 4,
     nodeRenders: 2,
-    frames: { p50Ms: 16, p95Ms: 120, maxMs: 120, stalls: { over50Ms: 1, over100Ms: 1, over500Ms: 0 } },
+    frames: { p50Ms: 16, p95Ms: 120, maxMs: 120, stalls: { over50Ms: 2, over100Ms: 1, over500Ms: 0 } },
   })
   expect(diagnostics.nodeRenderKinds.textNode).toBe(2)
   expect(slowFrameAttributions).toMatchObject([
     { frameMs: 120, diagnostics: { nodeRenderKinds: { textNode: 1 }, residentUnmountKinds: { other: 1 } } },
+    { frameMs: 70, diagnostics: { residentMountKinds: { textNode: 1 } } },
   ])
-  hub.hooks.onNodeDisplay('paint', 'a')
-  expect(diagnostics.nodeRenderKinds.textNode).toBe(2)
 })

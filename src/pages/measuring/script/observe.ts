@@ -1,4 +1,5 @@
 import { resolveNodeKind } from '#shared/canvas/nodes/node-types.ts'
+import type { Release } from '#shared/kit/disposal.ts'
 import { releaseAll } from '#pages/ui/listeners.ts'
 import { CANVAS_PERFORMANCE_SPATIAL_DIAGNOSTIC_KINDS, type DiagnosticKind } from '#shared/measuring/ids.ts'
 import {
@@ -14,8 +15,7 @@ import { peakOf, readDetailBudget } from './detail-budget.ts'
 import { frameFigures, frameStart, nextFrame } from './frames.ts'
 
 /** What the canvas did while something was done with it. */
-export interface Observed<Result> {
-  readonly result: Result
+export interface Observed {
   readonly metric: SpatialInteractionMetric
   readonly diagnostics: SpatialDiagnostics
   /** The slowest ones, longest first. */
@@ -42,75 +42,107 @@ function followNodes({ session, listen }: MeasuredCanvas) {
     const kind = resolveNodeKind(session.sceneStore.getSnapshot().nodesById.get(nodeId))
     return kind === 'text' ? 'textNode' : (kind ?? 'other')
   }
-  const stop = listen({
-    onNodeDisplay(step, nodeId) {
-      const [bucket, kind, frame] = [BUCKETS[step], kindOf(nodeId), frameStart()]
-      const own = byFrame.get(frame) ?? createTally()
-      byFrame.set(frame, own)
-      total[bucket][kind] += 1
-      own[bucket][kind] += 1
-    },
-  })
-  return { total, ofFrame: (start: number) => byFrame.get(start) ?? createTally(), stop }
+  const start = () =>
+    listen({
+      onNodeDisplay(step, nodeId) {
+        const [bucket, kind, frame] = [BUCKETS[step], kindOf(nodeId), frameStart()]
+        const own = byFrame.get(frame) ?? createTally()
+        byFrame.set(frame, own)
+        total[bucket][kind] += 1
+        own[bucket][kind] += 1
+      },
+    })
+  return { total, ofFrame: (frame: number) => byFrame.get(frame) ?? createTally(), start }
 }
 
 function followFrames(canvas: MeasuredCanvas) {
   const frames: { readonly start: number; readonly length: number }[] = []
-  const budgets: SpatialDetailBudget[] = [readDetailBudget(canvas)]
-  let last: number | null = null
-  let request = requestAnimationFrame(step)
+  const budgets: SpatialDetailBudget[] = []
 
-  function step(): void {
-    const now = frameStart()
-    if (last !== null) frames.push({ start: last, length: now - last })
-    last = now
+  function start(): Release {
+    let last = frameStart()
+    let request = requestAnimationFrame(step)
     budgets.push(readDetailBudget(canvas))
-    request = requestAnimationFrame(step)
+
+    function step(): void {
+      const now = frameStart()
+      frames.push({ start: last, length: now - last })
+      last = now
+      budgets.push(readDetailBudget(canvas))
+      request = requestAnimationFrame(step)
+    }
+    return () => cancelAnimationFrame(request)
   }
-  return { frames, budgets, stop: () => cancelAnimationFrame(request) }
+  return { frames, budgets, start }
 }
 
-function countWork({ listen }: MeasuredCanvas) {
-  const counts = { edgeDraws: 0, miniMapUpdates: 0, viewportFrames: 0 }
-  const stop = listen({
-    onLinkDraw: () => void (counts.edgeDraws += 1),
-    onMinimapUpdate: () => void (counts.miniMapUpdates += 1),
-    onPresentedFrame: (_time, _ids, kinds) => void (counts.viewportFrames += kinds.includes('viewport') ? 1 : 0),
-  })
-  return { counts, stop }
+function countWork({ listen, getCommits }: MeasuredCanvas) {
+  const counts = { edgeDraws: 0, miniMapUpdates: 0, viewportFrames: 0, workspaceRenders: 0 }
+  function start(): Release {
+    const before = getCommits().workspace
+    const stop = listen({
+      onLinkDraw: () => void (counts.edgeDraws += 1),
+      onMinimapUpdate: () => void (counts.miniMapUpdates += 1),
+      onPresentedFrame: (_time, _ids, kinds) => void (counts.viewportFrames += kinds.includes('viewport') ? 1 : 0),
+    })
+    return () => {
+      stop()
+      counts.workspaceRenders += getCommits().workspace - before
+    }
+  }
+  return { counts, start }
 }
 
 export const sumOf = (counts: Readonly<Record<string, number>>): number =>
   Object.values(counts).reduce((all, count) => all + count, 0)
 
-/** Until the frame is over in which `act` has ended. */
-export async function observe<Result>(canvas: MeasuredCanvas, act: () => Promise<Result>): Promise<Observed<Result>> {
-  const [startedAt, commits] = [performance.now(), canvas.getCommits().workspace]
+/** What is done with the canvas in several turns counts together. */
+export function createObserver(canvas: MeasuredCanvas) {
   const [nodes, work, timing] = [followNodes(canvas), countWork(canvas), followFrames(canvas)]
-  try {
-    const result = await act()
-    await nextFrame()
+  let durationMs = 0
+
+  /** From the beginning of this frame, which has to be now, until that one is over in which `act` has ended. */
+  async function during<Result>(act: () => Promise<Result>): Promise<Result> {
+    const startedAt = performance.now()
+    const stop = releaseAll(nodes.start(), work.start(), timing.start())
+    try {
+      const result = await act()
+      await nextFrame()
+      return result
+    } finally {
+      stop()
+      durationMs += performance.now() - startedAt
+    }
+  }
+
+  function read(): Observed {
     const { frames, budgets } = timing
-    const end = readDetailBudget(canvas)
     const slow = frames
       .filter(({ length }) => length > CANVAS_PERFORMANCE_SLOW_FRAME_THRESHOLD_MS)
       .toSorted((a, b) => b.length - a.length)
       .slice(0, CANVAS_PERFORMANCE_SLOW_FRAME_ATTRIBUTION_LIMIT)
     return {
-      result,
       metric: {
-        durationMs: performance.now() - startedAt,
+        durationMs,
         frameCount: frames.length,
         ...work.counts,
         nodeRenders: sumOf(nodes.total.nodeRenderKinds),
-        workspaceRenders: canvas.getCommits().workspace - commits,
         frames: frameFigures(frames.map(({ length }) => length)),
-        detailBudget: { end, peak: peakOf([...budgets, end]) },
+        detailBudget: { end: budgets.at(-1)!, peak: peakOf(budgets) },
       },
       diagnostics: nodes.total,
       slowFrameAttributions: slow.map(({ start, length }) => ({ frameMs: length, diagnostics: nodes.ofFrame(start) })),
     }
-  } finally {
-    releaseAll(nodes.stop, work.stop, timing.stop)()
   }
+  return Object.freeze({ during, read })
+}
+
+export async function observe<Result>(
+  canvas: MeasuredCanvas,
+  act: () => Promise<Result>,
+): Promise<Observed & { readonly result: Result }> {
+  const { during, read } = createObserver(canvas)
+  await nextFrame()
+  const result = await during(act)
+  return { result, ...read() }
 }

@@ -7,7 +7,7 @@ import { zoomAround } from '#pages/canvas/engine/frame/boxes.ts'
 import type { MeasuredCanvas } from '../measured-canvas.ts'
 import { showWholeWorld } from './layout.ts'
 import { playOneClip } from './playback.ts'
-import { findNodePoints, rest, showView } from './stage.ts'
+import { canvasPoint, centreOf, findNodePoints, freeArea, rest, showView } from './stage.ts'
 
 const LOW_ZOOM = 0.15
 const FITTED_PROBES = ['overview', 'overview-minimap-off', 'video-overview-poster-predecode'] as const
@@ -27,8 +27,9 @@ function chooseView(canvas: MeasuredCanvas): WholeWorldFit | null {
   if (isOneOf(probe, FITTED_PROBES)) showWholeWorld(canvas)
   if (isOneOf(probe, CANVAS_PERFORMANCE_LOW_ZOOM_PROBES)) {
     const { viewport } = workspace.sceneStore.getSnapshot()
-    const { x, y, width, height } = workspace.camera.measureFreeRegion().visibleRect
-    showView(canvas, zoomAround(viewport, LOW_ZOOM, { x: x + width / 2, y: y + height / 2 }))
+    // Around a node, so that one stays in view whichever way the zoom changes.
+    const [middle = centreOf(freeArea(canvas))] = findNodePoints(canvas, 1)
+    showView(canvas, zoomAround(viewport, LOW_ZOOM, canvasPoint(canvas, middle)))
   }
   return null
 }
@@ -49,13 +50,13 @@ export async function setTheStage(canvas: MeasuredCanvas): Promise<Stage> {
   const { request } = canvas.context
   const saved = canvas.workspace.sceneStore.getSnapshot().viewport
   await rest(canvas)
-  const wholeWorldFit = chooseView(canvas)
-  await rest(canvas)
   // A canvas can be saved while it shows none of its nodes.
   if (findNodePoints(canvas, 1).length === 0) {
     showWholeWorld(canvas)
     await rest(canvas)
   }
+  const wholeWorldFit = chooseView(canvas)
+  await rest(canvas)
   const isAboutPosters = request.probe === 'video-overview-poster-predecode'
   const posterReceipt = isAboutPosters && hasDecodedPosters(canvas) ? POSTER_PREDECODE_RECEIPT : null
   const isPlaying = isCanvasPerformancePlaybackRequired({ probe: request.probe ?? undefined })

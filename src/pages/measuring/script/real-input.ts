@@ -1,5 +1,5 @@
 import { codedError } from '#shared/kit/errors.ts'
-import type { InputStage } from '#shared/measuring/ids.ts'
+import { CANVAS_PERFORMANCE_REAL_INPUT_SEGMENTS, type InputStage } from '#shared/measuring/ids.ts'
 import type {
   InteractionScript,
   PanStageReceipt,
@@ -9,7 +9,7 @@ import type {
 } from '#shared/measuring/spatial-evidence.ts'
 import { panGestureOf } from '#shared/measuring/spatial-report-checks.ts'
 import type { MeasuredCanvas } from '../measured-canvas.ts'
-import { observe } from './observe.ts'
+import { createObserver } from './observe.ts'
 import { cameraOf, freeArea, gestureEnd, watchScene } from './stage.ts'
 
 const MOST_ATTEMPTS = 3
@@ -21,8 +21,10 @@ export interface RealInput {
   readonly segments: readonly SpatialRealInputSegment[]
 }
 
+type Observers = Readonly<Record<InputStage, ReturnType<typeof createObserver>>>
+
 /** The pan, and the zoom right after it, come from the main process as a person's input does. */
-async function sendOnce(canvas: MeasuredCanvas): Promise<RealInput> {
+async function sendOnce(canvas: MeasuredCanvas, observers: Observers): Promise<Evidence> {
   const panGesture = panGestureOf(canvas.context.request)
   const effectiveCanvasRect = freeArea(canvas)
   canvas.workspace.focusCanvas()
@@ -31,12 +33,11 @@ async function sendOnce(canvas: MeasuredCanvas): Promise<RealInput> {
     // Both end where they began, so what counts is the way.
     const view = watchScene(canvas, cameraOf)
     try {
-      const { result, metric, diagnostics, slowFrameAttributions } = await observe(canvas, () =>
+      const receipt = await observers[inputStage].during(() =>
         canvas.main.runCanvasPerformanceInputSegment({ inputStage, panGesture, effectiveCanvasRect }),
       )
-      if (result?.stage !== inputStage) throw codedError('INPUT_NOT_SERVED')
-      const segment = { segment: inputStage, ...metric, diagnostics, slowFrameAttributions }
-      return { receipt: result as Receipt, segment, hasMoved: view.hasChanged() }
+      if (receipt?.stage !== inputStage) throw codedError('INPUT_NOT_SERVED')
+      return { receipt: receipt as Receipt, hasMoved: view.hasChanged() }
     } finally {
       view.stop()
     }
@@ -45,25 +46,26 @@ async function sendOnce(canvas: MeasuredCanvas): Promise<RealInput> {
   const pan = await send<PanStageReceipt>('pan')
   const zoom = await send<ZoomStageReceipt>('zoom')
   return {
-    evidence: {
-      realInputViewportChanged: pan.hasMoved && zoom.hasMoved,
-      realInputPanGesture: panGesture,
-      realInputDispatch: {
-        pan: pan.receipt,
-        zoom: zoom.receipt,
-        interStageGapMs: zoom.receipt.interStageGapMs,
-      },
-    },
-    segments: [pan.segment, zoom.segment],
+    realInputViewportChanged: pan.hasMoved && zoom.hasMoved,
+    realInputPanGesture: panGesture,
+    realInputDispatch: { pan: pan.receipt, zoom: zoom.receipt, interStageGapMs: zoom.receipt.interStageGapMs },
   }
 }
 
-/** A page whose frames are slower than a whole segment draws none of its way: then it is sent again. */
+/**
+ * A page whose frames are slower than a whole segment draws none of its way: then both are sent again. The figures are
+ * of all attempts, so that those frames stay in them.
+ */
 export async function sendRealInput(canvas: MeasuredCanvas): Promise<RealInput> {
-  let sent = await sendOnce(canvas)
-  for (let attempt = 2; attempt <= MOST_ATTEMPTS && !sent.evidence.realInputViewportChanged; attempt += 1) {
+  const observers: Observers = { pan: createObserver(canvas), zoom: createObserver(canvas) }
+  let evidence = await sendOnce(canvas, observers)
+  for (let attempt = 2; attempt <= MOST_ATTEMPTS && !evidence.realInputViewportChanged; attempt += 1) {
     await gestureEnd(canvas)
-    sent = await sendOnce(canvas)
+    evidence = await sendOnce(canvas, observers)
   }
-  return sent
+  const segments = CANVAS_PERFORMANCE_REAL_INPUT_SEGMENTS.map((segment) => {
+    const { metric, ...observed } = observers[segment].read()
+    return { segment, ...metric, ...observed }
+  })
+  return { evidence, segments }
 }

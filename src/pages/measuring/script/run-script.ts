@@ -90,6 +90,7 @@ const CHANGED: Readonly<Partial<Record<PhaseId, (scene: SceneSnapshot) => unknow
   boundary: cameraOf,
   'node-drag': ({ nodesById }) => nodesById,
   'pan-zoom': cameraOf,
+  'real-input': cameraOf,
   selection: ({ selection }) => selection,
 }
 

@@ -17,6 +17,12 @@ export function pagePoint({ root }: MeasuredCanvas, { x, y }: Point): Point {
   return { x: x + left, y: y + top }
 }
 
+/** The other way round: from the canvas's corner. */
+export function canvasPoint({ root }: MeasuredCanvas, { x, y }: Point): Point {
+  const { left, top } = root.getBoundingClientRect()
+  return { x: x - left, y: y - top }
+}
+
 /** What the panels of the shell leave free. */
 export function freeArea(canvas: MeasuredCanvas): Frame {
   const { visibleRect } = canvas.workspace.camera.measureFreeRegion()
@@ -28,9 +34,7 @@ function targetAt(canvas: MeasuredCanvas, point: Point) {
   const { root, workspace } = canvas
   const element = document.elementFromPoint(point.x, point.y)
   if (!element || !root.contains(element) || element.closest('button, input, textarea')) return null
-  const { left, top } = root.getBoundingClientRect()
-  const local = { x: point.x - left, y: point.y - top }
-  const world = screenToWorld(local, workspace.sceneStore.getSnapshot().viewport)
+  const world = screenToWorld(canvasPoint(canvas, point), workspace.sceneStore.getSnapshot().viewport)
   return workspace.getController()?.resolvePointerTargetAtWorld(world, element) ?? null
 }
 

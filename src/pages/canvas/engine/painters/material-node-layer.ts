@@ -20,6 +20,7 @@ import { createUploadTurns } from './pictures/upload-turns.ts'
 import { createPresentedFrameNews } from './presented-frame-news.ts'
 import { createRunAnimator } from './run/run-animator.ts'
 import { EMPTY_VIEW } from './surfaces/surface-layer.ts'
+import type { TableLevel } from './surfaces/table-presentation.ts'
 import { createTableSurfaceLayer } from './surfaces/table-surface.ts'
 import { createTextSurfaceLayer } from './surfaces/text-surface.ts'
 
@@ -57,6 +58,8 @@ export interface PaintedNodeLayer extends MaterialNodeLayer {
   readonly hasFailedTexture: (nodeId: string) => boolean
   /** The node shows its picture, or would if it were in view. */
   readonly hasPicture: (nodeId: string) => boolean
+  /** Whether a table is drawn with its texts or as a sketch; null for a node that draws none. */
+  readonly getTableLevel: (nodeId: string) => TableLevel | null
 }
 
 /** Everything that paints nodes and groups, behind the hooks of the retained node layer. */
@@ -239,6 +242,7 @@ export function createMaterialNodeLayer(needs: MaterialNodeLayerNeeds): PaintedN
     },
     hasFailedTexture: (nodeId) => resolveState(nodeId)?.textureLoadFailed ?? false,
     hasPicture: (nodeId) => Boolean(resolveState(nodeId)?.sprite.getTexture()),
+    getTableLevel: tables.getLevel,
     getPendingTextureCount: () =>
       textures.textureRegistry.getPendingCount() + nodes.getWaitingCount() + view.heldBack.size,
     dispose: owned.dispose,

@@ -164,5 +164,11 @@ export function createSurfaceLayer<Presentation>(kind: SurfaceKind<Presentation>
       .map(({ nodeId }) => nodeId)
   }
 
-  return Object.freeze({ paint, destroy, syncViewportVisibility, syncViewportQuality })
+  /** Null for a node without a surface. */
+  function getLevel(nodeId: string): 'full' | 'summary' | null {
+    const surface = entries.get(nodeId)?.surface
+    return surface ? (surface.detailLayer.visible ? 'full' : 'summary') : null
+  }
+
+  return Object.freeze({ paint, destroy, getLevel, syncViewportVisibility, syncViewportQuality })
 }

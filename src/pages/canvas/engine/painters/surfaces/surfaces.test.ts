@@ -7,7 +7,7 @@ import type { CanvasDraftNode } from '#shared/canvas/types.ts'
 import { NONE_HELD_BACK } from '../detail-steps.ts'
 import { createSurfaceLayer } from './surface-layer.ts'
 import { clipTableCellText, layoutTableSurface, projectTablePresentation } from './table-presentation.ts'
-import { tableTexts } from './table-surface.ts'
+import { countTableCells, tableTexts } from './table-surface.ts'
 import { fitSingleLine, fitWrappedText, type TextMeasure } from './text-fitting.ts'
 import { skeletonLines } from './text-surface.ts'
 
@@ -68,6 +68,13 @@ describe('tables', () => {
     const { table, frame } = tableOf(['a', 'b', ''], [['x', '长'.repeat(50)]])
     const texts = tableTexts(table, frame).map(({ text }) => text)
     expect(texts).toEqual(['a', 'b', '字段 3', 'x', expect.stringMatching(/^长+…$/), '—', '1'])
+  })
+
+  it('counts the cells that its card has room for', () => {
+    const { table } = tableOf(Array(20).fill('x'), Array(300).fill(['a']))
+    const card = { width: 500, height: 400 }
+    const drawn = tableTexts(table, card).filter(({ text }) => text === 'a' || text === '—')
+    expect(countTableCells(table, card, 'full')).toBe(drawn.length)
   })
 
   it('in auto-fit draws only cells with text, each in its own row', () => {

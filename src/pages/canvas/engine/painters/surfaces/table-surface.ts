@@ -12,6 +12,7 @@ import {
   projectTablePresentation,
   SUMMARY_COLUMNS,
   SUMMARY_ROWS,
+  type TableLevel,
   type TablePresentation,
 } from './table-presentation.ts'
 import { fitSingleLine, fitWrappedText } from './text-fitting.ts'
@@ -49,6 +50,16 @@ function gridOf(table: TablePresentation, { width, height }: Size): Grid {
     .filter(({ start, end }) => end - start >= NARROWEST_COLUMN)
   const rowCount = Math.min(table.rowCount, fittingRowCount(height, table.rowHeight))
   return { right, bottom: Math.max(TABLE_BODY_TOP + 1, height - TABLE_INSET), columns, rowCount }
+}
+
+/** Of a table at this level, those that its card has room for. */
+export function countTableCells(table: TablePresentation, card: Size, level: TableLevel): number {
+  if (level === 'full') {
+    const { columns, rowCount } = gridOf(table, card)
+    return columns.length * rowCount
+  }
+  const { columns, rows } = layoutTableSurface(table, { ...card, lod: level })
+  return columns.length * rows.length
 }
 
 function paintOverviewGrid(drawing: Graphics, table: TablePresentation, card: Size): void {

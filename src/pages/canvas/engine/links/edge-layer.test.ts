@@ -10,6 +10,7 @@ function setUp(reducedMotion = false) {
   )
   const session = testSession({ nodes, edges: [testEdge('n0', 'n1'), testEdge('n2', 'n3'), testEdge('n4', 'n5')] })
   const counts = { paths: 0, strokes: 0, frames: 0 }
+  const onLinkDraw = vi.fn()
   vi.stubGlobal('requestAnimationFrame', () => (counts.frames += 1))
   vi.stubGlobal('cancelAnimationFrame', () => (counts.frames -= 1))
   vi.stubGlobal(
@@ -26,7 +27,12 @@ function setUp(reducedMotion = false) {
   }
   const context = new Proxy(drawing, { get: (target, name) => target[name] ?? (() => {}) })
   const canvas = Object.assign(document.createElement('canvas'), { getContext: () => context })
-  const layer = createEdgeLayer({ canvas, isEndlessMotionCalm: () => reducedMotion, getHoveredEdgeId: () => '' })
+  const layer = createEdgeLayer({
+    canvas,
+    isEndlessMotionCalm: () => reducedMotion,
+    getHoveredEdgeId: () => '',
+    performanceInstrumentation: { onLinkDraw },
+  })
   const scene = session.sceneStore.getSnapshot
   const render = (changedIds: string[] = []) =>
     layer.renderFrame({
@@ -35,7 +41,7 @@ function setUp(reducedMotion = false) {
       preview: null,
       snapshot: scene(),
     })
-  return { ...session, scene, layer, counts, render }
+  return { ...session, scene, layer, counts, onLinkDraw, render }
 }
 
 describe('link layer', () => {
@@ -45,6 +51,22 @@ describe('link layer', () => {
     edit({ viewport: { ...scene().viewport, x: 30 } })
     render()
     expect(counts).toEqual({ paths: 1, strokes: 2, frames: 0 })
+  })
+
+  it('clears the last link away, and then leaves its surface alone until there is one again', () => {
+    const { edit, onLinkDraw, render } = setUp()
+    render()
+    const draws = (change: Parameters<typeof edit>[0]) => {
+      onLinkDraw.mockClear()
+      edit(change)
+      render()
+      return onLinkDraw.mock.calls.length
+    }
+    expect([
+      draws({ edgeRemovals: ['n0>n1', 'n2>n3', 'n4>n5'] }),
+      draws({ selection: selectOnly(setUp().scene().selection, { nodeIds: ['n0'] }) }),
+      draws({ edgeUpserts: new Map([['n0>n1', testEdge('n0', 'n1')]]) }),
+    ]).toEqual([1, 0, 1])
   })
 
   it.each([

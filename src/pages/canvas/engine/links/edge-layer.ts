@@ -65,8 +65,7 @@ export function createEdgeLayer(needs: EdgeLayerNeeds): EdgeLayer {
 
   function paint(frame: EdgeFrame): void {
     lastFrame = frame
-    paintFrame(frame, fader.getOpacity(), appearance())
-    needs.performanceInstrumentation?.onLinkDraw?.()
+    if (paintFrame(frame, fader.getOpacity(), appearance())) needs.performanceInstrumentation?.onLinkDraw?.()
   }
 
   function animate(time: number): void {

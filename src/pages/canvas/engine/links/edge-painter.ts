@@ -72,7 +72,8 @@ function paintFlows(
   }
 }
 
-export type EdgePainter = (frame: EdgeFrame, motionOpacity: number, appearance: FlowAppearance) => void
+/** False when nothing was to be drawn, and nothing to be cleared away. */
+export type EdgePainter = (frame: EdgeFrame, motionOpacity: number, appearance: FlowAppearance) => boolean
 
 /** Paths are in world units, so a pan or zoom strokes the same ones under another transform. */
 export function createEdgePainter(canvas: HTMLCanvasElement, context: CanvasRenderingContext2D): EdgePainter {
@@ -88,11 +89,15 @@ export function createEdgePainter(canvas: HTMLCanvasElement, context: CanvasRend
   }
 
   let cache: { readonly edges: readonly EdgeView[]; readonly buckets: ReturnType<typeof bucketsOf> } | null = null
+  let isBlank = true
 
   return (frame, motionOpacity, appearance) => {
     const { edges, hovered, preview, viewport } = frame
     const zoom = drawingZoom(viewport.zoom)
     const { deviceScaleFactor: scale } = fitSurface(canvas, viewport)
+    const wasBlank = isBlank
+    isBlank = edges.length === 0 && !hovered && !preview
+    if (isBlank && wasBlank) return false
     if (cache?.edges !== edges) cache = { edges, buckets: bucketsOf(edges) }
 
     function stroke(path: Path2D, { alpha, width, color }: LineStyle): void {
@@ -112,5 +117,6 @@ export function createEdgePainter(canvas: HTMLCanvasElement, context: CanvasRend
     if (motionOpacity > 0) paintFlows(context, frame, motionOpacity, appearance)
     if (preview) stroke(pathOf([preview]), PREVIEW_STYLE)
     context.globalAlpha = 1
+    return true
   }
 }

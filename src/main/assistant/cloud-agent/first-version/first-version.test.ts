@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest'
+import type { ProviderCanvasToolReference } from '#shared/assistant/undo/types.ts'
 import { codedError } from '#shared/kit/errors.ts'
-import { asRecord, type UnknownRecord } from '#shared/kit/values.ts'
+import { asRecord, pickMembers, type UnknownRecord } from '#shared/kit/values.ts'
 import { RUN } from '../../records/runs/testing.ts'
 import { openFirstRun, reportOf } from './testing.ts'
 
@@ -86,6 +87,53 @@ describe('a change', () => {
     await expect(owner.authorize({ ...action, decision: 'auto' })).rejects.toThrow('AUTHORIZATION_INVALID')
     await owner.rejectProviderCanvasTool({ scope: RUN, reference })
     expect(await result).toMatchObject({ status: 'rejected', resultText: expect.stringContaining('USER_REJECTED') })
+  })
+
+  it('that was approved just before the application was closed gets its leave at the next attempt, once', async () => {
+    const { launch, request, runtimeStore } = await openFirstRun('ask-each-step')
+    const { runStore } = runtimeStore
+    const call = await request('canvas_create_node', { kind: 'text', content: '一片海' })
+    const attempt = async () => {
+      const { owner } = launch()
+      const reference = await new Promise<ProviderCanvasToolReference>((onPrepared, onFailed) => {
+        owner.execute(call, { onPrepared }).catch(onFailed)
+      })
+      return { owner, action: { scope: RUN, ...pickMembers(reference, ['actionRef', 'executionKey', 'intentDigest']) } }
+    }
+    await attempt()
+    const { cursor: expected, goal } = (await runStore.getRun({ scope: RUN }))!
+    const approval = { eventId: 'approval', kind: 'confirmation-approved', at: Date.now() } as const
+    await runStore.appendEvent({ expected, event: { ...approval, scope: RUN, goalRevision: goal.revision } })
+    await attempt()
+    const { action, owner } = await attempt()
+    const { items } = await runStore.readEvents({ scope: RUN, limit: 99 })
+    expect(items.slice(-4).map(({ kind }) => kind)).toEqual([
+      'confirmation-required',
+      'confirmation-approved',
+      'authorization-recorded',
+      'execution-started',
+    ])
+    expect(await owner.claimProviderCanvasTool({ ...action, claimantId: 'page' })).toMatchObject({ status: 'dispatch' })
+  })
+
+  it('of a run that has ended is only looked at once a page has begun it', async () => {
+    const { create, launch, stop, runtimeStore } = await openFirstRun()
+    const { runStore } = runtimeStore
+    const app = launch()
+    const { action } = await create(app)
+    const claimed = await app.owner.claimProviderCanvasTool({ ...action, claimantId: 'page' })
+    await stop()
+    const terminal = { status: 'recovery-required', reasonCode: 'test', settledAt: Date.now() } as const
+    await runStore.settleTerminal({ scope: RUN, terminal })
+    const { owner } = launch()
+    const look = () => owner.readTerminalProviderCanvasRecovery(RUN)
+    expect(await look()).toMatchObject({ mode: 'receipt-readback-only', availability: 'ready-to-reconcile' })
+    await owner.recoverProviderCanvasTool({ ...action, claimantId: 'next-page' })
+    expect(await look()).toMatchObject({ availability: 'waiting-owner' })
+    const report = reportOf(executionOf(claimed))
+    await owner.reportProviderCanvasTool({ ...action, claimantId: 'next-page', report })
+    expect(await look()).toBeNull()
+    expect((await runStore.getRun({ scope: RUN }))!.executionTruthRefs).toMatchObject([{ state: 'verified' }])
   })
 
   it('that no page has begun ends with a stop; one that a page has begun is uncertain', async () => {

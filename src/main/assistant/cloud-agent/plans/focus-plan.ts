@@ -23,6 +23,7 @@ import {
 } from './plan-fields.ts'
 import {
   createAssistantProviderQueryCreationSourceV2,
+  isOtherCallOfTurn,
   QUERY_SOURCE_SCHEMA,
   type QueryCreationSource,
   type QuerySeal,
@@ -101,16 +102,6 @@ const projectionOf = (targetCount: number) =>
     summary: FOCUS_SUMMARY,
   }) as const
 
-function assertEarlierQuery(call: AcceptedToolIdentity, { identity }: FocusBundle): void {
-  const isEarlierCall =
-    sameCanonical(identity.scope, call.scope) &&
-    identity.requestId === call.requestId &&
-    identity.providerRunId === call.providerRunId &&
-    identity.modelCallRef === call.modelCallRef &&
-    identity.toolCallId !== call.toolCallId
-  if (!isEarlierCall) fail('query of another call')
-}
-
 function compile(
   call: PlanCall,
   start: ProviderStartDescriptor,
@@ -119,7 +110,7 @@ function compile(
   querySource: QueryCreationSource,
 ): FocusPlan {
   assertDeclared(start, call.modelCallRef, TOOL, fail)
-  assertEarlierQuery(call, bundle)
+  if (!isOtherCallOfTurn(bundle.identity, call)) fail('query of another call')
   const isOfSnapshot =
     args.snapshotDigest === bundle.source.snapshotDigest &&
     bundle.descriptor.descriptorDigest === start.nodeCapabilityDescriptorDigest

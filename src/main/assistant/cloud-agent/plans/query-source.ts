@@ -93,6 +93,14 @@ export function createAssistantProviderQueryCreationSourceV2(captured: {
   return deepFreeze({ ...body, sourceDigest: digest(QUERY_SOURCE_SCHEMA, body) })
 }
 
+/** Another call of the same model call: only its query can stand behind a plan. */
+export const isOtherCallOfTurn = (query: AcceptedToolIdentity, call: AcceptedToolIdentity): boolean =>
+  sameCanonical(query.scope, call.scope) &&
+  query.requestId === call.requestId &&
+  query.providerRunId === call.providerRunId &&
+  query.modelCallRef === call.modelCallRef &&
+  query.toolCallId !== call.toolCallId
+
 /** The call, the summary and the snapshot that the plan itself is worked out from. */
 export interface QuerySourceContext {
   readonly identity: AcceptedToolIdentity
@@ -108,13 +116,7 @@ export function cleanAssistantProviderQueryCreationSourceV2(
   const identity = cleanAssistantProviderAcceptedToolIdentityV2(source.identity)
   literal(source.schema, QUERY_SOURCE_SCHEMA, fail)
   literal(source.snapshotDigest, snapshotDigest, fail)
-  const isEarlierCall =
-    sameCanonical(identity.scope, call.scope) &&
-    identity.requestId === call.requestId &&
-    identity.providerRunId === call.providerRunId &&
-    identity.modelCallRef === call.modelCallRef &&
-    identity.toolCallId !== call.toolCallId
-  if (!isEarlierCall) fail()
+  if (!isOtherCallOfTurn(identity, call)) fail()
   matching(source.captureId, /^capture-[a-f0-9-]{36}$/, fail)
   const readAt = safeInteger(source.readAt, { min: 0 }, fail)
   if (!isOneOf(safeInteger(source.expiresAt, {}, fail) - readAt, LIFETIMES)) fail()

@@ -66,6 +66,6 @@ it('goes by the newest report of the page that shows a canvas, for eight seconds
   time = 8_001
   expect(await verdict()).toBe('state-unverified')
   report(3, 2)
-  lifecycle.renameCanvas(canvas.canvasId, '海港')
+  await lifecycle.renameCanvas(canvas.canvasId, '海港')
   expect([await verdict(), report(3, 3)]).toEqual(['state-unverified', 'stale-identity'])
 })

@@ -17,6 +17,7 @@ import type { CanvasWorker } from '../../projects/canvases/canvas-worker.ts'
 import { demand } from '../answers.ts'
 import { isPresent } from '../journal/durable-json.ts'
 import { ledgersOfCanvas } from '../journal/ledger.ts'
+import { MUTATION_KINDS } from '../journal/record-shapes.ts'
 import { blockedCreateCanvasIds } from '../journal/staging-recovery.ts'
 import {
   LIFECYCLE_FOLDER,
@@ -72,7 +73,8 @@ export function candidateRoots(parent: string): string[] {
     .map(({ name }) => join(parent, name))
 }
 
-async function readAhead(store: PersonalStore, worker: CanvasWorker, rootPath: string): Promise<void> {
+/** So that the blocking reads after it parse nothing. */
+export async function readAhead(store: PersonalStore, worker: CanvasWorker, rootPath: string): Promise<void> {
   const metadata = readManagedCanvasMarkerMetadata(rootPath)
   if (standingRead(store, metadata)) return
   const primaryPath = primaryPathOf(metadata)
@@ -89,13 +91,13 @@ export async function readChangedCanvases(store: PersonalStore, worker: CanvasWo
   }
 }
 
-/** Halfway through a page's save, canvas file and marker disagree. The canvas must not drop out of the list for that. */
+/** Halfway through a save or rename, canvas file and marker disagree. The canvas must not drop out of the list for that. */
 function listedRecord(store: PersonalStore, rootPath: string): ManagedCanvasRecord {
   const metadata = readManagedCanvasMarkerMetadata(rootPath)
   const { canvasId, primaryDigest, title } = metadata.marker
   const isBeingSaved =
     !standingRead(store, metadata) &&
-    ledgersOfCanvas(store.userDataPath, canvasId, ['personal-save']).length > 0 &&
+    ledgersOfCanvas(store.userDataPath, canvasId, MUTATION_KINDS).length > 0 &&
     withRootLease(rootPath, undefined, true, () => false)
   if (!isBeingSaved) return recordFromMetadata(store, metadata)
   return managedCanvasRecordFromVerifiedRoot({

@@ -51,7 +51,7 @@ describe('the list', () => {
     const parse = vi.spyOn(JSON, 'parse')
     await lifecycle.readChangedCanvases()
     lifecycle.recoverTransactions()
-    succeeded(lifecycle.renameCanvas(other.canvasId, '海港'))
+    succeeded(await lifecycle.renameCanvas(other.canvasId, '海港'))
     succeeded(await lifecycle.deleteCanvas(other.canvasId, { confirmed: true }))
     expect(lifecycle.listCanvases()).toEqual([kept])
     expect(parse.mock.calls.filter(([text]) => text.includes('"kept"'))).toHaveLength(1)
@@ -175,7 +175,7 @@ describe('saving', () => {
 })
 
 describe('creating', () => {
-  it('stays open until the page that shows this very canvas has taken both steps', () => {
+  it('stays open until the page that shows this very canvas has taken both steps', async () => {
     const { lifecycle, openRecords } = createTestStorage(temporaryFolder())
     const { canvas, recoveryId: transactionId } = succeeded(lifecycle.createCanvas())
     const { canvasId, primaryDigest } = canvas
@@ -183,7 +183,7 @@ describe('creating', () => {
     expect(lifecycle.registerTransaction(transactionId, canvasId, '0'.repeat(64))).toMatchObject({ status: 'blocked' })
     succeeded(lifecycle.registerTransaction(transactionId, canvasId, primaryDigest))
     expect([
-      lifecycle.renameCanvas(canvasId, '海港'),
+      await lifecycle.renameCanvas(canvasId, '海港'),
       lifecycle.completeTransactionAcknowledgement(receipt),
       lifecycle.prepareTransactionAcknowledgement({ ...receipt, primaryDigest: '0'.repeat(64) }),
       lifecycle.acknowledgeTransaction(transactionId),

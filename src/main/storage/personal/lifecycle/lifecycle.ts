@@ -24,9 +24,8 @@ import { getCanvas, readChangedCanvases, scanVisibleManagedCanvasRoots } from '.
 import { createCanvas, createCanvasWaiting } from './create.ts'
 import { copyDraft } from './draft-copy.ts'
 import { readCanvasInformation } from './information.ts'
-import { renameCanvas } from './mutation.ts'
 import { registerTransaction } from './registration.ts'
-import { saveCanvasIfDigest, saveCanvasQueued } from './save-admission.ts'
+import { renameCanvas, saveCanvasIfDigest, saveCanvasQueued } from './save-admission.ts'
 
 export interface LifecycleNeeds extends DeleteNeeds {
   readonly personalParentPath: string
@@ -78,7 +77,7 @@ export function createManagedCanvasLifecycle(needs: LifecycleNeeds) {
     completeTransactionAcknowledgement: completeTransactionAcknowledgement.bind(null, store),
     acknowledgeTransaction: acknowledgeTransaction.bind(null, store),
 
-    renameCanvas: renameCanvas.bind(null, store),
+    renameCanvas: renameCanvas.bind(null, store, needs.worker),
     saveCanvasIfDigest: saveCanvasIfDigest.bind(null, store),
     saveCanvasQueued: saveCanvasQueued.bind(null, store, needs.worker),
     deleteCanvas: deleteCanvas.bind(null, store, needs),

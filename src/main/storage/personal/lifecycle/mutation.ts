@@ -11,7 +11,7 @@ import { isWorkflowDraft, readPrimaryWorkflowPayload } from '../../projects/canv
 import { type CanvasText, serializeCanvas } from '../../projects/canvases/canvas-jobs.ts'
 import { projectWorkflowSaveSteps } from '../../projects/canvases/canvas-save.ts'
 import { runAtOnce } from '../../projects/canvases/steps.ts'
-import { type Answer, busy, demand, orRecoveryRequired, refusal } from '../answers.ts'
+import { demand } from '../answers.ts'
 import { writeJsonDurable } from '../journal/durable-json.ts'
 import {
   getRootAnchorPath,
@@ -28,9 +28,9 @@ import {
   persistedRootAnchorRecord,
 } from '../journal/record-shapes.ts'
 import { assertCanvasMutationSafe } from '../recovery/copy-links.ts'
-import { type PersonalStore, withRootLease } from '../store.ts'
-import { located, type LocatedCanvas, managedCanvasTitle } from './canvas-record.ts'
-import { compactManagedIndex, getCanvas, recordFromRoot } from './canvas-roots.ts'
+import type { PersonalStore } from '../store.ts'
+import { managedCanvasTitle } from './canvas-record.ts'
+import { compactManagedIndex, recordFromRoot } from './canvas-roots.ts'
 
 // A save or rename replaces two files that must agree: the canvas file, then the marker that names its digest.
 
@@ -75,10 +75,9 @@ function commitPersonalMutation(
   store: PersonalStore,
   { rootPath, workflowFileName }: ManagedCanvasRecord,
   next: unknown,
-  kind: MutationKind,
 ): ManagedCanvasRecord {
   const text = serializeCanvas(next)
-  const plan = planMutation(store, readManagedCanvasMarkerMetadata(rootPath), text, kind)
+  const plan = planMutation(store, readManagedCanvasMarkerMetadata(rootPath), text, 'personal-save')
   writeRootAnchor(rootPath, plan.anchor)
   writeCentralLedger(store.userDataPath, plan.centralAt('prepared'))
   runAtOnce(projectWorkflowSaveSteps(rootPath, workflowFileName, text, { storageKind: 'personal' }))
@@ -114,27 +113,5 @@ export function saveCanvasUnderLease(
     workflow: { ...current, ...asRecord(payload.workflow), ...forced.header },
     draft: { ...payload.draft, ...forced.draft },
   }
-  return commitPersonalMutation(store, canvas, next, 'personal-save')
-}
-
-/** `onRenamed` runs while the lease is still held, so that a grant moves before anyone else sees the new file. */
-export function renameCanvas(
-  store: PersonalStore,
-  canvasId: string,
-  requestedTitle: unknown,
-  onRenamed?: (canvas: ManagedCanvasRecord) => void,
-): Answer<'opened', LocatedCanvas> {
-  const canvas = getCanvas(store, canvasId)
-  if (!canvas) return refusal('blocked', '画布不存在。')
-  return withRootLease(canvas.rootPath, 'managed-canvas-rename', busy(), () =>
-    orRecoveryRequired('画布重命名失败。', '', () => {
-      assertPriorSaveSettled(store, canvas.canvasId)
-      const current = readPrimaryWorkflowPayload(canvas.rootPath, canvas.workflowFileName)
-      const title = managedCanvasTitle(requestedTitle, canvas.title)
-      const next = { ...current, workflow: { ...asRecord(current.workflow), title, updatedAt: store.now() } }
-      const renamed = commitPersonalMutation(store, canvas, next, 'personal-rename')
-      onRenamed?.(renamed)
-      return { ok: true, status: 'opened', ...located(renamed) } as const
-    }),
-  )
+  return commitPersonalMutation(store, canvas, next)
 }

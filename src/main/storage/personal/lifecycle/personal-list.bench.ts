@@ -32,7 +32,7 @@ const benchmark: Benchmark = async () => {
       lifecycle.recoverTransactions()
       lifecycle.listCanvases()
     }
-    const rename = (round: number) => succeeded(lifecycle.renameCanvas(canvases[round]!.canvasId, '海港'))
+    const rename = async (round: number) => succeeded(await lifecycle.renameCanvas(canvases[round]!.canvasId, '海港'))
     const figure = (name: string, value: number) => ({
       name: `${CANVAS_COUNT} personal canvases of 300 kB: ${name}, against parsing all`,
       value,

@@ -14,19 +14,20 @@ import { isSingleLinkFile, linkStatus, linkStatusIfPresent } from '#main/platfor
 import { type DirectoryEvidence, directoryEvidence, isSameDirectory } from '#main/platform/files/scoped-directories.ts'
 import { prettyJson } from '#main/platform/files/scoped-files.ts'
 import { type ReplacementReceipt, replaceTextResponsive } from '#main/platform/files/staged-replacement.ts'
-import type { CanvasEvidence } from '../../projects/canvases/canvas-jobs.ts'
+import type { CanvasEvidence, CanvasText } from '../../projects/canvases/canvas-jobs.ts'
 import type { CanvasWorker } from '../../projects/canvases/canvas-worker.ts'
 import { runResponsively } from '../../projects/canvases/steps.ts'
 import { canvasPaths, verifiedBackupSteps, workerAccess } from '../../projects/canvases/verified-write.ts'
 import { demand } from '../answers.ts'
 import { getCentralLedgerPath } from '../journal/ledger.ts'
+import type { MutationKind } from '../journal/record-shapes.ts'
 import type { PersonalStore } from '../store.ts'
 import { managedCanvasRecordFromVerifiedRoot } from './canvas-record.ts'
 import { compactManagedIndexResponsive, rememberStrictRead } from './canvas-roots.ts'
 import { forcedFields, type MUTATION_PHASES, planMutation, SAVE_CONTENT_INVALID } from './mutation.ts'
 
-// A page's save: the same records in the same order as `mutation.ts`, so the same recovery settles it, but whatever
-// grows with the canvas happens in the worker and every flush is waited for beside the event loop.
+// What a user saves or renames: the same records in the same order as `mutation.ts`, so the same recovery settles it,
+// but whatever grows with the canvas happens in the worker and every flush is waited for beside the event loop.
 
 export interface SaveCallbacks {
   /** Resolves the page's grant against the disk, so it must not run once a file has been replaced. */
@@ -41,10 +42,39 @@ export interface SaveCallbacks {
   readonly onUnsafeFailure: (canvas: ManagedCanvasRecord) => void
 }
 
-export interface ResponsiveSaveRequest extends SaveCallbacks {
+interface CurrentVersion extends Pick<CanvasText, 'header'> {
+  readonly rootPath: string
+  readonly workflowFileName: string
+  readonly filePath: string
+  readonly size: number
+}
+
+/** What a change makes of the canvas file. */
+export type NextVersion = (current: CurrentVersion) => Promise<CanvasText>
+
+export interface ResponsiveChange extends SaveCallbacks {
   readonly canvasId: string
   readonly rootPath: string
-  readonly payloadPieces: readonly string[]
+  readonly kind: MutationKind
+  readonly next: NextVersion
+}
+
+export function versionOfPage(store: PersonalStore, worker: CanvasWorker, pieces: readonly string[]): NextVersion {
+  return async ({ rootPath, workflowFileName, header }) => {
+    const forced = forcedFields(store, rootPath, header.id, workflowFileName)
+    return worker.encodeCanvas(pieces, { ...forced, baseHeader: header }).catch((error) => {
+      throw errorCode(error) ? error : new Error(SAVE_CONTENT_INVALID)
+    })
+  }
+}
+
+export function renamedVersion(store: PersonalStore, worker: CanvasWorker, title: string): NextVersion {
+  return ({ filePath, size, header }) =>
+    worker.jobsFor(size)('changeCanvas', filePath, 'metadata', {
+      workflowId: header.id,
+      title,
+      updatedAt: store.now(),
+    })
 }
 
 type SaveFailureCode = 'SAVE_ROOT_CHANGED' | 'SAVE_READBACK_MISMATCH' | 'SAVE_READBACK_CHANGED' | 'SAVE_RECORD_CHANGED'
@@ -101,19 +131,15 @@ function createRecords(store: PersonalStore, root: DirectoryEvidence, plan: Retu
   }
 }
 
-async function readBothVersions(store: PersonalStore, worker: CanvasWorker, request: ResponsiveSaveRequest) {
-  const { canvasId, rootPath, payloadPieces } = request
+async function readBothVersions(worker: CanvasWorker, { canvasId, rootPath, next }: ResponsiveChange) {
   const metadata = readManagedCanvasMarkerMetadata(rootPath)
   const { workflowFileName, primaryDigest } = metadata.marker
   demand(metadata.marker.canvasId === canvasId, '画布磁盘身份不匹配。')
   const filePath = join(rootPath, workflowFileName)
-  const incumbentSize = Number(linkStatus(filePath).size)
-  const incumbent = await worker.jobsFor(incumbentSize)('readCanvas', filePath, primaryDigest)
-  const forced = forcedFields(store, rootPath, incumbent.header.id, workflowFileName)
-  const text = await worker.encodeCanvas(payloadPieces, { ...forced, baseHeader: incumbent.header }).catch((error) => {
-    throw errorCode(error) ? error : new Error(SAVE_CONTENT_INVALID)
-  })
-  return { metadata, incumbent, text, run: worker.jobsFor(Math.max(incumbentSize, text.content.length)) }
+  const size = Number(linkStatus(filePath).size)
+  const incumbent = await worker.jobsFor(size)('readCanvas', filePath, primaryDigest)
+  const text = await next({ rootPath, workflowFileName, filePath, size, header: incumbent.header })
+  return { metadata, incumbent, text, run: worker.jobsFor(Math.max(size, text.content.length)) }
 }
 
 function readBack(before: ManagedCanvasMetadata, markerReceipt: ReplacementReceipt, primary: CanvasEvidence) {
@@ -153,12 +179,12 @@ function publicationSnapshot(canvas: ManagedCanvasRecord, marker: ReplacementRec
 export async function saveCanvasResponsive(
   store: PersonalStore,
   worker: CanvasWorker,
-  request: ResponsiveSaveRequest,
+  request: ResponsiveChange,
 ): Promise<ManagedCanvasRecord> {
   const root = directoryEvidence(request.rootPath)
-  const { metadata, incumbent, text, run } = await readBothVersions(store, worker, request)
+  const { metadata, incumbent, text, run } = await readBothVersions(worker, request)
   const paths = canvasPaths(metadata.rootPath, metadata.marker.workflowFileName)
-  const plan = planMutation(store, metadata, text, 'personal-save')
+  const plan = planMutation(store, metadata, text, request.kind)
   const records = createRecords(store, root, plan)
   function checkPermission(): void {
     request.assertPermission()

@@ -9,6 +9,7 @@ import {
   acquireCanonicalObjects,
   LONG_GATE_WAIT_MS,
   type ProjectFileGateLease,
+  tryAcquireCanonicalObjects,
 } from '#main/platform/files/file-gate.ts'
 import { type Answer, busy, orRecoveryRequired, type Refusal, refusal } from '../answers.ts'
 import { isPresent } from '../journal/durable-json.ts'
@@ -16,11 +17,11 @@ import { ledgersOfCanvas } from '../journal/ledger.ts'
 import { MUTATION_KINDS } from '../journal/record-shapes.ts'
 import { assertCanvasMutationSafe } from '../recovery/copy-links.ts'
 import { expectedDeleteRoot, type PersonalStore, withRootLease } from '../store.ts'
-import { located, type LocatedCanvas } from './canvas-record.ts'
-import { recordFromRoot } from './canvas-roots.ts'
+import { located, type LocatedCanvas, managedCanvasTitle } from './canvas-record.ts'
+import { getCanvas, readAhead, recordFromRoot } from './canvas-roots.ts'
 import { repairPersonalMutationLedger } from '../recovery/mutation-repair.ts'
 import { assertPriorSaveSettled, saveCanvasUnderLease, type SavePayload } from './mutation.ts'
-import { type SaveCallbacks, saveCanvasResponsive } from './responsive-save.ts'
+import { renamedVersion, type SaveCallbacks, saveCanvasResponsive, versionOfPage } from './responsive-save.ts'
 
 // Every write of a personal canvas holds its root's lease from start to end, and none is ever tried twice.
 
@@ -28,6 +29,14 @@ import { type SaveCallbacks, saveCanvasResponsive } from './responsive-save.ts'
 export type SaveAnswer = Answer<'saved', LocatedCanvas> | (Refusal & { readonly primaryDigest: string })
 
 const SAVE_FAILED = '画布保存失败。'
+
+/** For a change that no page's own version is behind. */
+const NO_PAGE: Omit<SaveCallbacks, 'publishSaved'> = {
+  assertCurrent() {},
+  assertPermission() {},
+  noteSentVersion() {},
+  onUnsafeFailure() {},
+}
 
 function existingRoot(store: PersonalStore, canvasId: string): string | null {
   const rootPath = expectedDeleteRoot(store, canvasId)
@@ -86,11 +95,39 @@ export async function saveCanvasQueued(
     await sleep(1)
     callbacks.assertCurrent()
     settlePriorSave(store, canvasId)
-    const saved = await saveCanvasResponsive(store, worker, { canvasId, rootPath, payloadPieces, ...callbacks })
+    const next = versionOfPage(store, worker, payloadPieces)
+    const change = { canvasId, rootPath, kind: 'personal-save', next, ...callbacks } as const
+    const saved = await saveCanvasResponsive(store, worker, change)
     return { ok: true, status: 'saved', ...located(saved) }
   } catch (error) {
     return refusal('recovery-required', errorMessage(explainSaveFailure(error), SAVE_FAILED))
   } finally {
     lease?.release()
+  }
+}
+
+/** `publishSaved` runs while the lease is still held, so that a grant moves before anyone else sees the new file. */
+export async function renameCanvas(
+  store: PersonalStore,
+  worker: CanvasWorker,
+  canvasId: string,
+  requestedTitle: unknown,
+  publishSaved: SaveCallbacks['publishSaved'] = () => {},
+): Promise<Answer<'opened', LocatedCanvas>> {
+  const rootPath = existingRoot(store, canvasId)
+  if (rootPath) await readAhead(store, worker, rootPath).catch(() => {})
+  const canvas = getCanvas(store, canvasId)
+  if (!rootPath || !canvas) return refusal('blocked', '画布不存在。')
+  const lease = tryAcquireCanonicalObjects([rootPath], 'managed-canvas-rename')
+  if (!lease) return busy()
+  try {
+    assertPriorSaveSettled(store, canvasId)
+    const next = renamedVersion(store, worker, managedCanvasTitle(requestedTitle, canvas.title))
+    const change = { canvasId, rootPath, kind: 'personal-rename', next, ...NO_PAGE, publishSaved } as const
+    return { ok: true, status: 'opened', ...located(await saveCanvasResponsive(store, worker, change)) }
+  } catch (error) {
+    return refusal('recovery-required', errorMessage(explainSaveFailure(error), '画布重命名失败。'))
+  } finally {
+    lease.release()
   }
 }

@@ -18,6 +18,7 @@ export interface ChangeNeeds {
     CanvasStorageRuntime,
     | 'assertCanvasSaveContext'
     | 'assertCanvasSavePermission'
+    | 'duringOwnWrite'
     | 'noteSentVersion'
     | 'observeSave'
     | 'onManagedCanvasSaved'
@@ -58,7 +59,9 @@ export function renamePersonalCanvas(
   const rootPath = join(lifecycle.personalParentPath, canvasId)
   const rename = () =>
     behindStoreCalls([rootPath], () =>
-      lifecycle.renameCanvas(canvasId, title, (canvas) => storage.onManagedCanvasSaved(event, canvas)),
+      storage.duringOwnWrite(rootPath, () =>
+        lifecycle.renameCanvas(canvasId, title, (canvas) => void storage.onManagedCanvasSaved(event, canvas)),
+      ),
     )
   return withoutHiddenPage<Awaited<ReturnType<typeof rename>>>(
     { storageKind: 'personal', canvasId, rootPath },

@@ -15,7 +15,7 @@ import type { FileContent } from '#main/platform/files/atomic-publish.ts'
 import { replaceTextDurable } from '#main/platform/files/text-files.ts'
 import { getProjectMemoryLayout } from '../layout.ts'
 import { ensureWorkflowMemory } from '../memory-files.ts'
-import { ensureProjectMemory, refreshProjectRecord } from '../metadata-folder.ts'
+import { ensureProjectMemory, refreshProjectRecord, updateProjectFile } from '../metadata-folder.ts'
 import { projectRelocatedPayload } from '../roots/relocated-payload.ts'
 import { workflowPayloadHasPersistedActivity } from './canvas-activity.ts'
 import {
@@ -151,6 +151,12 @@ function registerCanvas(root: string, header: WorkflowHeader, fileName: string):
   ensureWorkflowMemory(layout, header, fileName)
 }
 
+/** The project record names every canvas file of the root. */
+function listCanvases(root: string): void {
+  assertFolderStands(root)
+  updateProjectFile(root)
+}
+
 export const CANVAS_JOBS = Object.freeze({
   encodeCanvas,
   changeCanvas,
@@ -162,6 +168,7 @@ export const CANVAS_JOBS = Object.freeze({
   replaceFile,
   prepareRoot,
   registerCanvas,
+  listCanvases,
 })
 
 export type CanvasJobs = typeof CANVAS_JOBS

@@ -6,8 +6,8 @@ import { asRecord, compareTexts } from '#shared/kit/values.ts'
 import { readJsonOrNull } from '#main/platform/files/text-files.ts'
 import { assertWorkflowFileName, getWorkflowFilePath, workflowBackupFilePath } from '../canvases/canvas-file.ts'
 import type { CanvasJobs } from '../canvases/canvas-jobs.ts'
-import type { CanvasWorker } from '../canvases/canvas-worker.ts'
-import { METADATA_FOLDER } from '../layout.ts'
+import type { CanvasWorker, RunJob } from '../canvases/canvas-worker.ts'
+import { getProjectMemoryLayout, METADATA_FOLDER } from '../layout.ts'
 import {
   assertLifecycleManagedLayout,
   assertManagedProjectPath,
@@ -15,7 +15,7 @@ import {
   pathEntryExists,
 } from '../managed-paths.ts'
 import { getWorkflowMemoryFilePath } from '../memory-files.ts'
-import { ensureProjectMemory, updateProjectFile, workflowFileNames } from '../metadata-folder.ts'
+import { workflowFileNames } from '../metadata-folder.ts'
 import { PROJECT_BUSY, sentenceOf } from '../sentences.ts'
 import { type ProjectScopeNeeds, runInProjectScope } from './project-scope.ts'
 
@@ -58,6 +58,7 @@ interface Target {
 }
 
 interface DeletionPlan {
+  readonly run: RunJob
   readonly workflowId: string
   readonly targets: readonly Target[]
 }
@@ -85,8 +86,8 @@ function ownedDiagnostics(root: string, workflowId: string): string[] {
 
 type IdentifiedCanvas = ReturnType<CanvasJobs['identifyCanvas']>
 
-const identify = ({ jobsFor }: DeletionNeeds['worker'], filePath: string, label: string): Promise<IdentifiedCanvas> =>
-  jobsFor(Number(entryStatus(filePath)?.size ?? 0))('identifyCanvas', filePath, label)
+const jobsOf = ({ jobsFor }: DeletionNeeds['worker'], filePath: string): RunJob =>
+  jobsFor(Number(entryStatus(filePath)?.size ?? 0))
 
 /** Side data is found by the memory id, so it must be this canvas's alone. */
 async function assertOwnMemoryId(
@@ -96,7 +97,8 @@ async function assertOwnMemoryId(
   workflowId: string,
 ): Promise<void> {
   for (const other of workflowFileNames(root).filter((name) => name !== fileName)) {
-    const { workflowId: otherId } = await identify(worker, join(root, other), '另一张画布')
+    const path = join(root, other)
+    const { workflowId: otherId } = await jobsOf(worker, path)('identifyCanvas', path, '另一张画布')
     if (otherId.toLowerCase() === workflowId.toLowerCase()) {
       throw new Error('检测到画布标识冲突，为避免误删关联数据，未执行删除。')
     }
@@ -108,8 +110,8 @@ function collectTargets(
   fileName: string,
   { id, workflowId }: IdentifiedCanvas,
   records?: CanvasRecords,
-): DeletionPlan {
-  const layout = ensureProjectMemory(root)
+): readonly Target[] {
+  const layout = getProjectMemoryLayout(root)
   assertLifecycleManagedLayout(root)
   const targets: Target[] = [
     ...ownedDiagnostics(root, workflowId).map((path) => ({ kind: 'diagnostic' as const, path })),
@@ -119,7 +121,7 @@ function collectTargets(
     { kind: 'workflow', path: getWorkflowFilePath(root, fileName) },
   ]
   for (const target of targets) assertManagedTarget(root, target)
-  return { workflowId, targets }
+  return targets
 }
 
 /** Null when there is no such canvas. */
@@ -136,18 +138,22 @@ async function planDeletion(
     if (!isAssistantAtWork?.(root, fileName)) return
     throw new Error('助手正在这张画布上执行任务，请等待任务结束或停止任务后再删除。')
   }
-  const canvas = await identify(worker, filePath, '画布')
+  const run = jobsOf(worker, filePath)
+  const canvas = await run('identifyCanvas', filePath, '画布')
   if (canvas.hasActivity) throw new Error('这张画布仍有未完成的生成或助手任务，请等待任务完成后再删除。')
   assertNoTask()
   await assertOwnMemoryId(worker, root, fileName, canvas.workflowId)
   assertNoTask()
-  return collectTargets(root, fileName, canvas, canvasRecords)
+  await run('prepareRoot', root, 'project')
+  assertNoTask()
+  const { workflowId } = canvas
+  return { run, workflowId, targets: collectTargets(root, fileName, canvas, canvasRecords) }
 }
 
-function finishDeletion(root: string): CanvasDeletion {
+async function finishDeletion(root: string, run: RunJob): Promise<CanvasDeletion> {
   try {
     assertLifecycleManagedLayout(root)
-    updateProjectFile(root)
+    await run('listCanvases', root)
     return { ok: true, status: 'deleted' }
   } catch {
     return {
@@ -158,7 +164,7 @@ function finishDeletion(root: string): CanvasDeletion {
   }
 }
 
-async function trashTargets(root: string, { workflowId, targets }: DeletionPlan, trashItem: TrashItem) {
+async function trashTargets(root: string, { run, workflowId, targets }: DeletionPlan, trashItem: TrashItem) {
   const moved: Target['kind'][] = []
   const withCounters = (outcome: CanvasDeletion): CanvasDeletion => ({
     ...outcome,
@@ -179,7 +185,7 @@ async function trashTargets(root: string, { workflowId, targets }: DeletionPlan,
     const partly = '部分附属数据已进入 Windows 回收站，但主画布仍保留。请检查回收站后重试。'
     return withCounters(failed(moved.length > 0 ? partly : untouched))
   }
-  if (moved.includes('workflow')) return withCounters(finishDeletion(root))
+  if (moved.includes('workflow')) return withCounters(await finishDeletion(root, run))
   const changed = failed('画布在删除过程中发生外部变化，部分附属数据已进入 Windows 回收站；请检查回收站。')
   return withCounters(moved.length > 0 ? changed : notFound())
 }

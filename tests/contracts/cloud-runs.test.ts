@@ -126,9 +126,17 @@ describe('a run of the service', () => {
     expect(sent()).toEqual({ starts: 1, results: 1 })
   })
 
-  it('ends when nobody can tell whether its tool was executed', async () => {
-    const { startProcess, readState, bill } = await connect()
-    const failing = answering(() => Promise.reject(new Error('the page is gone')))
+  it.each([
+    ['', 0],
+    [', also while its stream is lost', 6],
+  ])('ends when nobody can tell whether its tool was executed%s', async (_when, lost) => {
+    const { service, startProcess, readState, bill } = await connect([{ calls: [PROMPT] }, ANSWER])
+    if (lost > 0) loseStream(service)
+    const failing = answering(async () => {
+      await until('the loss of the stream', () => service.requests(EVENTS).length === lost)
+      await pause(100)
+      throw new Error('the page is gone')
+    })
     expect(await startProcess(failing).run()).toMatchObject({ result: { ok: false, toolResultUncertain: true } })
     expect(await readState()).toMatchObject({ tools: [{ executionState: 'executing' }], terminal: null })
     await until('the end of its costs', async () => JSON.stringify(await bill()).includes('canceled'))

@@ -327,8 +327,9 @@ export function createAssistantProviderProcessStreamRuntimeV1(options: StreamRun
           connected = defer()
           const isStopped = await Promise.race([answering.then(() => false), stopped.promise.then(() => true)])
           if (isStopped) return cancelled()
-          if (calls.failure() !== undefined) return await endAfter(ended.error)
           stored = (await events.readJournal()).events.map(eventFromDurableEntryV1)
+          // Known only by now: a call has failed a moment after its work has.
+          if (calls.failure() !== undefined) return await endAfter(ended.error)
         }
       } finally {
         await calls.stop()

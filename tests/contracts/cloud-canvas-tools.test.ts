@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import { advanceAssistantProviderCanvasContinuationSummaryV1 } from '#main/assistant/cloud-agent/first-version/continuation-summary.ts'
 import {
   type ArrangeIntent,
   createAssistantProviderCanvasExecutionIntentV1,
@@ -20,6 +21,7 @@ import { testCanvasHost } from '#pages/assistant/gateway/testing.ts'
 import { cleanAssistantSafeCanvasSummaryV1 } from '#shared/assistant/capabilities/safe-summary.ts'
 import { testNode } from '#shared/canvas/testing.ts'
 import { catalogModel } from '#shared/generation/requests/testing.ts'
+import { pickMembers } from '#shared/kit/values.ts'
 import { changed } from '#shared/models/protocols/testing.ts'
 
 // A call of the service's model becomes a change that the page carries out, and the page's report an answer to the model.
@@ -125,6 +127,70 @@ describe('an arrangement', () => {
         'ASSISTANT_PROVIDER_CANVAS_TOOL_CONTRACT_INVALID',
       )
     }
+  })
+})
+
+describe('after a verified arrangement', () => {
+  function arrange() {
+    const { capture, host, plan, readSummary, safeCanvasSummary, scope } = openCanvas(['a', 'b', 'c'])
+    const intent = plan<ArrangeIntent>('arrange_selected', { layout: 'horizontal' })
+    const { binding, executionKey, gap: gapWorld, intentDigest, layout: layoutMode } = intent
+    runPreparedAssistantSelectedLayout(host, capture, {
+      ...intent,
+      contextDigest: binding.contextDigest,
+      sceneRevision: binding.sceneRevision,
+      layoutMode,
+      gapWorld,
+    })
+    const shown = readSummary()
+    const result = {
+      status: 'verified',
+      mutationCount: intent.moves.length,
+      executionKey,
+      intentDigest,
+      transactionId: intent.canvasTransactionId,
+      receiptId: 'receipt',
+      readbackDigest: 'a'.repeat(64),
+      undoAvailable: true,
+      undoRecovery: {
+        schema: 'assistant-selected-layout-recovery-v1',
+        actionId: intent.actionId,
+        receiptId: 'receipt',
+        baseRevision: binding.sceneRevision,
+        nextRevision: binding.sceneRevision + 1,
+        nodes: intent.moves.map(movedNode),
+      },
+      continuationContext: shown.creationContext,
+    }
+    const execution = { intent, binding, executionKey, intentDigest, expectedMutationCount: intent.moves.length }
+    const given = { scope: { ...scope, threadId: 'thread', runId: 'run' }, safeCanvasSummary, execution, result }
+    const advance = (path = '', value?: unknown) =>
+      advanceAssistantProviderCanvasContinuationSummaryV1((path ? changed(given, path, value) : given) as never)
+    return { advance, intent, safeCanvasSummary, shown }
+  }
+
+  it('the run knows the canvas as the page shows it', () => {
+    const { advance, shown } = arrange()
+    const { canvasOverview: _overview, summary: _summary, ...facts } = shown
+    expect(advance()).toMatchObject(facts)
+  })
+
+  it.each<[string, unknown, string]>([
+    ['result.status', 'recovery-required', 'RECOVERY_REQUIRED'],
+    ['result.status', 'failed', 'zero-write Canvas continuation reports a mutation'],
+    ['result.intentDigest', 'b'.repeat(64), 'owner identity is invalid'],
+    ['result.mutationCount', 1, 'lacks one exact verified receipt'],
+    ['result.undoRecovery.nodes.0.deltaX', 7, 'proof differs from its verified moves'],
+    ['result.continuationContext', undefined, 'TOOL_CONTRACT_INVALID'],
+  ])('nothing is taken on trust: %s as %s', (path, value, refusal) => {
+    expect(() => arrange().advance(path, value)).toThrow(refusal)
+  })
+
+  it('a change counts once, and what was refused changes nothing', () => {
+    const { advance, intent, safeCanvasSummary } = arrange()
+    expect(() => advance('safeCanvasSummary', advance())).toThrow('BINDING_CHANGED')
+    const result = { status: 'failed', mutationCount: 0, ...pickMembers(intent, ['executionKey', 'intentDigest']) }
+    expect(advance('result', result)).toEqual(safeCanvasSummary)
   })
 })
 

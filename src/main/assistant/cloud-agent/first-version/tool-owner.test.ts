@@ -1,5 +1,7 @@
-import { expect, it } from 'vitest'
+import { afterEach, expect, it, vi } from 'vitest'
 import { openFirstRun, reportOf } from './testing.ts'
+
+afterEach(() => void vi.useRealTimers())
 
 it('a change that was reported just before a restart is told to the model all the same', async () => {
   const { create, launch, workOff } = await openFirstRun()
@@ -8,6 +10,8 @@ it('a change that was reported just before a restart is told to the model all th
   const { execution } = await app.bridge.claim(action)
   await app.bridge.report({ ...action, report: reportOf(execution) })
   const { resultText } = await result
+  // Reading a stored result back has a time limit of its own, which a busy machine can miss.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   expect(await workOff(launch())).toEqual([{ toolCallId: 'call-1', resultText }])
 })
 

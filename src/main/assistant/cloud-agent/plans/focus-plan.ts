@@ -1,7 +1,7 @@
 import { ASSISTANT_MODES } from '#shared/assistant/runtime/risk-policy.ts'
 import { deepFreeze, digest, frozenJsonClone } from '#shared/kit/canonical-json.ts'
 import { exactRecord, hex64, list, literal, matching, oneOf, refuse, text } from '#shared/kit/records.ts'
-import { asRecord, pickMembers } from '#shared/kit/values.ts'
+import { pickMembers } from '#shared/kit/values.ts'
 import type { CapturedBundle } from '../../context/cloud-captures/capture-owner.ts'
 import type { AcceptedToolIdentity } from '../../records/tools/accepted-identity.ts'
 import { startDescriptorDigest } from '../catalogue/start-admission.ts'
@@ -11,6 +11,7 @@ import type { ProviderStartDescriptor } from '../types.ts'
 import { parseArguments } from './arguments-text.ts'
 import {
   assertDeclared,
+  assertSealedPlan,
   assertStartOfPlan,
   callId,
   catalogBindingOf,
@@ -24,7 +25,6 @@ import {
 import {
   createAssistantProviderQueryCreationSourceV2,
   isOtherCallOfTurn,
-  QUERY_SOURCE_SCHEMA,
   type QueryCreationSource,
   type QuerySeal,
 } from './query-source.ts'
@@ -181,22 +181,11 @@ const INTENT_KEYS = [
 
 export function cleanFocusPlanV2(value: unknown): FocusPlan {
   const stored = exactRecord(value, [...PLAN_KEYS, 'querySource', 'riskLevel'], fail)
-  const call = cleanPlanCall(stored, fail)
-  const identity = toolIdentityOf(call)
+  const identity = toolIdentityOf(cleanPlanCall(stored, fail))
   const args = cleanFocusArgumentsV2(JSON.stringify(stored.arguments))
   const intent = exactRecord(stored.primitiveIntent, INTENT_KEYS, fail)
-  literal(stored.schema, FOCUS_PLAN_SCHEMA, fail)
-  literal(intent.schema, FOCUS_INTENT_SCHEMA, fail)
+  assertSealedPlan(stored, intent, { ...TOOL, plan: FOCUS_PLAN_SCHEMA, intent: FOCUS_INTENT_SCHEMA }, fail)
   literal(stored.riskLevel, 'low', fail)
-  literal(asRecord(stored.querySource).schema, QUERY_SOURCE_SCHEMA, fail)
-  const mode = oneOf(stored.assistantModeId, ASSISTANT_MODES, fail)
-  for (const each of [stored, intent]) {
-    literal(each.toolName, FOCUS_TOOL, fail)
-    literal(each.capabilityId, FOCUS_CAPABILITY, fail)
-    literal(each.permission, FOCUS_CAPABILITY, fail)
-    literal(each.assistantModeId, mode, fail)
-  }
-  if (!sameCanonical(pickMembers(intent, IDENTITY_KEYS), identity)) fail('intent of another call')
   literal(intent.recoveryPolicy, 'discard-on-recovery', fail)
   literal(intent.actionId, stableId(identity, 'action'), fail)
   literal(intent.executionKey, stableId(identity, 'execution'), fail)
@@ -210,10 +199,6 @@ export function cleanFocusPlanV2(value: unknown): FocusPlan {
   }
   list(intent.targets, { min: count, max: count }, readTarget, fail)
   if (!sameCanonical(intent.safeProjection, projectionOf(count))) fail('wrong projection')
-  const { intentDigest, ...intentBody } = intent
-  literal(intentDigest, digest(FOCUS_INTENT_SCHEMA, intentBody), fail)
-  const { planDigest, ...planBody } = stored
-  literal(planDigest, digest(FOCUS_PLAN_SCHEMA, planBody), fail)
   return frozenJsonClone(stored) as unknown as FocusPlan
 }
 

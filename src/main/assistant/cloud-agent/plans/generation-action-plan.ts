@@ -4,7 +4,7 @@ import { ASSISTANT_MODES } from '#shared/assistant/runtime/risk-policy.ts'
 import { assistantRuntimeHostIdentity } from '#shared/assistant/scopes/canvas-scope.ts'
 import { deepFreeze, digest } from '#shared/kit/canonical-json.ts'
 import { literal, oneOf, refuse, text } from '#shared/kit/records.ts'
-import { asRecord, isRecord, pickMembers, type UnknownRecord } from '#shared/kit/values.ts'
+import { isRecord, pickMembers, type UnknownRecord } from '#shared/kit/values.ts'
 import { generationWorkflowScopeKey } from '#main/storage/grants/identity/workflow-identity.ts'
 import { copyAssistantCanvasQueryDataV2 } from '../../context/cloud-captures/capture-rules.ts'
 import { restoreAssistantCanvasQueryReferencesV2 } from '../../context/query-references.ts'
@@ -27,6 +27,7 @@ import {
 import type { MutationSource, MutationSourceReference } from './mutation-plan.ts'
 import {
   assertDeclared,
+  assertSealedPlan,
   assertStartOfPlan,
   callId,
   catalogBindingOf,
@@ -37,11 +38,7 @@ import {
   type PlanFields,
   toolIdentityOf,
 } from './plan-fields.ts'
-import {
-  createAssistantProviderQueryCreationSourceV2,
-  QUERY_SOURCE_SCHEMA,
-  type QueryCreationSource,
-} from './query-source.ts'
+import { createAssistantProviderQueryCreationSourceV2, type QueryCreationSource } from './query-source.ts'
 import { CREATED_KIND_LABELS } from './tool-arguments.ts'
 
 // A generation as the model asks for it: the user's saved node, the paid run that follows from it, and what the card says.
@@ -231,20 +228,11 @@ export function cleanGenerationActionPlanV2(value: unknown): GenerationActionPla
   const identity = toolIdentityOf(cleanPlanCall(plan, fail))
   const args = cleanGenerationActionArgumentsV2(JSON.stringify(plan.arguments))
   const inner = readGenerationPlanV2(intent.generationPlan)
-  literal(plan.schema, GENERATION_ACTION_PLAN_SCHEMA, fail)
-  literal(intent.schema, GENERATION_ACTION_INTENT_SCHEMA, fail)
+  const form = { ...TOOL, plan: GENERATION_ACTION_PLAN_SCHEMA, intent: GENERATION_ACTION_INTENT_SCHEMA }
+  assertSealedPlan(plan, intent, form, fail)
   literal(plan.riskLevel, 'paid', fail)
-  literal(asRecord(plan.querySource).schema, QUERY_SOURCE_SCHEMA, fail)
   if (!isRecord(plan.sourceReference)) fail('no source')
-  const mode = oneOf(plan.assistantModeId, ASSISTANT_MODES, fail)
-  for (const each of [plan, intent]) {
-    literal(each.toolName, GENERATION_TOOL, fail)
-    literal(each.capabilityId, GENERATION_CAPABILITY, fail)
-    literal(each.permission, GENERATION_CAPABILITY, fail)
-    literal(each.assistantModeId, mode, fail)
-  }
   const isOfCall =
-    sameCanonical(pickMembers(intent, IDENTITY_KEYS), identity) &&
     sameCanonical(inner.scope, identity.scope) &&
     sameCanonical(intent.safeProjection, projectionOf(inner.kind)) &&
     (['nodeRef', 'nodeDigest', 'snapshotDigest'] as const).every((key) => inner.query[key] === args[key])
@@ -255,10 +243,6 @@ export function cleanGenerationActionPlanV2(value: unknown): GenerationActionPla
   literal(intent.recoveryPolicy, 'original-task-readback-only', fail)
   text(intent.inputSignature, { maxLength: 131_072 }, fail)
   text(intent.workflowScopeKey, { maxLength: 4096 }, fail)
-  const { intentDigest, ...intentBody } = intent
-  literal(intentDigest, digest(GENERATION_ACTION_INTENT_SCHEMA, intentBody), fail)
-  const { planDigest, ...planBody } = plan
-  literal(planDigest, digest(GENERATION_ACTION_PLAN_SCHEMA, planBody), fail)
   return plan as unknown as GenerationActionPlan
 }
 

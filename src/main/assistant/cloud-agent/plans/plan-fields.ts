@@ -1,8 +1,8 @@
 import { ASSISTANT_MODES } from '#shared/assistant/runtime/risk-policy.ts'
 import { digest } from '#shared/kit/canonical-json.ts'
-import { HEX64_PATTERN, matches, safeInteger, type Fail } from '#shared/kit/records.ts'
+import { HEX64_PATTERN, literal, matches, oneOf, safeInteger, type Fail } from '#shared/kit/records.ts'
 import { type RunScope, scopeDigest } from '#shared/kit/runtime-scopes.ts'
-import { pickMembers } from '#shared/kit/values.ts'
+import { asRecord, pickMembers, type UnknownRecord } from '#shared/kit/values.ts'
 import {
   type AcceptedToolIdentity,
   cleanAssistantProviderAcceptedToolIdentityV2,
@@ -12,6 +12,7 @@ import { BINDING_FIELDS, CATALOG_V2, cleanAssistantProviderToolCatalogBinding } 
 import { exact, sameCanonical } from '../schema/fields.ts'
 import { cleanStartDescriptor } from '../schema/start-descriptor.ts'
 import type { ProviderStartDescriptor } from '../types.ts'
+import { QUERY_SOURCE_SCHEMA } from './query-source.ts'
 
 // What every plan of the second catalogue holds, whatever it does. A plan is worked out from frozen facts alone, so it can
 // be worked out again at any time and must come out the same.
@@ -62,6 +63,33 @@ export const toolIdentityOf = (call: AcceptedToolIdentity): AcceptedToolIdentity
 export function cleanPlanCall(value: Readonly<Record<(typeof CALL_KEYS)[number], unknown>>, fail: Fail): PlanCall {
   const identity = toolIdentityOf(value as unknown as AcceptedToolIdentity)
   return Object.freeze({ ...identity, requestSequence: safeInteger(value.requestSequence, { min: 1 }, fail) })
+}
+
+/** How plans of one kind, and what the page is to do for them, are named. */
+export interface PlanForm extends PlannedTool {
+  readonly plan: string
+  readonly intent: string
+}
+
+/** For plans that rest on a query: that plan and intent are of one call, and as they were when they were made. */
+export function assertSealedPlan(plan: UnknownRecord, intent: UnknownRecord, form: PlanForm, fail: Fail): void {
+  const mode = oneOf(plan.assistantModeId, ASSISTANT_MODES, fail)
+  const { planDigest, ...planBody } = plan
+  const { intentDigest, ...intentBody } = intent
+  for (const [body, schema, sealed] of [
+    [planBody, form.plan, planDigest],
+    [intentBody, form.intent, intentDigest],
+  ] as const) {
+    literal(body.schema, schema, fail)
+    literal(body.toolName, form.toolName, fail)
+    literal(body.capabilityId, form.capabilityId, fail)
+    literal(body.permission, form.capabilityId, fail)
+    literal(body.assistantModeId, mode, fail)
+    literal(sealed, digest(schema, body), fail)
+  }
+  literal(asRecord(plan.querySource).schema, QUERY_SOURCE_SCHEMA, fail)
+  const isOfCall = sameCanonical(pickMembers(intent, IDENTITY_KEYS), pickMembers(plan, IDENTITY_KEYS))
+  if (!isOfCall) fail('intent of another call')
 }
 
 /** The first 40 digits tell one call from another. */

@@ -141,6 +141,9 @@ export interface PageProcess {
   /** What the process shares with no other. */
   readonly privateBytes: number | null
   readonly residentBytes: number | null
+  /** In use of what the process has set aside for scripts, elements and buffers, and the scripts' part of it. */
+  readonly heapBytes: number | null
+  readonly scriptHeapBytes: number | null
 }
 
 /** What a window shows, and the sender of its messages. It outlives navigations. */

@@ -326,6 +326,7 @@ describe('in one running host', () => {
     expect(await first.page.contentSize()).toEqual({ width: 640, height: 480 })
     const processes = await Promise.all([first, second].map(({ page }) => page.process()))
     expect(new Set(processes.map((each) => each?.id)).size).toBe(2)
+    expect(processes[0]!.heapBytes).toBeGreaterThan(processes[0]!.scriptHeapBytes!)
     if (process.platform === 'linux') expect(processes[0]!.residentBytes).toBeGreaterThan(processes[0]!.privateBytes!)
     first.destroy()
     second.destroy()

@@ -74,6 +74,8 @@ const COMMON_FLAGS = [
   // On Windows the browser may start itself anew, and would lose its pipe by that.
   '--do-not-de-elevate',
   '--edge-skip-compat-layer-relaunch',
+  // Else a page reads of its own heap a rounded size, up to twenty minutes old.
+  '--enable-precise-memory-info',
   '--enable-unsafe-swiftshader',
   '--force-dark-mode',
   '--hide-crash-restore-bubble',

@@ -32,12 +32,19 @@ export async function findProcessId({ session, targetId }: PageTarget): Promise<
   }
 }
 
-/** Only Linux tells it in a file; the figures of other systems stay unknown. */
-export async function readPageProcess(id: number): Promise<PageProcess> {
+async function readHeap({ session }: PageTarget): Promise<Pick<PageProcess, 'heapBytes' | 'scriptHeapBytes'>> {
+  const heap = await session.send('Runtime.getHeapUsage', {}).catch(() => null)
+  if (!heap) return { heapBytes: null, scriptHeapBytes: null }
+  const { usedSize, embedderHeapUsedSize = 0, backingStorageSize = 0 } = heap
+  return { heapBytes: usedSize + embedderHeapUsedSize + backingStorageSize, scriptHeapBytes: usedSize }
+}
+
+/** Only Linux tells in a file what the whole process takes; the figures of other systems stay unknown. */
+export async function readPageProcess(id: number, target: PageTarget): Promise<PageProcess> {
   const status = process.platform === 'linux' ? await readFile(`/proc/${id}/status`, 'utf8').catch(() => '') : ''
   const bytesOf = (name: string): number | null => {
     const kilobytes = new RegExp(`^${name}:\\s*(\\d+) kB$`, 'm').exec(status)?.[1]
     return kilobytes === undefined ? null : Number(kilobytes) * 1024
   }
-  return { id, privateBytes: bytesOf('RssAnon'), residentBytes: bytesOf('VmRSS') }
+  return { id, privateBytes: bytesOf('RssAnon'), residentBytes: bytesOf('VmRSS'), ...(await readHeap(target)) }
 }

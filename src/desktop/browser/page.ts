@@ -245,7 +245,7 @@ export function createBrowserPage({ id, options, registry, mayClose }: BrowserPa
     },
     async process() {
       const id = await (processId ??= target.promise.then(findProcessId).catch(() => null))
-      return id === null ? null : readPageProcess(id)
+      return id === null ? null : readPageProcess(id, await target.promise)
     },
     terminate: () => withTarget(({ session }) => session.tell('Page.crash', {})),
     openDeveloperTools: () =>

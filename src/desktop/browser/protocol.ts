@@ -93,6 +93,8 @@ export interface Commands {
     { expression: string; userGesture?: boolean; awaitPromise?: boolean; returnByValue?: boolean },
     Evaluation,
   ]
+  /** The script engine's own heap, that of the page's elements, and the buffers that scripts hold. */
+  'Runtime.getHeapUsage': [Nothing, { usedSize: number; embedderHeapUsedSize?: number; backingStorageSize?: number }]
   'Runtime.runIfWaitingForDebugger': [Nothing, unknown]
   'Runtime.releaseObject': [{ objectId: string }, unknown]
   'Target.attachToTarget': [{ targetId: string; flatten: true }, { sessionId: string }]

@@ -95,7 +95,14 @@ function createFakePage(
 
   const page: FakePage = {
     contentSize: () => Promise.resolve(contentSize()),
-    process: () => Promise.resolve({ id: 4711, privateBytes: 100_000_000, residentBytes: 200_000_000 }),
+    process: () =>
+      Promise.resolve({
+        id: 4711,
+        privateBytes: 100_000_000,
+        residentBytes: 200_000_000,
+        heapBytes: 50_000_000,
+        scriptHeapBytes: 40_000_000,
+      }),
     ...senderOf(() => current.frame),
     id,
     sent: [],

@@ -151,8 +151,14 @@ export function createMeasurement({ host, installation, options }: MeasurementNe
       handle(PERFORMANCE_CHANNELS.getCanvasPerformanceTestContext, (event) => (isV3 ? null : context(event)))
       handle(PERFORMANCE_CHANNELS.getCanvasV3PerformanceTestContext, (event) => (isV3 ? context(event) : null))
       handle(PERFORMANCE_CHANNELS.readCanvasPerformanceMemory, async ({ sender }) => {
-        const { id = null, privateBytes = null, residentBytes = null } = (await sender.process()) ?? {}
-        return { rendererProcessId: id, rendererPrivateBytes: privateBytes, rendererResidentSetBytes: residentBytes }
+        const process = await sender.process()
+        return {
+          rendererProcessId: process?.id ?? null,
+          rendererPrivateBytes: process?.privateBytes ?? null,
+          rendererResidentSetBytes: process?.residentBytes ?? null,
+          rendererUsedHeapBytes: process?.heapBytes ?? null,
+          usedJsHeapBytes: process?.scriptHeapBytes ?? null,
+        }
       })
       registerCanvasPerformanceInputSegment({ registrar, activeWindowForEvent })
       const { finishCanvasPerformanceTest, finishCanvasV3PerformanceTest } = PERFORMANCE_CHANNELS

@@ -160,7 +160,7 @@ function compareMembers(claimed: unknown, expected: object, path: string): reado
   })
 }
 
-/** Memory that no figure is known of fails no report by itself: the verdict says so. */
+/** Whether the page says what its runs prove. That its verdict is no pass is told by the required checks. */
 export function validateLongMemoryCompletion(report: unknown, mode: string): readonly string[] {
   const { longMemory, runs, verdicts } = asRecord(report)
   const verdict = asRecord(verdicts)['longMemoryStable']

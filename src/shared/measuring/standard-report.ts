@@ -31,14 +31,15 @@ export interface RendererMemory {
   readonly rendererProcessId: number | null
   readonly rendererPrivateBytes: number | null
   readonly rendererResidentSetBytes: number | null
+  /** In use for scripts, elements and buffers, and the scripts' part of it. */
+  readonly rendererUsedHeapBytes: number | null
+  readonly usedJsHeapBytes: number | null
 }
 
 export interface MemorySample extends RendererMemory {
   /** From the start of the round. */
   readonly atMs: number
   readonly sampleKind: 'browse' | 'idle' | 'idle-final'
-  readonly rendererUsedHeapBytes: number | null
-  readonly usedJsHeapBytes: number | null
 }
 
 export const CONNECTION_TRACE_COUNTERS = [

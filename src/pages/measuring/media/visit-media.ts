@@ -36,9 +36,10 @@ function awayFrom({ root, workspace }: MeasuredCanvas, { y, zoom }: Camera): Cam
   return { x: -(content.x + content.width) * zoom - root.clientWidth, y, zoom }
 }
 
-/** Answers after how long a medium of each kind can be recognized in view, or undefined if that takes too long. */
-async function untilRecognizable(canvas: MeasuredCanvas): Promise<number | undefined> {
+/** Shows that view, and answers after how long a medium of each kind is recognized in it; undefined: not in time. */
+async function seeEachKind(canvas: MeasuredCanvas, view: Camera): Promise<number | undefined> {
   const startedAt = performance.now()
+  showView(canvas, view)
   const isShown = () => {
     const inView = new Set(
       readActivity(canvas).nodes.flatMap(({ nodeId, viewportLevel }) => (viewportLevel === 'visible' ? nodeId : [])),
@@ -61,7 +62,7 @@ export async function visitMedia({ canvas }: RunTurn): Promise<MediaLifecycleEvi
   const spot = fitViewportToBounds(boundsOfFrame(findSpot(canvas)), viewport, { insets, maxZoom: 1 })
   showView(canvas, spot)
   await rest(canvas)
-  await untilRecognizable(canvas)
+  await seeEachKind(canvas, spot)
 
   const leftAt = performance.now()
   showView(canvas, awayFrom(canvas, spot))
@@ -70,8 +71,7 @@ export async function visitMedia({ canvas }: RunTurn): Promise<MediaLifecycleEvi
   const [activity, dom] = [readActivity(canvas), readElements(canvas)]
   const expectedNodeCount = activity.nodes.length
 
-  showView(canvas, spot)
-  const recoveryMs = await untilRecognizable(canvas)
+  const recoveryMs = await seeEachKind(canvas, spot)
   const evidence: MediaLifecycleEvidence = {
     offscreenIdle: { passed: false, observationDelayMs, expectedNodeCount, activity, dom },
     recovery: {

@@ -23,8 +23,6 @@ const TURN: readonly (readonly [delta: Point, isZoom: boolean])[] = [
   [{ x: 0, y: -ZOOM_DELTA }, true],
 ]
 
-type HeapReport = Performance & { readonly memory?: { readonly usedJSHeapSize: number } }
-
 /** One sample a second, from now on. */
 function sampleMemory({ main }: MeasuredCanvas) {
   const startedAt = performance.now()
@@ -33,8 +31,7 @@ function sampleMemory({ main }: MeasuredCanvas) {
 
   async function take(sampleKind: MemorySample['sampleKind']): Promise<void> {
     const memory = await main.readCanvasPerformanceMemory()
-    const usedJsHeapBytes = (performance as HeapReport).memory?.usedJSHeapSize ?? null
-    samples.push({ atMs: getTime(), sampleKind, ...memory, rendererUsedHeapBytes: null, usedJsHeapBytes })
+    samples.push({ atMs: getTime(), sampleKind, ...memory })
   }
 
   async function during<Result>(kind: 'browse' | 'idle', act: () => Promise<Result>): Promise<Result> {
@@ -53,13 +50,11 @@ function sampleMemory({ main }: MeasuredCanvas) {
   return { samples, getTime, during, take }
 }
 
-/** Answers the frames that it took; each has moved the view. */
-async function browse(canvas: MeasuredCanvas): Promise<number> {
+async function browse(canvas: MeasuredCanvas): Promise<void> {
   const { wheel } = createHand(canvas.root)
   const middle = centreOf(freeArea(canvas))
   const view = canvas.workspace.sceneStore.getSnapshot().viewport
   const endsAt = performance.now() + V2_CANVAS_LONG_MEMORY_BROWSE_MS
-  let frames = 0
   while (performance.now() < endsAt) {
     for (const [delta, isZoom] of TURN) {
       await wheel(
@@ -67,12 +62,10 @@ async function browse(canvas: MeasuredCanvas): Promise<number> {
         Array.from({ length: STEPS }, () => delta),
         isZoom,
       )
-      frames += STEPS
     }
     showView(canvas, view)
   }
   await gestureEnd(canvas)
-  return frames
 }
 
 /** Browses the canvas for two minutes and leaves it alone for half a minute, while the page's memory is watched. */
@@ -82,7 +75,7 @@ export async function runMemoryRound(turn: RunTurn): Promise<ScriptRun> {
   const script = canvas.context.request.isSpatial ? await runScript(turn) : null
   const { capture, result } = await captureRun(turn, async () => {
     const { samples, getTime, during, take } = sampleMemory(canvas)
-    const panZoomFrames = await during('browse', () => browse(canvas))
+    await during('browse', () => browse(canvas))
     const measurementDurationMs = getTime()
     const leaveAlone = async () => {
       while (getTime() - measurementDurationMs < V2_CANVAS_LONG_MEMORY_IDLE_MS) await pause(SAMPLE_INTERVAL_MS)
@@ -90,13 +83,20 @@ export async function runMemoryRound(turn: RunTurn): Promise<ScriptRun> {
     await during('idle', leaveAlone)
     const idleDurationMs = getTime() - measurementDurationMs
     await take('idle-final')
-    const figures = { panZoomDurationMs: measurementDurationMs, panZoomFrames, idleDurationMs, measurementDurationMs }
-    return { samples, figures }
+    return { samples, times: { panZoomDurationMs: measurementDurationMs, idleDurationMs, measurementDurationMs } }
   })
-  const { samples, figures } = result
+  const { samples, times } = result
+  // Only browsing moves the view.
+  const panZoomFrames = capture.renderTrace['viewportFrames'] ?? 0
   return {
     ...script,
-    capture: { ...capture, ...script?.capture, memorySamples: samples },
-    interactionScript: { completed: true, phases: ['pan-zoom', 'idle'], ...script?.interactionScript, ...figures },
+    capture: { ...script?.capture, ...capture, memorySamples: samples },
+    interactionScript: {
+      phases: ['pan-zoom', 'idle'],
+      ...script?.interactionScript,
+      ...times,
+      panZoomFrames,
+      completed: panZoomFrames > 0 && script?.interactionScript.completed !== false,
+    },
   }
 }

@@ -3,12 +3,14 @@ import { FAR_ZOOM } from '#pages/canvas/engine/painters/look.ts'
 import { projectTablePresentation, type TableLevel } from '#pages/canvas/engine/painters/surfaces/table-presentation.ts'
 import { countTableCells } from '#pages/canvas/engine/painters/surfaces/table-surface.ts'
 import type { MeasuredCanvas } from '../measured-canvas.ts'
+import { hasGesture } from './stage.ts'
 
 const TABLE_CONTROLS = '[data-canvas-v3-table-editor] :is(button, input, textarea, select)'
 
 /** How much the canvas shows now. */
-export function readDetailBudget({ workspace, mountedNodeIds }: MeasuredCanvas): SpatialDetailBudget {
-  const { viewport, interaction, nodesById } = workspace.sceneStore.getSnapshot()
+export function readDetailBudget(canvas: MeasuredCanvas): SpatialDetailBudget {
+  const { workspace, mountedNodeIds } = canvas
+  const { viewport, nodesById } = workspace.sceneStore.getSnapshot()
   const engine = workspace.engine.getSnapshot()
   const visible = (engine?.getVisibleNodeIds() ?? []).filter((id) => mountedNodeIds.has(id))
   const tables = visible.flatMap((id) => {
@@ -20,7 +22,7 @@ export function readDetailBudget({ workspace, mountedNodeIds }: MeasuredCanvas):
   return {
     zoom: viewport.zoom,
     isLowZoom: viewport.zoom <= FAR_ZOOM,
-    isInteracting: interaction.kind !== 'idle',
+    isInteracting: hasGesture(canvas),
     playbackDomGuard: workspace.media.idleLease.isHeldBack(),
     mountedNodes: mountedNodeIds.size,
     effectiveVisibleNodes: visible.length,

@@ -51,9 +51,8 @@ export function showWholeWorld(canvas: MeasuredCanvas): WholeWorldFit {
   const { insets, visibleRect } = workspace.camera.measureFreeRegion()
   const content = workspace.camera.measureContent()
   const worldBounds = content ?? EMPTY_WORLD
-  const target = fitViewportToBounds(boundsOfFrame(worldBounds), viewport, { insets, maxZoom: 1 })
-  if (content) showView(canvas, target)
-
+  if (content) showView(canvas, fitViewportToBounds(boundsOfFrame(content), viewport, { insets, maxZoom: 1 }))
+  const target = workspace.sceneStore.getSnapshot().viewport
   const shown = boundsOfFrame(frameToScreen(worldBounds, target))
   const fitsWholeWorld = content !== null && encloses(boundsOfFrame(visibleRect), shown)
   const [shell, own] = [shellOf(root).getBoundingClientRect(), root.getBoundingClientRect()]

@@ -34,7 +34,13 @@ function shownCanvas(hub: ReturnType<typeof createHookHub>) {
     idleLease: { isHeldBack: () => false },
     sessionStore: { getResidencyState: () => ({ playingSessionKeys: new Set() }) },
   }
-  const workspace = { sceneStore, media, engine: createStore(null), openEditors: createStore({ table: '' }) }
+  const workspace = {
+    sceneStore,
+    media,
+    engine: createStore(null),
+    openEditors: createStore({ table: '' }),
+    getController: () => null,
+  }
   const canvas = {
     listen: hub.listen,
     getCommits: () => ({ workspace: 0 }),

@@ -83,12 +83,15 @@ export function watchScene({ session }: MeasuredCanvas, read: (scene: SceneSnaps
   return { hasChanged: () => hasChanged, stop }
 }
 
-/** Until every gesture has ended and been written down. */
-export async function gestureEnd({ workspace }: MeasuredCanvas): Promise<void> {
-  const isBusy = () =>
-    workspace.getController()?.isUserGestureActive() || workspace.sceneStore.getSnapshot().interaction.kind !== 'idle'
+/** Also one that has ended and is still to be written down. */
+export function hasGesture({ workspace }: MeasuredCanvas): boolean {
+  const { interaction } = workspace.sceneStore.getSnapshot()
+  return interaction.kind !== 'idle' || Boolean(workspace.getController()?.isUserGestureActive())
+}
+
+export async function gestureEnd(canvas: MeasuredCanvas): Promise<void> {
   do await nextFrame()
-  while (isBusy())
+  while (hasGesture(canvas))
 }
 
 /** Until nothing is on its way to the screen any more; a medium that never comes is not waited for. */

@@ -15,6 +15,20 @@ it('a change that was reported just before a restart is told to the model all th
   expect(await workOff(launch())).toEqual([{ toolCallId: 'call-1', resultText }])
 })
 
+it('a change that its page cannot prove is told to nobody, before a restart and after it', async () => {
+  const { create, launch, workOff } = await openFirstRun()
+  const app = launch()
+  const { action, result } = await create(app)
+  const { execution } = await app.bridge.claim(action)
+  const { executionKey, intentDigest, protocol, tool } = reportOf(execution)
+  const report = { protocol, tool, status: 'recovery-required', executionKey, intentDigest, mutationCount: 1 }
+  const reported = await app.bridge.report({ ...action, report })
+  expect(reported.result).toMatchObject({ status: 'recovery-required', mutationCount: null })
+  const uncertain = { code: 'ASSISTANT_PROVIDER_TOOL_OWNER_RECOVERY_REQUIRED', toolExecutionRecoveryRequired: true }
+  await expect(result).rejects.toMatchObject(uncertain)
+  await expect(workOff(launch())).rejects.toMatchObject(uncertain)
+})
+
 it('settings of a model that is not on offer are asked for again after a restart, and refused', async () => {
   const { launch, request } = await openFirstRun()
   const choices = { kind: 'image', modelChoiceId: `model-${'0'.repeat(48)}` }

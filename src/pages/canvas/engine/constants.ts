@@ -26,8 +26,9 @@ export const TOOLBAR = Object.freeze({
   gap: 8,
   margin: 8,
   hysteresis: 24,
-  /** Above this line a toolbar is level with the add bar. */
+  /** Above this line a toolbar is level with the add bar, and has to begin to the right of it. */
   addBarBottom: 60,
+  addBarRight: 202,
   padding: 6,
   buttonWidth: 32,
   buttonGap: 2,

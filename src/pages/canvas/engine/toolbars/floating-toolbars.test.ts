@@ -4,6 +4,7 @@ import { multiSelectionKey } from '../constants.ts'
 import { testGroup, testMaterialLayer, testNode, testSession } from '../testing.ts'
 import { createFloatingToolbars } from './floating-toolbars.ts'
 import { placeNodeToolbar } from './toolbar-placement.ts'
+import { createToolbarPositioner } from './toolbar-positioner.ts'
 
 describe('toolbar placement', () => {
   // With the frame at y, the toolbar has y − 60 pixels to spare above it.
@@ -44,6 +45,23 @@ describe('toolbar placement', () => {
       boundary: { x: 0, y: 0, width: 1000, height: 800 },
     })
     expect(placement && { top: placement.top }).toEqual(expected)
+  })
+
+  it.each([
+    [1000, 'clamp(202px, 300px,', ' 8px, 0)'],
+    [440, 'clamp(var(--canvas-v3-node-toolbar-safe-left, 8px), 158px,', ' 60px, 0)'],
+  ])('beside the add bar, and below it in a canvas of %i pixels', (width, x, y) => {
+    const element = document.createElement('div')
+    createToolbarPositioner(element).render({
+      anchorId: 'a',
+      actionCount: 4,
+      showTypeLabels: true,
+      nodeFrame: { x: 387, y: 60, width: 100, height: 100 },
+      viewport: { x: 0, y: 0, zoom: 1, deviceScaleFactor: 1 },
+      boundary: { x: 0, y: 0, width, height: 800 },
+    })
+    expect(element.style.transform).toContain(x)
+    expect(element.style.transform).toContain(y)
   })
 
   it('shows a toolbar only for the selection that it was built for', () => {

@@ -9,6 +9,7 @@ import {
   type PlacementRequest,
   type ToolbarPlacement,
   type ToolbarSide,
+  toolbarWidth,
 } from './toolbar-placement.ts'
 
 const SAFE_LEFT = 'var(--canvas-v3-node-toolbar-safe-left, 8px)'
@@ -43,15 +44,24 @@ export function applyToolbarPlacement(
     'data-interactive': shown !== null && interactive && !interactionActive,
     'data-placement': shown?.side ?? 'hidden',
     'data-positioned': shown !== null,
-    'data-beside-add-bar': shown !== null && shown.top < TOOLBAR.addBarBottom,
   })
   element.style.pointerEvents = 'none'
   element.style.visibility = shown ? 'visible' : 'hidden'
   if (!shown) return
   // The style engine knows the insets, so no layout is read inside the frame. The canvas is narrower than the window.
-  const x = `clamp(${SAFE_LEFT}, ${shown.left}px, calc(${canvasWidth}px - ${SAFE_RIGHT} - ${shown.width}px))`
+  const safeLeft = shown.top < TOOLBAR.addBarBottom ? `${TOOLBAR.addBarRight}px` : SAFE_LEFT
+  const x = `clamp(${safeLeft}, ${shown.left}px, calc(${canvasWidth}px - ${SAFE_RIGHT} - ${shown.width}px))`
   element.style.transform = `translate3d(${x}, ${shown.top}px, 0)`
   element.style.setProperty('--canvas-v3-toolbar-width', `${shown.width}px`)
+}
+
+/** The canvas below the add bar, when a toolbar of this width has no room beside that. */
+function boundaryFor(request: ToolbarRequest): Frame {
+  const { boundary } = request
+  const room = boundary.width - TOOLBAR.addBarRight - TOOLBAR.margin
+  if ((toolbarWidth(request) ?? 0) <= room) return boundary
+  const y = TOOLBAR.addBarBottom - TOOLBAR.margin
+  return { ...boundary, y, height: boundary.height - y }
 }
 
 export interface ToolbarRequest extends Omit<PlacementRequest, 'previousSide'>, ToolbarState {
@@ -81,7 +91,8 @@ export function createToolbarPositioner(element: HTMLElement): Positioner<Toolba
       clear()
       return null
     }
-    const placement = placeNodeToolbar({ ...request, previousSide: last?.anchorId === anchorId ? last.side : null })
+    const previousSide = last?.anchorId === anchorId ? last.side : null
+    const placement = placeNodeToolbar({ ...request, boundary: boundaryFor(request), previousSide })
     if (placement) last = { anchorId, side: placement.side }
     applyToolbarPlacement(element, { ...request, placement, canvasWidth: request.boundary.width })
     return placement

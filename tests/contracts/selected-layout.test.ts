@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, vi } from 'vitest'
 import {
   type SelectedLayoutContext,
   tryAssistantSelectedLayoutRequestV1,
@@ -58,7 +58,7 @@ describe('a message', () => {
 })
 
 /** `answer` is what the model writes; without one it thinks until it is stopped. */
-async function openLayout(answer?: string) {
+async function openLayout(answer?: string, isStoppedWhenAsked = false) {
   const { cloud, service, session, settings } = await connectSignedIn()
   // A plain answer: its plan is all that is asked for.
   const { processStream: _stream, ...model } = await modelOf({ ...session(), baseUrl: service.baseUrl })
@@ -70,17 +70,27 @@ async function openLayout(answer?: string) {
   const ids = { next: 0 }
   const createId = (kind: string) => `${kind}-${(ids.next += 1)}`
   const clock = Date.now
+  const asked: { signal?: AbortSignal | undefined } = {}
   const runCloudRuntimeStream = async (...[, , , onDelta, { signal }]: StreamArguments) => {
+    asked.signal = signal
     if (answer === undefined) await pause(60_000, signal)
     for (const piece of codePointChunks(answer ?? '', 100)) onDelta(piece)
     return { ok: true, output: answer, deliveryCapability: 'streaming' }
   }
+  const actions = createPreparedActions(createActionContext({ runtimeStore, clock, createId }))
   const tasks = createAssistantSelectedLayoutRuntimeV1({
     clock,
     createId,
     readSettings,
     runtimeStore: runtimeStore as never,
-    productCoordinator: createPreparedActions(createActionContext({ runtimeStore, clock, createId })),
+    productCoordinator: {
+      async prepareSelectedLayout(input): Promise<void> {
+        await actions.prepareSelectedLayout(input)
+        if (!isStoppedWhenAsked) return
+        void tasks.cancelRun({ scope: input.scope })
+        await vi.waitUntil(() => asked.signal!.aborted)
+      },
+    },
     recoveryPreflight: createReadOnlyModelRecoveryPreflight(runtimeStore) as never,
     runAgentChat: createConnectedChat({
       cloud,
@@ -148,4 +158,11 @@ it('a stop ends the run and says so', async () => {
   await completion
   expect((await runtimeStore.runStore.getRun({ scope }))!.terminal).toMatchObject({ status: 'canceled' })
   expect((await lastWords())!.body).toBe('已停止，本次没有修改画布。')
+})
+
+it('a stop that comes just as the user is asked ends the run too', async () => {
+  const { runtimeStore, start } = await openLayout(planOf(['a', 'b']), true)
+  const { completion, scope } = await start()
+  await completion
+  expect((await runtimeStore.runStore.getRun({ scope }))!.terminal).toMatchObject({ status: 'canceled' })
 })

@@ -202,6 +202,8 @@ export function createAssistantSelectedLayoutRuntimeV1(given: LayoutRuntimeOptio
       const planned = await askForPlan(activity, call, previousCheckpointId)
       const action = { scope, ...planned, selectedNodeIds, sceneRevision, assistantModeId }
       await productCoordinator.prepareSelectedLayout(action)
+      // Nobody would be asked any more, and nobody else ends the run.
+      if (activity.controller.signal.aborted) failLayout('CANCELED', 'the run was stopped')
       notify(scope, 'run')
     } catch (error) {
       // The same run goes on under its new goal.

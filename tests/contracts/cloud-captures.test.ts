@@ -2,7 +2,6 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import type { OpenedQuery, QueryCaptureNeeds } from '#main/assistant/context/cloud-captures/capture-owner.ts'
 import { captureLifetimeForPreparation } from '#main/assistant/context/cloud-captures/capture-rules.ts'
 import { restoreAssistantCanvasQueryInventoryReferencesV2 } from '#main/assistant/context/cloud-captures/capture-inventory.ts'
-import { atOnce } from '#main/assistant/context/steps.ts'
 import { createAssistantCanvasDetailReferencesV2 } from '#main/assistant/context/detail-references.ts'
 import { buildAssistantCanvasContext } from '#pages/assistant/gateway/capture/canvas-binding.ts'
 import { buildSafeCanvasSummary } from '#pages/assistant/gateway/capture/safe-summary.ts'
@@ -11,6 +10,7 @@ import { cleanAssistantSafeCanvasSummaryV1 } from '#shared/assistant/capabilitie
 import { ASSISTANT_CHANNELS } from '#shared/bridge/assistant.ts'
 import { testEdge, testNode } from '#shared/canvas/testing.ts'
 import { digest } from '#shared/kit/canonical-json.ts'
+import { atOnce } from '#shared/kit/steps.ts'
 import { overWire } from './canvas-capture.ts'
 import { connectCaptures } from './cloud-canvas.ts'
 import { showCanvas } from './shown-canvas.ts'
@@ -73,9 +73,9 @@ it('gives a cloud run one frozen picture of the canvas, with details and file, u
     restoreAssistantCanvasQueryInventoryReferencesV2(inventory, binding, references, references.recordDigest),
   )
   expect(restored.completion.references).toHaveLength(entries.length)
-  expect(restored.validateSource(bundle.source, bundle.descriptor)).toEqual(bundle.source)
+  expect(atOnce(restored.validateSource(bundle.source, bundle.descriptor))).toEqual(bundle.source)
   const reordered = { ...bundle.source, nodes: bundle.source.nodes.toReversed() }
-  expect(() => restored.validateSource(reordered, bundle.descriptor)).toThrow(
+  expect(() => atOnce(restored.validateSource(reordered, bundle.descriptor))).toThrow(
     'ASSISTANT_CANVAS_QUERY_INVENTORY_V2_INVALID',
   )
 

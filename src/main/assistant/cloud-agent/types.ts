@@ -1,5 +1,6 @@
 import type { JournalEntry, RuntimeJournal } from '#main/platform/files/journal.ts'
 import type { JournalRecord } from '#main/platform/files/journal-records.ts'
+import type { Steps } from '#shared/kit/steps.ts'
 import type { CloudInputTokenBudget, CloudProcessStreamCapability } from '#shared/models/cloud/assistant-context.ts'
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
@@ -133,14 +134,17 @@ export type FoldState = Omit<
   tools: Map<string, FoldedTool>
 }
 
-/** Applies a record of its family, or answers false. A record that does not fit throws: then the journal is unreadable. */
+/**
+ * Applies a record of its family, or answers false. A record that does not fit throws: then the journal is unreadable.
+ * What takes long is done in steps.
+ */
 export type FoldRecord = (
   state: FoldState,
   record: JournalRecord,
   scope: RunScope,
   priorRecords: () => readonly JournalRecord[],
   startDescriptor?: ProviderStartDescriptor,
-) => boolean
+) => boolean | Steps<boolean>
 
 /** The longest part of a journal that was folded before, so that only what is new is folded. */
 export interface FoldPrefixCache {

@@ -7,6 +7,7 @@ import { canonicalJson, digest, isFrozenJson } from '#shared/kit/canonical-json.
 import { copyPlainData } from '#shared/kit/plain-copy.ts'
 import { exactRecord, hex64, id, list, literal, matching, oneOf, refuseBare, safeInteger } from '#shared/kit/records.ts'
 import { runScope, scopeDigest, type RunScope } from '#shared/kit/runtime-scopes.ts'
+import { atOnce, type Steps } from '#shared/kit/steps.ts'
 
 // What the model is told instead of ids. Every capture signs its references with a seed of its own, so that none can be
 // guessed or used for another capture.
@@ -127,11 +128,18 @@ export const createAssistantCanvasQueryReferencesV2 = (binding: CaptureBinding):
 /** What was minted again for a state that nothing can change. A change rests on the same capture many times. */
 const restored = new WeakMap<ExportedQueryReferences, Entries>()
 
+type TrustedBinding = CaptureBinding & { readonly recordDigest: string }
+
 /** The expected digest comes from a record that the caller already trusts, never from the state itself. */
-export function restoreAssistantCanvasQueryReferencesV2(
+export const restoreAssistantCanvasQueryReferencesV2 = (
   value: ExportedQueryReferences,
-  expected: CaptureBinding & { readonly recordDigest: string },
-): CanvasQueryReferences {
+  expected: TrustedBinding,
+): CanvasQueryReferences => atOnce(restoreQueryReferences(value, expected))
+
+export function* restoreQueryReferences(
+  value: ExportedQueryReferences,
+  expected: TrustedBinding,
+): Steps<CanvasQueryReferences> {
   const known = restored.get(value)
   const keys = ['schema', 'scope', 'captureId', 'seed', 'references', 'cursors', 'recordDigest'] as const
   const state = known ? value : (exactRecord(assertBudget(value), keys, fail) as unknown as ExportedQueryReferences)
@@ -141,19 +149,21 @@ export function restoreAssistantCanvasQueryReferencesV2(
   literal(state.recordDigest, hex64(expected.recordDigest, fail), fail)
   if (canonicalJson(state.scope) !== canonicalJson(binding.scope)) fail()
   if (known) return openTable(binding, state.seed, copyOf(known))
+  yield
   if (state.recordDigest !== digestOf(state)) fail()
+  yield
 
   const entries = noEntries()
   const table = openTable(binding, matching(state.seed, /^[0-9a-f]{64}$/, fail), entries)
-  const mintAgain = (item: unknown) => {
-    const { kind, privateId, ref } = exactRecord(item, ['ref', 'kind', 'privateId'], fail)
-    literal(table.ref(kind as QueryObjectKind, privateId as string), ref, fail)
-  }
   const issueAgain = (item: unknown) => {
     const { cursor, ...facts } = exactRecord(item, ['cursor', ...CURSOR_KEYS], fail)
     literal(table.cursor(facts as unknown as QueryCursorFacts), cursor, fail)
   }
-  list(state.references, { max: MAX_REFERENCES }, mintAgain, fail)
+  for (const item of list(state.references, { max: MAX_REFERENCES }, (given) => given, fail)) {
+    const { kind, privateId, ref } = exactRecord(item, ['ref', 'kind', 'privateId'], fail)
+    literal(table.ref(kind as QueryObjectKind, privateId as string), ref, fail)
+    yield
+  }
   list(state.cursors, { max: MAX_CURSORS }, issueAgain, fail)
   // One that stands there twice would be missing in the table.
   const names = [...state.references.map(({ ref }) => ref), ...state.cursors.map(({ cursor }) => cursor)]

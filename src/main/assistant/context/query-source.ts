@@ -3,12 +3,13 @@ import type { QueryObjectKind, QueryScope } from '#shared/assistant/formats/main
 import { isQueryRef } from '#shared/assistant/formats/wire-data.ts'
 import { MAX_QUERY_TITLE } from '#shared/assistant/query/build-source.ts'
 import { MAX_CONTENT_SIGNAL } from '#shared/assistant/query/query-request.ts'
-import { validateQuerySource } from '#shared/assistant/query/query-source.ts'
+import { validateSourceInSteps } from '#shared/assistant/query/query-source.ts'
 import { createIdFilter, querySafeText } from '#shared/assistant/query/safe-text.ts'
 import type { QuerySource } from '#shared/assistant/query/types.ts'
 import { canonicalJson } from '#shared/kit/canonical-json.ts'
 import { copyPlainData } from '#shared/kit/plain-copy.ts'
-import { orNull, refuseBare } from '#shared/kit/records.ts'
+import { refuseBare } from '#shared/kit/records.ts'
+import { atOnce, orNullInSteps, type Steps } from '#shared/kit/steps.ts'
 import type { CanvasQueryReferences } from './query-references.ts'
 
 const MAX_BYTES = 8 * 1024 * 1024
@@ -37,13 +38,16 @@ function assertSafeTexts({ edges, groups, nodes }: QuerySource): void {
   for (const { descriptor } of groups) assertSafe(descriptor.title, MAX_QUERY_TITLE)
 }
 
-function readSource(value: unknown, options: QuerySourceOptions): QuerySource {
+function* readSource(value: unknown, options: QuerySourceOptions): Steps<QuerySource> {
   const { descriptor, expiresAt, readAt, references, scope } = options
   const names = (ref: unknown, kind: QueryObjectKind, privateId?: string) => {
     const named = isQueryRef(ref, kind) ? references.resolve(ref) : null
     return named?.kind === kind && (privateId === undefined || named.privateId === privateId)
   }
-  const source = validateQuerySource(copyPlainData(value, BUDGET, fail), names)
+  const copy = copyPlainData(value, BUDGET, fail)
+  yield
+  const source = yield* validateSourceInSteps(copy, names)
+  yield
   const { binding } = source
   const isBound =
     canonicalJson(binding.scope) === canonicalJson(scope) &&
@@ -56,10 +60,15 @@ function readSource(value: unknown, options: QuerySourceOptions): QuerySource {
   const groupsHold = source.nodes.every(({ descriptor: node }) => node.groupRefs.every((ref) => names(ref, 'group')))
   const membersExist = source.groups.every(({ memberRefs }) => memberRefs.every((ref) => names(ref, 'node')))
   if (!groupsHold || !membersExist) fail()
+  yield
   assertSafeTexts(source)
   return source
 }
 
 /** The page's picture of its canvas, once everything in it belongs to the capture. */
 export const cleanAssistantCanvasQuerySourceV2 = (value: unknown, options: QuerySourceOptions): QuerySource =>
-  orNull(() => readSource(value, options)) ?? fail()
+  atOnce(cleanQuerySource(value, options))
+
+export function* cleanQuerySource(value: unknown, options: QuerySourceOptions): Steps<QuerySource> {
+  return (yield* orNullInSteps(readSource(value, options))) ?? fail()
+}

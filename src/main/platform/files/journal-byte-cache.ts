@@ -142,6 +142,9 @@ export function readVerifiedJournalBytes(bytes: Buffer, contract: string, verify
   return lookUp(contentOf(bytes, contract), bytes, contract, verify)
 }
 
+/** Whether the records of a journal that grows are known up to some place. */
+export const hasVerifiedPrefix = (contract: string): boolean => prefixes.has(contract)
+
 /** A certificate outlives its record list, so the cursor of a large unchanged file costs one hash. */
 export function readVerifiedJournalCursor(bytes: Buffer, contract: string, verify: JournalVerifier): JournalCursor {
   const content = contentOf(bytes, contract)

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import {
   digest,
   failingAs,
@@ -21,6 +22,8 @@ export const TAIL_INVALID = 'ASSISTANT_RUNTIME_FILE_TAIL_INVALID'
 const RECORD_DOMAIN = 'assistant-runtime-journal-record-v1'
 const MAX_KIND_CODE_POINTS = 80
 const LINE_FEED = 0x0a
+/** What is verified in a few milliseconds. */
+export const BYTES_PER_TURN = 262_144
 const MANIFEST_KEYS = ['schema', 'store', 'journal', 'scopeDigest', 'cursor'] as const
 const RECORD_KEYS = [
   'schema',
@@ -139,6 +142,21 @@ export function verifyJournalBytes(
   const records = [...prefix.records]
   for (const line of text.split('\n').slice(0, -1)) records.push(verifyLine(line, cursorOf(records), identity))
   return Object.freeze(records)
+}
+
+/** The same for a whole journal, with a turn for everybody else between its parts. */
+export async function verifyJournalInTurns(
+  bytes: Buffer,
+  identity: JournalIdentity,
+): Promise<readonly JournalRecord[]> {
+  let known: VerifiedPrefix = { byteLength: 0, records: [] }
+  while (known.byteLength < bytes.length) {
+    const end = bytes.indexOf(LINE_FEED, known.byteLength + BYTES_PER_TURN) + 1
+    const part = end === 0 ? bytes : bytes.subarray(0, end)
+    known = { byteLength: part.length, records: verifyJournalBytes(part, identity, known) }
+    await nextTurn()
+  }
+  return known.records
 }
 
 export function manifestFor({ store, journal, scopeDigest }: JournalIdentity, cursor: JournalCursor): object {

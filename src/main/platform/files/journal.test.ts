@@ -9,7 +9,15 @@ import {
   readVerifiedJournalBytes,
   readVerifiedJournalCursor,
 } from './journal-byte-cache.ts'
-import { cursorAt, GENESIS_CURSOR, type JournalCursor, manifestFor } from './journal-records.ts'
+import {
+  buildRecord,
+  cursorAt,
+  GENESIS_CURSOR,
+  type JournalCursor,
+  manifestFor,
+  verifyJournalBytes,
+  verifyJournalInTurns,
+} from './journal-records.ts'
 import { createJournal, type JournalOptions } from './journal.ts'
 import { temporaryFolder } from './testing.ts'
 
@@ -180,6 +188,28 @@ it('verifies only what the bytes do not vouch for, within the bounds of the cach
   const growing = Array.from({ length: 70 }, (_, count) => Buffer.from('a\n'.repeat(count + 1)))
   for (const bytes of growing) readVerifiedJournalBytes(bytes, `${contract}-growing`, verify)
   expect(verifications(last)).toEqual([])
+})
+
+it('verifies a long journal in turns as it does at once', async () => {
+  const identity = { journal: 'long', store: 'run', scopeDigest: 'a'.repeat(64) }
+  let expected = GENESIS_CURSOR
+  const lines = Array.from({ length: 9 }, (_, occurredAt) => {
+    const record = buildRecord({ expected, kind: 'step', payload: '海'.repeat(30_000), occurredAt }, identity)
+    expected = cursorAt(record)
+    return `${JSON.stringify(record)}\n`
+  })
+  const whole = Buffer.from(lines.join(''))
+  const somebodyElse = vi.fn()
+  setImmediate(somebodyElse)
+  expect(await verifyJournalInTurns(whole, identity)).toEqual(verifyJournalBytes(whole, identity))
+  expect(somebodyElse).toHaveBeenCalled()
+  for (const damaged of [
+    lines.toSpliced(7, 1),
+    [...lines, '{'],
+    lines.toSpliced(8, 1, lines[8]!.replace('海', '山')),
+  ]) {
+    await expect(verifyJournalInTurns(Buffer.from(damaged.join('')), identity)).rejects.toThrow('TAIL_INVALID')
+  }
 })
 
 it('publishes nothing that is not JSON data, and retries a rename only for passing Windows errors', () => {

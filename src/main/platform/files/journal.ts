@@ -5,6 +5,7 @@ import { asRecord } from '#shared/kit/values.ts'
 import { createKeyedLock } from '#shared/kit/waiting.ts'
 import {
   copyVerifiedJournalRecords,
+  hasVerifiedPrefix,
   type JournalVerifier,
   markVerifiedJournalRecords,
   readVerifiedJournalBytes,
@@ -13,6 +14,7 @@ import {
 import { type JournalLocation, openJournalFiles } from './journal-files.ts'
 import {
   buildRecord,
+  BYTES_PER_TURN,
   CURSOR_CONFLICT,
   cursorAt,
   cursorOf,
@@ -24,6 +26,7 @@ import {
   sameCursor,
   tailInvalid,
   verifyJournalBytes,
+  verifyJournalInTurns,
 } from './journal-records.ts'
 
 export const MAX_APPEND_BATCH = 20_000
@@ -144,8 +147,11 @@ export function createJournal(options: JournalOptions): RuntimeJournal {
     return { cursor: readVerifiedJournalCursor(bytes, contract, verifier), byteLength: bytes.length }
   }
 
-  function verify(bytes: Buffer): VerifiedState {
-    const records = markVerifiedJournalRecords(readVerifiedJournalBytes(bytes, contract, verifier))
+  async function verify(bytes: Buffer): Promise<VerifiedState> {
+    const isLong = bytes.length > BYTES_PER_TURN && !hasVerifiedPrefix(contract)
+    const verified = isLong && (await verifyJournalInTurns(bytes, options))
+    const check = verified ? () => verified : verifier
+    const records = markVerifiedJournalRecords(readVerifiedJournalBytes(bytes, contract, check))
     return { records, cursor: cursorOf(records), byteLength: bytes.length }
   }
 
@@ -157,17 +163,19 @@ export function createJournal(options: JournalOptions): RuntimeJournal {
     return files.readManifest()
   }
 
-  async function readExisting<State extends AtCursor>(read: (bytes: Buffer) => State): Promise<State | null> {
+  async function readExisting<State extends AtCursor>(
+    read: (bytes: Buffer) => State | Promise<State>,
+  ): Promise<State | null> {
     const [bytes, saved] = await Promise.all([files.readExistingJournal(), files.readManifest()])
     if (!bytes) return null
     const manifest = saved ?? (await manifestBeside(bytes))
     if (!manifest) throw tailInvalid('manifest is missing')
-    const state = read(bytes)
+    const state = await read(bytes)
     if (!sameCursor(manifest, state.cursor)) throw tailInvalid('manifest and journal tail differ')
     return state
   }
 
-  async function readStrictly<State extends AtCursor>(read: (bytes: Buffer) => State): Promise<State> {
+  async function readStrictly<State extends AtCursor>(read: (bytes: Buffer) => State | Promise<State>): Promise<State> {
     const state = await readExisting(read)
     if (state) return state
     await files.readJournal()
@@ -176,7 +184,7 @@ export function createJournal(options: JournalOptions): RuntimeJournal {
 
   async function recover(): Promise<VerifiedState & { readonly status: RecoveryStatus }> {
     const bytes = await files.readJournal()
-    const state = verify(bytes)
+    const state = await verify(bytes)
     const manifest = await manifestBeside(bytes)
     if (!manifest) throw tailInvalid('manifest is missing for nonempty journal')
     if (sameCursor(manifest, state.cursor)) return { ...state, status: 'ready' }

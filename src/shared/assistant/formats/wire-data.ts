@@ -1,6 +1,6 @@
 import { utf8Length } from '#primitives'
 import { copyPlainData } from '#shared/kit/plain-copy.ts'
-import { exactRecord, matches, refuseBare, text, type Fail } from '#shared/kit/records.ts'
+import { exactRecord, refuseBare, text, type Fail } from '#shared/kit/records.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
 
 // What all records between main process and canvas page have in common.
@@ -31,5 +31,7 @@ export function assertWireScope(value: unknown, kind: 'canvas' | 'run', refuse: 
 export const sameRecord = (a: UnknownRecord, b: UnknownRecord): boolean =>
   Object.keys(a).length === Object.keys(b).length && Object.keys(a).every((key) => a[key] === b[key])
 
+const SIGNATURE = /^[a-f0-9]{48}$/
+
 export const isQueryRef = (value: unknown, kind: string): value is string =>
-  matches(value, new RegExp(`^${kind}-[a-f0-9]{48}$`))
+  typeof value === 'string' && value.startsWith(`${kind}-`) && SIGNATURE.test(value.slice(kind.length + 1))

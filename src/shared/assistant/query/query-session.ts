@@ -1,5 +1,6 @@
 import { utf8Length } from '#primitives'
 import { canonicalJson } from '#shared/kit/canonical-json.ts'
+import { atOnce, type Steps } from '#shared/kit/steps.ts'
 import { asList, withoutAbsent } from '#shared/kit/values.ts'
 import { isQueryRef } from '../formats/wire-data.ts'
 import {
@@ -18,7 +19,7 @@ import {
   MAX_PAGE_NODES,
   QUERY_SCHEMA,
 } from './query-request.ts'
-import { assertSourceForm, namedBy, validateQuerySource } from './query-source.ts'
+import { assertSourceForm, namedBy, validateQuerySource, validateSourceInSteps } from './query-source.ts'
 import type {
   CanvasQuerySession,
   QueryCursorFacts,
@@ -185,7 +186,11 @@ const stateDigestOf = ({ cursors, schema, source }: Omit<QuerySessionState, 'sta
 export const createCanvasV3AssistantNodeQuerySession = (
   source: QuerySource,
   owner: QueryReferenceOwner,
-): CanvasQuerySession => openSession(validateQuerySource(source, namedBy(owner)), owner).session
+): CanvasQuerySession => atOnce(openQuerySession(source, owner))
+
+export function* openQuerySession(source: QuerySource, owner: QueryReferenceOwner): Steps<CanvasQuerySession> {
+  return openSession(yield* validateSourceInSteps(source, namedBy(owner)), owner).session
+}
 
 /** Goes on with an exported session, also in another life of the process. */
 export function restoreCanvasV3AssistantNodeQuerySession(

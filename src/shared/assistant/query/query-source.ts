@@ -1,4 +1,5 @@
 import { sha256 } from '#primitives'
+import { atOnce, type Steps } from '#shared/kit/steps.ts'
 import { asText, isOneOf } from '#shared/kit/values.ts'
 import type { QueryObjectKind } from '../formats/main-canvas.ts'
 import {
@@ -133,9 +134,13 @@ function assertLinks({ edges }: QuerySource, refs: ReadonlySet<string>, names: N
 export const assertSourceForm = (value: unknown): void => assertBinding(ownQueryRecord(value, SOURCE_KEYS).binding)
 
 /** An immutable copy of a source whose references all name the right object. */
-export function validateQuerySource(value: unknown, names: NamesObject): QuerySource {
+export const validateQuerySource = (value: unknown, names: NamesObject): QuerySource =>
+  atOnce(validateSourceInSteps(value, names))
+
+export function* validateSourceInSteps(value: unknown, names: NamesObject): Steps<QuerySource> {
   assertSourceForm(value)
   const source = freezeQueryJson(value) as QuerySource
+  yield
   const { binding, expiresAt, readAt, snapshotDigest } = source
   const hasLists = [source.nodes, source.groups, source.edges].every(Array.isArray)
   if (!isOneOf(source.schema, [SOURCE_SCHEMA]) || !hasLists) limitFailure()
@@ -150,6 +155,9 @@ export function validateQuerySource(value: unknown, names: NamesObject): QuerySo
     binding.sourceDigest === sourceFactsDigest(source) &&
     snapshotDigest === querySnapshotDigest(binding)
   if (!isBound) queryFailure('CANVAS_SNAPSHOT_STALE')
-  assertLinks(source, assertEntries(source, names), names)
+  yield
+  const refs = assertEntries(source, names)
+  yield
+  assertLinks(source, refs, names)
   return source
 }

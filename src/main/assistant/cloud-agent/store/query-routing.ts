@@ -4,7 +4,7 @@ import type { JournalRecord } from '#main/platform/files/journal-records.ts'
 import type { RecordCheck, RuntimeJournal } from '#main/platform/files/journal.ts'
 import { isRetainedCandidateV2 } from '../records/tool-families.ts'
 import { fail } from '../schema/fields.ts'
-import { assertFolds, fold, type FoldContext } from '../schema/fold.ts'
+import { assertFolds, type FoldContext, foldGivingWay } from '../schema/fold.ts'
 import { cleanIdentity } from '../schema/identity.ts'
 import type {
   FoldPrefixCache,
@@ -98,7 +98,7 @@ export function createAssistantProviderProcessQueryRoutingV2(
         descriptor = await readFor(scope, generation, generationKey)
       }
       assertDescribed(descriptor, owned)
-      return fold(records, contextFor(scope, generation, descriptor), includePrivate)
+      return foldGivingWay(records, contextFor(scope, generation, descriptor), includePrivate)
     },
 
     /** Refuses new records that would leave the journal unreadable. The start is read beforehand: the check cannot wait. */

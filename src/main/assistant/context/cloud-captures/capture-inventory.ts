@@ -5,15 +5,15 @@ import type { PrivateReference, QueryScope } from '#shared/assistant/formats/mai
 import type { ExportedQueryReferences, QuerySource } from '#shared/assistant/query/types.ts'
 import { canonicalJson, deepFreeze } from '#shared/kit/canonical-json.ts'
 import { exactRecord, literal, orNull, refuseBare, safeInteger } from '#shared/kit/records.ts'
+import { orNullInSteps, type Steps } from '#shared/kit/steps.ts'
 import type { AcceptedToolIdentity } from '../../records/tools/accepted-identity.ts'
-import type { Steps } from '../steps.ts'
 import { readInventoryEntries, showsInventory } from '../inventory-entries.ts'
 import {
   createAssistantCanvasQueryReferencesV2,
-  restoreAssistantCanvasQueryReferencesV2,
+  restoreQueryReferences,
   type CanvasQueryReferences,
 } from '../query-references.ts'
-import { cleanAssistantCanvasQuerySourceV2 } from '../query-source.ts'
+import { cleanQuerySource } from '../query-source.ts'
 
 export const INVENTORY_SCHEMA = 'assistant-canvas-query-inventory-v2'
 const MAX_BYTES = 8 * 1024 * 1024
@@ -40,7 +40,7 @@ export interface InventoryOwner {
   /** Tells the page the reference of each object. */
   readonly completion: InventoryBinding & { readonly references: ExportedQueryReferences['references'] }
   readonly references: CanvasQueryReferences
-  readonly validateSource: (source: unknown, descriptor: CapabilityDescriptor) => QuerySource
+  readonly validateSource: (source: unknown, descriptor: CapabilityDescriptor) => Steps<QuerySource>
 }
 
 const BINDING_KEYS = [
@@ -79,11 +79,9 @@ function ownInventory(inventory: CaptureInventory, references: CanvasQueryRefere
     inventory,
     completion: deepFreeze({ ...binding, references: named }),
     references,
-    validateSource(value, descriptor) {
+    *validateSource(value, descriptor) {
       const { catalogRevision, descriptorDigest, expiresAt, readAt, scope } = binding
-      const source = orNull(() =>
-        cleanAssistantCanvasQuerySourceV2(value, { descriptor, references, scope, readAt, expiresAt }),
-      )
+      const source = yield* orNullInSteps(cleanQuerySource(value, { descriptor, references, scope, readAt, expiresAt }))
       const isOwn =
         source?.binding.catalogRevision === catalogRevision &&
         source.binding.descriptorDigest === descriptorDigest &&
@@ -112,12 +110,14 @@ export function* restoreAssistantCanvasQueryInventoryReferencesV2(
 ): Steps<InventoryOwner> {
   const inventory = orNull(() => cleanInventory(value, expected)) ?? fail()
   yield
-  const restore = () => {
-    const named = state.references.map(({ kind, privateId }) => ({ kind, privateId }))
-    literal(canonicalJson(named), canonicalJson(inventory.entries), fail)
-    return restoreAssistantCanvasQueryReferencesV2(state, { ...captureOf(expected), recordDigest })
+  function* restore() {
+    const { entries } = inventory
+    const isListed = ({ kind, privateId }: PrivateReference, index: number) =>
+      entries[index]?.kind === kind && entries[index].privateId === privateId
+    if (state.references.length !== entries.length || !state.references.every(isListed)) fail()
+    return yield* restoreQueryReferences(state, { ...captureOf(expected), recordDigest })
   }
-  const references = orNull(restore) ?? fail()
+  const references = (yield* orNullInSteps(restore())) ?? fail()
   yield
   return ownInventory(inventory, references)
 }

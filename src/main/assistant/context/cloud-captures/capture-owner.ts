@@ -11,6 +11,7 @@ import type { ExportedQueryReferences } from '#shared/assistant/query/types.ts'
 import { ASSISTANT_CHANNELS } from '#shared/bridge/assistant.ts'
 import { canonicalJson, digest } from '#shared/kit/canonical-json.ts'
 import { exactRecord, matches, orNull } from '#shared/kit/records.ts'
+import { givingWay } from '#shared/kit/steps.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
 import type { PageEvent, Registrar } from '#main/platform/requests/trusted-ipc.ts'
 import {
@@ -26,7 +27,6 @@ import {
   queryStorageBindingOf,
   type QueryStorageBinding,
 } from '../saved-canvas/storage-binding.ts'
-import { givingWay } from '../steps.ts'
 import { createAssistantCanvasQueryInventoryReferencesV2, type CaptureInventory } from './capture-inventory.ts'
 import {
   captureLifetimeForPreparation,

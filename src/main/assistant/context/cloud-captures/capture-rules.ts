@@ -13,8 +13,8 @@ import { canonicalJson, deepFreeze } from '#shared/kit/canonical-json.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { exactRecord, literal, orNull } from '#shared/kit/records.ts'
 import { scopeDigest, type RunScope } from '#shared/kit/runtime-scopes.ts'
+import type { Steps } from '#shared/kit/steps.ts'
 import type { AcceptedToolIdentity } from '../../records/tools/accepted-identity.ts'
-import type { Steps } from '../steps.ts'
 import type { InventoryOwner } from './capture-inventory.ts'
 
 export const MAX_CAPTURE_BYTES = 8 * 1024 * 1024
@@ -52,7 +52,9 @@ export function captureLifetimeForPreparation({
 
 export function copyAssistantCanvasQueryDataV2<Value>(value: Value, maxBytes = MAX_CAPTURE_BYTES): Value {
   const copied = orNull(() => ({ value: copyAssistantCanvasWireData(value) })) ?? fail()
-  return utf8Length(JSON.stringify(copied.value)) > maxBytes ? fail() : copied.value
+  // What any record may hold is measured already.
+  const isTooLarge = maxBytes < MAX_CAPTURE_BYTES && utf8Length(JSON.stringify(copied.value)) > maxBytes
+  return isTooLarge ? fail() : copied.value
 }
 
 /** The run as pages hear of it: references that belong to this run and say nothing of its ids. */
@@ -110,7 +112,7 @@ export function* cleanAssistantCanvasQueryCaptureResultV2(
   literal(result.captureId, request.captureId, fail)
   if (!same(result.identity, request.identity)) fail()
   yield
-  const source = inventoryOwner.validateSource(result.source, descriptor)
+  const source = yield* inventoryOwner.validateSource(result.source, descriptor)
   yield
 
   const safeSummary = cleanAssistantSafeCanvasSummaryV1(result.safeSummary)

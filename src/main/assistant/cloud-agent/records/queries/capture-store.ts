@@ -1,6 +1,6 @@
 import { deepFreeze } from '#shared/kit/canonical-json.ts'
+import { atOnce, givingWay } from '#shared/kit/steps.ts'
 import type { CapturedBundle, CaptureReference } from '../../../context/cloud-captures/capture-owner.ts'
-import { givingWay } from '../../../context/steps.ts'
 import { cleanAssistantProviderAcceptedToolIdentityV2 } from '../../../records/tools/accepted-identity.ts'
 import { fail, sameCanonical } from '../../schema/fields.ts'
 import type { ProcessStorePorts } from '../../types.ts'
@@ -82,7 +82,7 @@ export function createAssistantProviderProcessQueryCaptureStoreV2(ports: Process
         await appendGuardedCurrent(routed, SEALED_KIND, payload, () => {
           assertCaptureCurrent(owner.validateCurrent(capture))
           const sealedAt = timeAfter(now)
-          payload.sealed = makeSeal(whole.records.chunks, whole.opened, whole.start, sealedAt)
+          payload.sealed = atOnce(makeSeal(whole.records.chunks, whole.opened, whole.start, sealedAt))
           return sealedAt
         })
         return readBackSeal((await bind(routed, reference)).records.sealed, payload.sealed)

@@ -3,10 +3,11 @@ import { readAssistantNodeCapabilityDescriptorV2 } from '#shared/assistant/capab
 import { cleanAssistantSafeCanvasSummaryV1 } from '#shared/assistant/capabilities/safe-summary.ts'
 import type { CapabilityDescriptor } from '#shared/assistant/facades/types.ts'
 import { QUERY_SCHEMA } from '#shared/assistant/query/query-request.ts'
-import { createCanvasV3AssistantNodeQuerySession } from '#shared/assistant/query/query-session.ts'
+import { openQuerySession } from '#shared/assistant/query/query-session.ts'
 import type { QueryPage, QueryRequest } from '#shared/assistant/query/types.ts'
 import { canonicalJson, deepFreeze, digest } from '#shared/kit/canonical-json.ts'
 import { exactRecord, matches } from '#shared/kit/records.ts'
+import { atOnce, type Steps } from '#shared/kit/steps.ts'
 import { pickMembers } from '#shared/kit/values.ts'
 import { restoreAssistantCanvasQueryInventoryReferencesV2 } from '../../../context/cloud-captures/capture-inventory.ts'
 import type { CapturedBundle } from '../../../context/cloud-captures/capture-owner.ts'
@@ -19,8 +20,8 @@ import {
 import {
   type CanvasQueryReferences,
   restoreAssistantCanvasQueryReferencesV2,
+  restoreQueryReferences,
 } from '../../../context/query-references.ts'
-import { atOnce, type Steps } from '../../../context/steps.ts'
 import { DIGEST, exact, fail, safeTime, sameCanonical } from '../../schema/fields.ts'
 import { misfit } from '../../schema/run-records.ts'
 import type { FoldRecord, ProviderStartDescriptor } from '../../types.ts'
@@ -52,6 +53,7 @@ import {
   cutIntoSlices,
   isSameWhole,
   joinSlices,
+  ownIfFrozen,
   parseCanonicalBytes,
 } from './slices.ts'
 import { storageBinding } from './storage-binding.ts'
@@ -115,7 +117,10 @@ interface CheckedCapture {
   readonly references: CanvasQueryReferences
 }
 
-/** Works out every reference of the capture again, and checks the capture as it was checked when the page gave it. */
+/**
+ * Works out every reference of the capture again, and checks the capture as it was checked when the page gave it. Takes
+ * plain data that nobody else holds.
+ */
 function* cleanBundle(
   value: unknown,
   opened: OpenedRead,
@@ -124,9 +129,7 @@ function* cleanBundle(
 ): Steps<CheckedCapture> {
   const { safeCanvasSummary } = assertDescriptor(opened.preparation, start)
   const invalid = () => fail('INVALID', 'captured canvas is invalid')
-  const copy = copyAssistantCanvasQueryDataV2(value)
-  yield
-  const bundle = exactRecord(copy, BUNDLE_FIELDS, invalid, ['mediaCatalogFacts']) as unknown as CapturedBundle
+  const bundle = exactRecord(value, BUNDLE_FIELDS, invalid, ['mediaCatalogFacts']) as unknown as CapturedBundle
   assertOfOpening(bundle, opened)
   const startSummary = cleanAssistantSafeCanvasSummaryV1(safeCanvasSummary)
   const descriptor = readAssistantNodeCapabilityDescriptorV2(startSummary) as unknown as CapabilityDescriptor
@@ -166,7 +169,7 @@ const cleanChunk = (value: unknown): CaptureChunk =>
     const reference = cleanReference(chunk.reference)
     if (!matches(chunk.referenceRecordDigest, DIGEST)) fail('INVALID', 'provider query chunk is invalid')
     assertSlice(chunk, CHUNK_SCHEMA, 'INVALID')
-    return deepFreeze({ ...chunk, reference }) as CaptureChunk
+    return ownIfFrozen(given, { ...chunk, reference }) as CaptureChunk
   })
 
 /** Of bytes that were hashed, never of a digest that somebody gave. */
@@ -196,7 +199,9 @@ export function* makeChunks(
 ): Steps<readonly CaptureChunk[]> {
   if (!isNodeQuery(opened.preparation)) conflict('only a query captures the canvas')
   const { recordDigest } = captured.references
-  const { bundle, references } = yield* cleanBundle(captured, opened, start, recordDigest)
+  const copy = copyAssistantCanvasQueryDataV2(captured)
+  yield
+  const { bundle, references } = yield* cleanBundle(copy, opened, start, recordDigest)
   yield
   const bytes = canonicalBytes(bundle)
   yield
@@ -215,15 +220,23 @@ function proveChunks(chunks: readonly CaptureChunk[], opened: OpenedRead): reado
   return cleaned
 }
 
-export function reconstruct(
+export const reconstruct = (
+  chunks: readonly CaptureChunk[],
+  opened: OpenedRead,
+  start: ProviderStartDescriptor | undefined,
+): CapturedBundle => atOnce(rebuildCapture(chunks, opened, start))
+
+/** Found proved by whoever asks for the same capture next. */
+export function* rebuildCapture(
   chunks: readonly CaptureChunk[],
   opened: OpenedRead,
   given: ProviderStartDescriptor | undefined,
-): CapturedBundle {
+): Steps<CapturedBundle> {
   const start = assertDescriptor(opened.preparation, given)
+  let joined: Buffer | undefined
   const prove = () => {
     const cleaned = proveChunks(chunks, opened)
-    joinSlices(BYTES_DOMAIN, cleaned, SAME_CAPTURE)
+    joined = joinSlices(BYTES_DOMAIN, cleaned, SAME_CAPTURE)
     return verificationKeyOf(opened, start, cleaned)
   }
   // The list of a folded journal never changes, and is asked for at every step.
@@ -231,20 +244,21 @@ export function reconstruct(
   const key = cleanImmutableQueryData('assistant-query-captured-chunks', chunks, prove, context)
   const known = bundles.get(key) as CapturedBundle | undefined
   if (known) return known
-  const cleaned = proveChunks(chunks, opened)
-  const bytes = joinSlices(BYTES_DOMAIN, cleaned, SAME_CAPTURE)
-  const value = parseCanonicalBytes(bytes)
-  const { bundle } = atOnce(cleanBundle(value, opened, start, cleaned[0]!.referenceRecordDigest))
+  yield
+  const bytes = joined ?? joinSlices(BYTES_DOMAIN, proveChunks(chunks, opened), SAME_CAPTURE)
+  yield
+  const value = yield* parseCanonicalBytes(bytes)
+  yield
+  const { bundle } = yield* cleanBundle(value, opened, start, chunks[0]!.referenceRecordDigest)
   return keep(bundle, key, bytes.length)
 }
 
+const heldBy = ({ captureId, identity, references }: CapturedBundle) =>
+  [references, { scope: identity.scope, captureId, recordDigest: references.recordDigest }] as const
+
 /** The references of a capture, ready to issue more. */
-export const restoreReferences = ({ captureId, identity, references }: CapturedBundle): CanvasQueryReferences =>
-  restoreAssistantCanvasQueryReferencesV2(references, {
-    scope: identity.scope,
-    captureId,
-    recordDigest: references.recordDigest,
-  })
+export const restoreReferences = (bundle: CapturedBundle): CanvasQueryReferences =>
+  restoreAssistantCanvasQueryReferencesV2(...heldBy(bundle))
 
 /** A page issues one cursor at most: the one that leads on from it. */
 export function cursorsOf(page: QueryPage, references: CanvasQueryReferences): QueryCursors {
@@ -271,9 +285,9 @@ function* readFirstPage(
   const key = digest('assistant-query-page-verification-v2', { capture, preparation })
   const known = projections.get(key) as FirstPage | undefined
   if (known) return known
-  const references = restored ?? restoreReferences(bundle)
+  const references = restored ?? (yield* restoreQueryReferences(...heldBy(bundle)))
   yield
-  const session = createCanvasV3AssistantNodeQuerySession(bundle.source, references)
+  const session = yield* openQuerySession(bundle.source, references)
   yield
   const page = session.read(pageRequestOf(bundle, preparation), bundle.source.binding)
   const issued = cursorsOf(page, references).filter(
@@ -283,19 +297,20 @@ function* readFirstPage(
   return projections.set(key, first, 2 * utf8Length(canonicalJson(first)))
 }
 
-export function makeSeal(
+export function* makeSeal(
   chunks: readonly CaptureChunk[],
   opened: OpenedRead,
   start: ProviderStartDescriptor | undefined,
   sealedAt: number,
-): CaptureSeal {
-  const bundle = reconstruct(chunks, opened, start)
+): Steps<CaptureSeal> {
+  const bundle = yield* rebuildCapture(chunks, opened, start)
+  yield
   const body = {
     schema: CAPTURE_SEAL,
     reference: referenceFor(opened),
     ...pickMembers(chunks[0]!, ['bundleDigest', 'referenceRecordDigest', 'totalBytes']),
     chunkDigests: chunks.map(({ chunkDigest }) => chunkDigest),
-    ...atOnce(readFirstPage(bundle, opened.preparation)),
+    ...(yield* readFirstPage(bundle, opened.preparation)),
     sealedAt: safeTime(sealedAt),
   } as const
   if (sealedAt < bundle.readAt || sealedAt >= bundle.expiresAt) misfit('captured canvas is sealed outside its lifetime')
@@ -315,7 +330,7 @@ const foldChunk: FoldRecord = (state, { occurredAt, payload }) => {
   return true
 }
 
-const foldSeal: FoldRecord = (state, { occurredAt, payload }, _scope, _prior, start) => {
+function* foldSeal(...[state, { occurredAt, payload }, , , start]: Parameters<FoldRecord>): Steps<true> {
   const sealed = queryPayloadValue(payload, 'sealed', payloadInvalid) as CaptureSeal
   const reference = cleanReference(sealed?.reference)
   const tool = callEntryOf(state, reference)
@@ -323,7 +338,7 @@ const foldSeal: FoldRecord = (state, { occurredAt, payload }, _scope, _prior, st
   if (!isNodeQuery(opened.preparation)) misfit('only a query captures the canvas')
   bindReference(reference, opened)
   const { chunks } = readRecordsOf(tool)
-  const made = makeSeal(chunks, opened, start, occurredAt)
+  const made = yield* makeSeal(chunks, opened, start, occurredAt)
   if (!sameCanonical(made, sealed)) misfit('provider query seal differs from what was captured')
   Object.assign(tool, { querySealedV2: made, ownerState: 'query-sealed' })
   return true

@@ -5,6 +5,7 @@ import { QUERY_SCHEMA } from '#shared/assistant/query/query-request.ts'
 import type { NodeDetailSession, NodeDetailState } from '#shared/assistant/query/node-detail.ts'
 import { queryDigest } from '#shared/assistant/query/query-data.ts'
 import { deepFreeze, digest } from '#shared/kit/canonical-json.ts'
+import { atOnce, type Steps } from '#shared/kit/steps.ts'
 import type { CapturedBundle } from '../../../context/cloud-captures/capture-owner.ts'
 import { copyAssistantCanvasQueryDataV2 } from '../../../context/cloud-captures/capture-rules.ts'
 import { createAssistantCanvasDetailReferencesV2, type DetailReferences } from '../../../context/detail-references.ts'
@@ -14,7 +15,7 @@ import type { FoldRecord, ProviderStartDescriptor } from '../../types.ts'
 import { bundleIdentity, bundles, cleanImmutableQueryData, queryPayloadValue } from '../../wire/verified-queries.ts'
 import { callEntryOf } from '../call-entry.ts'
 import { bindReference, cleanReference, cleanSealedReference, payloadInvalid, referenceFor } from './openings.ts'
-import { collectCursors, findSource, type QuerySourceOfRead, sealedReferenceOf } from './pages.ts'
+import { collectCursors, findSource, findSourceInSteps, type QuerySourceOfRead, sealedReferenceOf } from './pages.ts'
 import { type DetailsPreparation, isDetailsQuery } from './preparation.ts'
 import {
   allReads,
@@ -38,6 +39,7 @@ import {
   isSameWhole,
   joinSlices,
   LIMITS,
+  ownIfFrozen,
   parseCanonicalBytes,
 } from './slices.ts'
 
@@ -124,7 +126,7 @@ const cleanChunk = (value: unknown): DetailChunk =>
     const reference = cleanReference(chunk.reference)
     const sourceReference = cleanSealedReference(chunk.sourceReference)
     assertSlice(chunk, CHUNK_SCHEMA, 'IDENTITY_CONFLICT')
-    return deepFreeze({ ...chunk, reference, sourceReference }) as DetailChunk
+    return ownIfFrozen(given, { ...chunk, reference, sourceReference }) as DetailChunk
   })
 
 export function makeDetailChunks(raw: unknown, opened: OpenedRead, source: QuerySourceOfRead): readonly DetailChunk[] {
@@ -147,7 +149,7 @@ function restoreFacts(chunks: readonly DetailChunk[], owner: OpenedRead, source:
     sourceIdentity: bundleIdentity(bundle) ?? bundle,
   })
   const known = bundles.get(key) as NodeDetailFacts | undefined
-  return known ?? bundles.set(key, cleanFacts(parseCanonicalBytes(bytes), owner, source), 2 * bytes.length)
+  return known ?? bundles.set(key, cleanFacts(atOnce(parseCanonicalBytes(bytes)), owner, source), 2 * bytes.length)
 }
 
 export function findFacts(state: RunView, opened: OpenedRead, start: Start): FoundFacts {
@@ -234,7 +236,7 @@ function assertRoom(state: RunView, found: FoundFacts, { totalBytes }: DetailChu
   if (!isFree) misfit('node details are kept already or exceed their capture')
 }
 
-const foldChunk: FoldRecord = (state, { occurredAt, payload }, _scope, _prior, start) => {
+function* foldChunk(...[state, { occurredAt, payload }, , , start]: Parameters<FoldRecord>): Steps<true> {
   const given = queryPayloadValue(payload, 'chunk', payloadInvalid) as DetailChunk
   const reference = cleanReference(given?.reference)
   const tool = callEntryOf(state, reference)
@@ -245,6 +247,7 @@ const foldChunk: FoldRecord = (state, { occurredAt, payload }, _scope, _prior, s
   const chunk = cleanChunk(given)
   const [first] = detailChunks
   if (!first) {
+    yield* findSourceInSteps(state, opened, start)
     const found = findFacts(state, opened, start)
     if (!sameCanonical(chunk.sourceReference, found.source.sourceReference)) misfit('node details of another capture')
     assertRoom(state, found, chunk)
@@ -255,13 +258,14 @@ const foldChunk: FoldRecord = (state, { occurredAt, payload }, _scope, _prior, s
   return true
 }
 
-const foldSeal: FoldRecord = (state, { occurredAt, payload }, _scope, _prior, start) => {
+function* foldSeal(...[state, { occurredAt, payload }, , , start]: Parameters<FoldRecord>): Steps<true> {
   const sealed = queryPayloadValue(payload, 'sealed', payloadInvalid) as DetailSeal
   const reference = cleanReference(sealed?.reference)
   const tool = callEntryOf(state, reference)
   const opened = assertUnsealed(state, tool, occurredAt)
   if (!isDetails(opened) || readRecordsOf(tool).chunks.length > 0) misfit('provider query reads no details')
   bindReference(reference, opened)
+  yield* findSourceInSteps(state, opened, start)
   const made = makeDetailSeal(state, opened, start, occurredAt)
   if (!sameCanonical(made, sealed)) misfit('provider detail seal differs from its facts')
   Object.assign(tool, { querySealedV2: made, ownerState: 'query-sealed' })

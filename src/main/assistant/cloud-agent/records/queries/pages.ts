@@ -3,6 +3,7 @@ import { queryDigest } from '#shared/assistant/query/query-data.ts'
 import { restoreCanvasV3AssistantNodeQuerySession } from '#shared/assistant/query/query-session.ts'
 import type { QuerySessionState } from '#shared/assistant/query/types.ts'
 import { canonicalJson, deepFreeze, digest } from '#shared/kit/canonical-json.ts'
+import { atOnce, type Steps } from '#shared/kit/steps.ts'
 import { compareCodeUnits } from '#shared/kit/values.ts'
 import type { CapturedBundle } from '../../../context/cloud-captures/capture-owner.ts'
 import { fail, safeTime, sameCanonical } from '../../schema/fields.ts'
@@ -11,7 +12,7 @@ import type { FoldRecord, ProviderStartDescriptor } from '../../types.ts'
 import { bundleIdentity, projections, queryPayloadValue } from '../../wire/verified-queries.ts'
 import { callEntryOf } from '../call-entry.ts'
 import { frozenStartDigest } from '../frozen-start.ts'
-import { cursorsOf, pageRequestOf, reconstruct, restoreReferences } from './captures.ts'
+import { cursorsOf, pageRequestOf, rebuildCapture, reconstruct, restoreReferences } from './captures.ts'
 import { bindReference, cleanReference, payloadInvalid, referenceFor } from './openings.ts'
 import { isNodeQuery } from './preparation.ts'
 import {
@@ -69,8 +70,15 @@ export function collectCursors<Cursor extends { readonly cursor: string }>(
   return [...known.values()]
 }
 
+export const findSource = (state: RunView, opened: OpenedRead, start: Start): QuerySourceOfRead =>
+  atOnce(findSourceInSteps(state, opened, start))
+
 /** The one capture that the read names. Of two with the same digest neither is taken: the newer would lend its time. */
-export function findSource(state: RunView, { preparation }: OpenedRead, start: Start): QuerySourceOfRead {
+export function* findSourceInSteps(
+  state: RunView,
+  { preparation }: OpenedRead,
+  start: Start,
+): Steps<QuerySourceOfRead> {
   const { identity, request } = preparation
   const { snapshotDigest } = request
   if (snapshotDigest === undefined) return fail('IDENTITY_CONFLICT', 'provider query names no earlier capture')
@@ -82,7 +90,7 @@ export function findSource(state: RunView, { preparation }: OpenedRead, start: S
   if (!sameCanonical(sourceReference.scope, identity.scope)) {
     fail('IDENTITY_CONFLICT', 'captured canvas belongs to another run')
   }
-  const bundle = reconstruct(source.chunks, source.opened, start)
+  const bundle = yield* rebuildCapture(source.chunks, source.opened, start)
   const pages = allReads(state).flatMap(({ sealed }) =>
     isPageSeal(sealed) && sameCanonical(sealed.sourceReference, sourceReference) ? [sealed] : [],
   )
@@ -134,13 +142,14 @@ export function bundleFor(state: RunView, { chunks, opened, sealed }: ReadRecord
   return reconstruct(source.chunks, source.opened, start)
 }
 
-const foldPage: FoldRecord = (state, { occurredAt, payload }, _scope, _prior, start) => {
+function* foldPage(...[state, { occurredAt, payload }, , , start]: Parameters<FoldRecord>): Steps<true> {
   const sealed = queryPayloadValue(payload, 'sealed', payloadInvalid) as PageSeal
   const reference = cleanReference(sealed?.reference)
   const tool = callEntryOf(state, reference)
   const opened = assertUnsealed(state, tool)
   if (readRecordsOf(tool).chunks.length > 0) misfit('provider query has a capture of its own')
   bindReference(reference, opened)
+  yield* findSourceInSteps(state, opened, start)
   const made = makePage(state, opened, start, occurredAt)
   if (!sameCanonical(made, sealed)) misfit('provider query page differs from its capture')
   Object.assign(tool, { querySealedV2: made, ownerState: 'query-sealed' })

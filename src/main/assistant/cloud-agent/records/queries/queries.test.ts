@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, it } from 'vitest'
 import { scopeDigest } from '#shared/kit/runtime-scopes.ts'
+import { atOnce } from '#shared/kit/steps.ts'
 import { asRecord, type UnknownRecord } from '#shared/kit/values.ts'
 import { type JournalRecord, verifyJournalBytes } from '#main/platform/files/journal-records.ts'
 import { RUN } from '../../../records/runs/testing.ts'
@@ -13,7 +14,7 @@ import { reconstruct } from './captures.ts'
 import { assertAssistantProviderQueryPlanEvidenceV2 } from './plan-evidence.ts'
 import { queryFamily } from './query-family.ts'
 import { allReads, isCaptureSeal } from './read-records.ts'
-import { byteDigest, cutIntoSlices, joinSlices, LIMITS } from './slices.ts'
+import { byteDigest, cutIntoSlices, joinSlices, LIMITS, parseCanonicalBytes } from './slices.ts'
 
 // A query, a further page, the details of a node, arguments that were refused and a snapshot that nobody has captured.
 
@@ -140,4 +141,22 @@ it.each([
   expect(joinSlices('domain', pieces, []).equals(bytes)).toBe(true)
   expect(() => joinSlices('domain', pieces.toReversed().slice(1), [])).toThrow('TAIL_INVALID')
   expect(() => joinSlices('other', pieces, [])).toThrow('TAIL_INVALID')
+})
+
+it('reads captured bytes in their one canonical form only', () => {
+  const read = (text: string) => atOnce(parseCanonicalBytes(Buffer.from(text)))
+  for (const value of [1, [], {}, { a: [], b: { c: [{ e: '海', f: [1, { g: null }] }], d: '"' } }]) {
+    expect(read(JSON.stringify(value))).toEqual(value)
+  }
+  const others = [
+    '{"b":1,"a":2}',
+    '{"a":[{"d":1,"c":2}]}',
+    '{"a": 1}',
+    '[1,2] ',
+    '{"a":1,"a":1}',
+    '["\\u0061"]',
+    '[1',
+    '',
+  ]
+  for (const text of others) expect(() => read(text), text).toThrow('TAIL_INVALID')
 })

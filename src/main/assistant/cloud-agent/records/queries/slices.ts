@@ -1,6 +1,8 @@
 import { createHash } from 'node:crypto'
-import { canonicalJson, deepFreeze, digest } from '#shared/kit/canonical-json.ts'
+import { canonicalJson, deepFreeze, digest, isFrozenJson } from '#shared/kit/canonical-json.ts'
 import { matches } from '#shared/kit/records.ts'
+import type { Steps } from '#shared/kit/steps.ts'
+import { compareCodeUnits } from '#shared/kit/values.ts'
 import { sameCanonical, DIGEST, fail, type RunStoreFault } from '../../schema/fields.ts'
 import { misfit } from '../../schema/run-records.ts'
 import type { Slice } from './read-records.ts'
@@ -73,6 +75,10 @@ export function assertSlice(
   if (digest(schema, body) !== chunkDigest) fail('IDENTITY_CONFLICT', 'provider query chunk digest differs')
 }
 
+/** The cleaned piece. One that nothing can change is kept as it is, so that it is known when it is met again. */
+export const ownIfFrozen = (given: unknown, cleaned: object): object =>
+  isFrozenJson(given as object) ? (given as object) : deepFreeze(cleaned)
+
 /** What all pieces of one record have in common. */
 export const isSameWhole = <Piece extends Slice>(
   first: Piece,
@@ -101,7 +107,7 @@ export function joinSlices<Piece extends Slice>(
 }
 
 /** The record that the bytes are the one canonical form of. */
-export function parseCanonicalBytes(bytes: Buffer): unknown {
+export function* parseCanonicalBytes(bytes: Buffer): Steps<unknown> {
   let text: string
   let value: unknown
   try {
@@ -110,5 +116,29 @@ export function parseCanonicalBytes(bytes: Buffer): unknown {
   } catch (error) {
     return fail('TAIL_INVALID', 'captured canvas data is not JSON', error)
   }
-  return canonicalJson(value) === text ? value : misfit('captured canvas data is not canonical')
+  yield
+  return (yield* isCanonical(value, text)) ? value : misfit('captured canvas data is not canonical')
+}
+
+/** Compares part by part: the whole text would be written at once. */
+function* isCanonical(whole: unknown, text: string): Steps<boolean> {
+  let end = 0
+  function take(part: string): boolean {
+    const isNext = text.startsWith(part, end)
+    end += part.length
+    return isNext
+  }
+  function* takeValue(value: unknown, depth: number): Steps<boolean> {
+    yield
+    if (depth === 0 || typeof value !== 'object' || value === null) return take(canonicalJson(deepFreeze(value)))
+    const isList = Array.isArray(value)
+    const members = Object.entries(value)
+    if (!isList) members.sort(([a], [b]) => compareCodeUnits(a, b))
+    for (const [index, [key, member]] of members.entries()) {
+      const start = `${index === 0 ? (isList ? '[' : '{') : ','}${isList ? '' : `${JSON.stringify(key)}:`}`
+      if (!take(start) || !(yield* takeValue(member, depth - 1))) return false
+    }
+    return take(members.length === 0 ? canonicalJson(value) : isList ? ']' : '}')
+  }
+  return (yield* takeValue(whole, 3)) && end === text.length
 }

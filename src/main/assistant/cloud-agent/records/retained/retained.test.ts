@@ -119,6 +119,14 @@ describe('a call that the main process answers', () => {
     expect((await threadStore.readMessages({ scope: THREAD, limit: 9 })).items).toHaveLength(2)
   })
 
+  it('is answered also when the clock was set back before its run', async () => {
+    let time = 2000
+    const run = await openToolRun([retainedFamily], undefined, { clock: () => time })
+    const identity = await run.call(PROMPT, { kind: 'prompt', content: '一片海' })
+    time = 500
+    expect((await seal(run, identity)).outcome).toMatchObject({ sealedAt: 1000, result: { status: 'succeeded' } })
+  })
+
   it('is never one of another tool', async () => {
     const run = await open()
     await expect(seal(run, await run.call('tessary_canvas_query_nodes', {}))).rejects.toThrow('is not answered here')

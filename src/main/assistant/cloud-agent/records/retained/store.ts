@@ -109,7 +109,9 @@ export function createAssistantProviderProcessRetainedStoreV2(ports: ProcessStor
           const start = assertSource(current, preparation, ...(await proofsOf(routed)))
           const result = await owner.executeVerified(preparation, start)
           assertResult(preparation, result, start)
-          const written = sealOutcome(preparation, result, Math.max(now, safeTime(clock())))
+          // The thread may have taken the call already: a clock that was set back loses no answer.
+          const sealedAt = Math.max(now, safeTime(clock()), current.identity.createdAt)
+          const written = sealOutcome(preparation, result, sealedAt)
           await appendCurrent(routed, OUTCOME_KIND, { outcome: written }, written.sealedAt)
           const readBack = (await inspect(routed, identity)).outcome
           return readBack && sameCanonical(readBack, written)

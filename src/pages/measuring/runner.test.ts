@@ -3,6 +3,7 @@ import { codedError } from '#shared/kit/errors.ts'
 import type { MeasuringContext } from '#shared/measuring/context.ts'
 import type { MeasuredScenarioId } from '#shared/measuring/ids.ts'
 import { testSession } from '#shared/canvas/testing.ts'
+import { makeCanvas } from './canvases/made-canvas.ts'
 import type { MeasuredCanvas } from './measured-canvas.ts'
 import type { Producers, RunTurn } from './producers.ts'
 import { measureStandard, measureV3 } from './runner.ts'
@@ -15,7 +16,10 @@ const contextOf = (scenarioId: MeasuredScenarioId) =>
   }) as unknown as MeasuringContext
 
 const canvasOf = (context: MeasuringContext) => async () =>
-  ({ context, session: testSession().session }) as unknown as MeasuredCanvas
+  ({
+    context,
+    session: testSession(makeCanvas(context.request.scenarioId, (name) => name)!).session,
+  }) as unknown as MeasuredCanvas
 
 /** The second run fails. */
 async function run({ runIndex }: RunTurn) {

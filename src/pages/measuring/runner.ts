@@ -12,9 +12,9 @@ import {
   type Verdict,
 } from '#shared/measuring/standard-report.ts'
 import { CANVAS_V3_PERFORMANCE_REPORT_KIND, type V3Report, type V3Run } from '#shared/measuring/v3-report.ts'
-import { makeCanvas } from './canvases/made-canvas.ts'
 import { draftSignature } from './draft-signature.ts'
 import type { MeasuredCanvas } from './measured-canvas.ts'
+import { listMediaNodes } from './media/media-snapshot.ts'
 import type { Producers, RunTurn, ScriptRun } from './producers.ts'
 
 /** What a failure may say in a report: its message could name the user's files. */
@@ -124,27 +124,32 @@ export async function measureStandard(
 export async function measureV3(context: MeasuringContext, open: OpenCanvas, producers: Producers): Promise<V3Report> {
   const { environment, request } = context
   const runs: V3Run[] = []
-  const failure = await repeat(context, open, async (turn) => void runs.push(await producers.runV3(turn)))
+  let summary = { nodeCount: 0, imageCount: 0, videoCount: 0, audioCount: 0 }
+  const failure = await repeat(context, open, async (turn) => {
+    summary = summaryOf(turn.canvas)
+    runs.push(await producers.runV3(turn))
+  })
   return {
     reportKind: CANVAS_V3_PERFORMANCE_REPORT_KIND,
     schemaVersion: 1,
     status: failure ? 'failed' : 'complete',
     surface: 'production-v3',
     environment,
-    scenario: { id: request.scenarioId as V3ScenarioId, summary: summaryOf(context) },
+    scenario: { id: request.scenarioId as V3ScenarioId, summary },
     requestedRuns: request.runs,
     runs,
     ...(failure && { failure: { code: failure } }),
   }
 }
 
-function summaryOf({ request, snapshot }: MeasuringContext): V3Report['scenario']['summary'] {
-  if (snapshot) {
-    const { mediaCounts, nodeCounts } = snapshot.summary
-    const { audio: audioCount, image: imageCount, video: videoCount } = mediaCounts
-    return { nodeCount: nodeCounts.total, imageCount, videoCount, audioCount }
+/** Of the canvas as it is shown. */
+function summaryOf(canvas: MeasuredCanvas): V3Report['scenario']['summary'] {
+  const media = listMediaNodes(canvas)
+  const count = (wanted: MediaKind) => media.filter(({ kind }) => kind === wanted).length
+  return {
+    nodeCount: canvas.session.sceneStore.getSnapshot().nodesById.size,
+    imageCount: count('image'),
+    videoCount: count('video'),
+    audioCount: count('audio'),
   }
-  const { nodes } = makeCanvas(request.scenarioId, (name) => name)!
-  const count = (kind: MediaKind) => nodes.filter(({ data }) => data.kind === kind).length
-  return { nodeCount: nodes.length, imageCount: count('image'), videoCount: count('video'), audioCount: count('audio') }
 }

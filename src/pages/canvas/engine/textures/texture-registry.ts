@@ -49,7 +49,8 @@ export type TextureRegistry = ReturnType<typeof createTextureRegistry>
 
 interface Entry extends PrepareRequest {
   readonly resourceKey: string
-  readonly abortController: AbortController
+  /** Of its load; null for a picture that was there already. */
+  abortController: AbortController | null
   state: 'pending' | 'ready' | 'presented' | 'retired' | 'failed' | 'destroyed'
   handle: Texture | null
   sourceLease: SourceLease | null
@@ -79,11 +80,10 @@ function checkedRequest(request: PrepareRequest): PrepareRequest {
 }
 
 function newEntry(request: PrepareRequest, resourceKey: string): Entry {
-  const abortController = new AbortController()
   return {
     ...request,
     resourceKey,
-    abortController,
+    abortController: null,
     state: 'pending',
     handle: null,
     sourceLease: null,
@@ -118,10 +118,11 @@ export function createTextureRegistry(needs: TextureRegistryNeeds = {}) {
     if (disposal) throw codedError('RENDERER_TEXTURE_REGISTRY_DISPOSED')
   }
 
-  function prepare(request: PrepareRequest): Promise<PrepareResult> {
+  /** Answers at once where it can, above all when another slot has loaded the same source. */
+  function prepare(request: PrepareRequest): PrepareResult | Promise<PrepareResult> {
     try {
       assertLive()
-      return Promise.resolve(admit(checkedRequest(request)))
+      return admit(checkedRequest(request))
     } catch (error) {
       return Promise.reject(error)
     }
@@ -145,7 +146,11 @@ export function createTextureRegistry(needs: TextureRegistryNeeds = {}) {
     slot.entries.set(entry.generation, entry)
     entriesByKey.set(entry.resourceKey, entry)
 
-    const preparation = runPreparation(entry, request.abortToken).finally(() => {
+    const lease = pool.retain(entry.sourceIdentity, entry.sourceUrl, entry.kind)
+    entry.sourceLease = lease
+    const loaded = lease.getLoaded()
+    if (loaded) return keep(entry, loaded, request.abortToken)
+    const preparation = runPreparation(entry, lease, request.abortToken).finally(() => {
       entry.preparePromise = null
       running.delete(preparation)
     })
@@ -154,9 +159,8 @@ export function createTextureRegistry(needs: TextureRegistryNeeds = {}) {
     return preparation
   }
 
-  async function runPreparation(entry: Entry, abortToken: unknown): Promise<PrepareResult> {
-    const lease = pool.retain(entry.sourceIdentity, entry.sourceUrl, entry.kind)
-    entry.sourceLease = lease
+  async function runPreparation(entry: Entry, lease: SourceLease, abortToken: unknown): Promise<PrepareResult> {
+    entry.abortController ??= new AbortController()
     const granted = await gate.acquire(entry.abortController.signal)
     try {
       if (!granted || entry.released) throw codedError('RENDERER_TEXTURE_ENTRY_RELEASED')
@@ -228,7 +232,7 @@ export function createTextureRegistry(needs: TextureRegistryNeeds = {}) {
   function release(entry: Entry, state: 'retired' | 'destroyed'): void {
     entry.released = true
     entry.state = state
-    entry.abortController.abort()
+    entry.abortController?.abort()
   }
 
   function forgetEmptySlot(resourceId: string): void {

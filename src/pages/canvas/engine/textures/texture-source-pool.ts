@@ -16,6 +16,8 @@ export interface TextureHooks {
 }
 
 export interface SourceLease {
+  /** Null until somebody has loaded the source. */
+  readonly getLoaded: () => Texture | null
   readonly prepare: () => Promise<Texture>
   readonly release: () => void
 }
@@ -37,6 +39,7 @@ interface LoadedFile {
   readonly startedAt: number
   readonly abortController: AbortController
   readonly texture: Promise<Texture>
+  loaded: Texture | null
   users: number
 }
 
@@ -100,7 +103,7 @@ export function createTextureSourcePool({ loadTexture, destroyTexture }: Texture
     const abortController = new AbortController()
     const texture = load(source, abortController.signal).finally(() => loads.delete(texture))
     loads.add(texture)
-    const file = { key, startedAt: (now += 1), abortController, texture, users: 0 }
+    const file: LoadedFile = { key, startedAt: (now += 1), abortController, texture, loaded: null, users: 0 }
     files.set(key, file)
     return file
   }
@@ -116,7 +119,7 @@ export function createTextureSourcePool({ loadTexture, destroyTexture }: Texture
   async function textureOf(source: SharedSource): Promise<Texture> {
     const file = (source.file ??= fileFor(source))
     try {
-      return await file.texture
+      return (file.loaded = await file.texture)
     } catch (error) {
       // The next attempt reads it anew.
       forget(file)
@@ -129,6 +132,7 @@ export function createTextureSourcePool({ loadTexture, destroyTexture }: Texture
     let ended = false
     source.consumers += 1
     return Object.freeze({
+      getLoaded: () => (ended || disposed ? null : (source.file?.loaded ?? null)),
       async prepare() {
         if (ended || disposed) throw released()
         const texture = await textureOf(source)

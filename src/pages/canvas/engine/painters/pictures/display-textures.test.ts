@@ -62,6 +62,16 @@ describe('display textures', () => {
     expect(reports.slice(1, 3)).toEqual(['video-poster a retrying', 'video-poster a ready'])
   })
 
+  it('shows a picture that another node has loaded in the same paint', async () => {
+    const { manager, loads, paint, answer } = setUp()
+    const texture = new Texture()
+    paint('a')
+    await answer(0, texture)
+    const copy = { ...createTextureFields(), nodeId: 'copy', sprite: createPictureSprite(), disposed: false }
+    manager.requestTexture(copy, { sourceUrl: 'a', sourceIdentity: 'a', sourceKey: 'k', kind: 'video-poster' })
+    expect([copy.sprite.getTexture(), loads.length]).toEqual([texture, 1])
+  })
+
   it('frees a released picture, and keeps a late answer off the sprite', async () => {
     const { manager, state, paint, answer } = setUp()
     const [shown, late] = [new Texture(), new Texture()]

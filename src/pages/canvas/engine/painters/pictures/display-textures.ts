@@ -63,6 +63,8 @@ export interface DisplayTextureManager {
   readonly dispose: () => Promise<void>
 }
 
+const isReady = ({ status }: PrepareResult): boolean => status === 'ready' || status === 'already-ready'
+
 interface SlotRecord {
   readonly slot: string
   textureKey: string
@@ -102,7 +104,6 @@ export function createDisplayTextureManager(needs: DisplayTextureNeeds): Display
     state.textureLoadFailed = status === 'failed'
     needs.onMaterialTextureStatus?.(state.nodeId, kind, status)
     if (production) reportProduction(state, kind, status)
-    onVisualReady(state.nodeId)
   }
 
   function beginSource(state: TexturedState, key: string, { kind, sourceIdentity, production }: TextureRequest): void {
@@ -134,19 +135,32 @@ export function createDisplayTextureManager(needs: DisplayTextureNeeds): Display
     conclude(state, request, 'ready')
   }
 
-  async function attempt(state: TexturedState, record: SlotRecord, request: TextureRequest): Promise<void> {
+  /** A picture that is loaded already shows in the paint that asks for it. */
+  function attempt(state: TexturedState, record: SlotRecord, request: TextureRequest): void {
     const { slot: resourceId, generation, textureKey } = record
     state.textureAttemptCount += 1
     state.textureGeneration = generation
     state.requestedTextureKey = textureKey
-    const { status } = await registry
-      .prepare({ ...request, resourceId, generation })
-      .catch((): PrepareResult => ({ status: 'failed' }))
+    const answer = registry.prepare({ ...request, resourceId, generation })
+    if (answer instanceof Promise || !isReady(answer)) return void follow(state, record, request, answer)
+    scheduleSweep()
+    show(state, record, request)
+  }
+
+  async function follow(
+    state: TexturedState,
+    record: SlotRecord,
+    request: TextureRequest,
+    answer: PrepareResult | Promise<PrepareResult>,
+  ): Promise<void> {
+    const { generation } = record
+    const result = await Promise.resolve(answer).catch((): PrepareResult => ({ status: 'failed' }))
     scheduleSweep()
     if (disposed || state.disposed || slots.get(state) !== record || state.textureGeneration !== generation) return
-    if (status === 'ready' || status === 'already-ready') show(state, record, request)
-    else if (state.textureAttemptCount < retryLimit) waitForRetry(state)
+    if (!isReady(result) && state.textureAttemptCount < retryLimit) return waitForRetry(state)
+    if (isReady(result)) show(state, record, request)
     else conclude(state, request, 'failed')
+    onVisualReady(state.nodeId)
   }
 
   function requestTexture(state: TexturedState, request: TextureRequest): void {

@@ -8,7 +8,7 @@ import type { MaterialLayerNeeds, PresentedFrames } from '../ports.ts'
 import type { NodeInput } from '../renderer/node-layer-input.ts'
 import { fitCardToZoom } from './cards/card-painting.ts'
 import { advanceNodeFrameMotion } from './cards/frame-motion.ts'
-import { sharpenIdentityLabel, updateIdentityLabel } from './cards/identity-label.ts'
+import { hideTitle, sharpenIdentityLabel, updateIdentityLabel } from './cards/identity-label.ts'
 import {
   createNodeDisplayState,
   destroyNodeDisplayState,
@@ -46,8 +46,8 @@ export interface NodeDisplayNeeds extends MaterialLayerNeeds, Pick<PresentedFram
   readonly performanceInstrumentation?: Pick<MeasuringHooks, 'onNodeDisplay'>
 }
 
-/** Building a card takes about half a millisecond, and an opened canvas can show hundreds. */
-const CARDS_BUILT_PER_FRAME = 40
+/** An opened canvas can show hundreds. A pan brings fewer at a time: each such frame puts the draw list together anew. */
+const CARDS_BUILT_PER_FRAME = 72
 
 export type NodeDisplays = ReturnType<typeof createNodeDisplays>
 
@@ -105,7 +105,7 @@ export function createNodeDisplays(needs: NodeDisplayNeeds) {
     const { kind, title } = needs.paintNode(state, { source, selected, frame }, edited.table === source.id)
     updateIdentityLabel(state.identity, { kind, title, nodeWidth: frame.width, selected, zoom })
     if (isNew) sharpenIdentityLabel(state.identity, deviceScaleFactor)
-    state.identity.label.visible = edited.title !== source.id
+    hideTitle(state.identity, edited.title === source.id)
     fitCardToZoom(state, zoom, isCompatibility())
     applyPresentedSlice(state, frame, slice, kind)
     display.container.zIndex = source.zIndex

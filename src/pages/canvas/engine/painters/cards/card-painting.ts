@@ -1,25 +1,25 @@
 import { CARD_CORNER_RADIUS } from '#shared/canvas/constants.ts'
 import type { ProductionPhase } from '#shared/canvas/presentation/generation-presentations.ts'
 import type { MediaKind, Size } from '#shared/canvas/types.ts'
-import { BORDER_TONES, COLORS, FAR_ZOOM, type CardTone } from '../look.ts'
+import { BORDER_TONES, COLORS, createDrawing, FAR_ZOOM, type CardTone } from '../look.ts'
 import { fitRunChromeToZoom } from '../run/run-chrome.ts'
 import { drawPlaceholderGlyph, drawPlayBadge } from './glyphs.ts'
 import { layoutIdentityLabel } from './identity-label.ts'
-import { drawPlainBorder, updateMaterialBorder } from './material-border.ts'
-import type { NodeDisplayState } from './node-display-state.ts'
+import { createMaterialBorder, drawPlainBorder, updateMaterialBorder } from './material-border.ts'
+import { addBelow, type NodeDisplayState } from './node-display-state.ts'
 
 const VEIL_ALPHA = { overResult: 0.74, overNothing: 0.5 }
 
 export const cardRadius = ({ width, height }: Size): number => Math.min(CARD_CORNER_RADIUS, width / 2, height / 2)
 
-/** Background, picture and outline; with `blank`, none of them. */
+/** Background and picture; with `blank`, none of them, and no outline either. */
 export function paintCard(state: NodeDisplayState, card: Size, tone: CardTone, blank = false): void {
   const { width, height } = card
   const radius = cardRadius(card)
   const signature = blank ? '' : `${width}:${height}`
   state.tone = tone
+  state.outline = { width, height, radius, ...BORDER_TONES[tone] }
   state.sprite.fitCard(card, radius)
-  updateMaterialBorder(state.border, { width, height, radius, ...BORDER_TONES[tone] })
   if (signature === state.cardSignature) return
   state.cardSignature = signature
   state.background.clear()
@@ -40,23 +40,34 @@ export function paintDecoration(state: NodeDisplayState, card: Size, look: Media
   if (signature === state.decorationSignature) return
   state.decorationSignature = signature
   state.showsIdleGlyph = look?.filled === false && look.phase !== 'running' && look.phase !== 'failed'
-  const decoration = state.decoration.clear()
-  if (!look) return
+  state.decoration?.clear()
+  if (!look || (look.phase !== 'running' && look.filled && look.kind !== 'video')) return
+  const { productionRunChrome, border, identity } = state
+  const decoration = (state.decoration ??= addBelow(
+    state,
+    productionRunChrome?.root ?? border ?? identity.root,
+    createDrawing(),
+  ))
   if (look.phase === 'running') {
     decoration
       .roundRect(0, 0, width, height, cardRadius(card))
       .fill({ color: COLORS.veil, alpha: VEIL_ALPHA[look.filled ? 'overResult' : 'overNothing'] })
   } else if (!look.filled) {
     drawPlaceholderGlyph(decoration, look.kind, card, look.phase === 'failed' ? COLORS.danger : COLORS.secondaryText)
-  } else if (look.kind === 'video') drawPlayBadge(decoration, card)
+  } else drawPlayBadge(decoration, card)
 }
 
 /** Each outline is a draw call of its own, so the far view with its hundreds of cards shows only the selected ones. */
 export function fitCardToZoom(state: NodeDisplayState, zoom: number, isCompatibility: boolean): void {
-  const { border, cardSignature, tone } = state
-  border.visible = cardSignature !== '' && (zoom > FAR_ZOOM || tone === 'selected')
-  state.decoration.visible = zoom > FAR_ZOOM || !state.showsIdleGlyph
-  if (isCompatibility && border.visible) drawPlainBorder(border, zoom)
+  const { cardSignature, tone, outline, identity } = state
+  const isOutlined = cardSignature !== '' && (zoom > FAR_ZOOM || tone === 'selected')
+  if (isOutlined) {
+    const border = (state.border ??= addBelow(state, identity.root, createMaterialBorder()))
+    updateMaterialBorder(border, outline)
+    if (isCompatibility) drawPlainBorder(border, zoom)
+  }
+  if (state.border) state.border.visible = isOutlined
+  if (state.decoration) state.decoration.visible = zoom > FAR_ZOOM || !state.showsIdleGlyph
   if (state.productionRunChrome) fitRunChromeToZoom(state.productionRunChrome, zoom, isCompatibility)
-  layoutIdentityLabel(state.identity, { zoom })
+  layoutIdentityLabel(identity, { zoom })
 }

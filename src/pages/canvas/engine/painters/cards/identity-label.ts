@@ -23,8 +23,10 @@ interface IdentityValues {
 /** The title line above a node or group: the kind's icon and the name. */
 export interface IdentityLabel {
   readonly root: Container
-  readonly icon: Graphics
-  readonly label: Text
+  /** Made when the line first shows, which in the far view it never does. */
+  parts: { readonly icon: Graphics; readonly label: Text } | null
+  /** The title gives way to its editor; the icon stays. */
+  isTitleHidden: boolean
   /** A bucket of −1 forces a new fit. */
   readonly shown: IdentityValues & { iconKind: IconKind | null; widthBucket: number }
 }
@@ -42,15 +44,25 @@ export function identityLayout(kind: IconKind | null, zoom: number) {
 }
 
 export function createIdentityLabel(): IdentityLabel {
-  const icon = createDrawing()
-  const label = createLabel(fontOf(TITLE_FONT), { x: TITLE_LEFT, anchor: { x: 0, y: 0.5 } })
-  const root = new Container({ children: [icon, label], visible: false })
   const shown = { kind: null, iconKind: null, title: '', nodeWidth: 1, selected: false, zoom: 1, widthBucket: -1 }
-  return Object.freeze({ root, icon, label, shown })
+  return { root: new Container({ visible: false }), parts: null, isTitleHidden: false, shown }
 }
 
-/** Icon and title are made only once they can be seen. */
-function fillIn({ icon, label, shown }: IdentityLabel, widthBucket: number): void {
+function createParts({ root, isTitleHidden }: IdentityLabel): NonNullable<IdentityLabel['parts']> {
+  const icon = createDrawing()
+  const label = createLabel(fontOf(TITLE_FONT), { x: TITLE_LEFT, anchor: { x: 0, y: 0.5 }, visible: !isTitleHidden })
+  root.addChild(icon, label)
+  return { icon, label }
+}
+
+export function hideTitle(identity: IdentityLabel, isHidden: boolean): void {
+  identity.isTitleHidden = isHidden
+  if (identity.parts) identity.parts.label.visible = !isHidden
+}
+
+function fillIn(identity: IdentityLabel, widthBucket: number): void {
+  const { icon, label } = (identity.parts ??= createParts(identity))
+  const { shown } = identity
   if (shown.iconKind !== shown.kind) drawKindIcon(icon, (shown.iconKind = shown.kind))
   if (widthBucket === shown.widthBucket) return
   shown.widthBucket = widthBucket
@@ -89,8 +101,8 @@ export function updateIdentityLabel(identity: IdentityLabel, { kind, title, ...l
 }
 
 /** One texel for each pixel at the size that the title has on screen, which is what keeps small type crisp. */
-export function sharpenIdentityLabel({ root, label, shown }: IdentityLabel, deviceScaleFactor: number): boolean {
-  if (!root.renderable) return false
+export function sharpenIdentityLabel({ root, parts, shown }: IdentityLabel, deviceScaleFactor: number): boolean {
+  if (!root.renderable || !parts) return false
   const onScreen = identityLayout(shown.kind, shown.zoom).scale * shown.zoom * deviceScaleFactor
-  return setRasterFactor(label, Math.max(1, Math.ceil(onScreen * 4 - TOLERANCE) / 4))
+  return setRasterFactor(parts.label, Math.max(1, Math.ceil(onScreen * 4 - TOLERANCE) / 4))
 }

@@ -8,7 +8,7 @@ import { createPictureSprite, type PictureSprite } from '../pictures/picture-spr
 import type { RunChrome } from '../run/run-chrome.ts'
 import type { MovingFrame } from './frame-motion.ts'
 import { createIdentityLabel, type IdentityLabel } from './identity-label.ts'
-import { createMaterialBorder } from './material-border.ts'
+import type { BorderStyle } from './material-border.ts'
 import type { NodeTextBlock } from './node-text-block.ts'
 import type { SliceParts } from './slice-painting.ts'
 
@@ -30,11 +30,13 @@ export interface NodeDisplayState extends TexturedState, MovingFrame {
   /** Holds the text or table surface, the waveform or the text block. */
   readonly body: Container
   /** Glyphs and the veil of a running card; the run chrome lies right above it. */
-  readonly decoration: Graphics
-  readonly border: Graphics
+  decoration: Graphics | null
+  /** Made when it first shows. */
+  border: Graphics | null
   readonly identity: IdentityLabel
   disposed: boolean
   tone: CardTone
+  outline: BorderStyle
   /** Empty while the card is not drawn, as under the table editor. */
   cardSignature: string
   decorationSignature: string
@@ -55,20 +57,21 @@ export function createNodeDisplayState(nodeId: string, container: Container): No
     background: createDrawing(),
     sprite: createPictureSprite(),
     body: new Container(),
-    decoration: createDrawing(),
-    border: createMaterialBorder(),
     identity: createIdentityLabel(),
   }
-  const { background, sprite, body, decoration, border, identity } = parts
-  const children = [background, sprite.view, body, decoration, border, identity.root]
+  const { background, sprite, body, identity } = parts
+  const children = [background, sprite.view, body, identity.root]
   return {
     ...parts,
     ...createTextureFields(),
     nodeId,
     container,
     contentRoot: container.addChild(new Container({ children })),
+    decoration: null,
+    border: null,
     disposed: false,
     tone: 'neutral',
+    outline: { width: 0, height: 0, radius: 0, color: 0, alpha: 0 },
     cardSignature: '',
     decorationSignature: '',
     showsIdleGlyph: false,
@@ -83,6 +86,15 @@ export function createNodeDisplayState(nodeId: string, container: Container): No
     audioPreviewSourceIdentity: '',
     audioPreviewSourceUrl: '',
   }
+}
+
+/** Adds a part right below another one, which is in the tree already. */
+export function addBelow<Part extends Container>(
+  { contentRoot }: NodeDisplayState,
+  upper: Container,
+  part: Part,
+): Part {
+  return contentRoot.addChildAt(part, contentRoot.getChildIndex(upper))
 }
 
 /** Leaves the container empty. */

@@ -7,6 +7,7 @@ import { GROUP_RADIUS, groupStackingIndex } from '../../constants.ts'
 import type { NodeLayerInput } from '../../renderer/node-layer-input.ts'
 import {
   createIdentityLabel,
+  hideTitle,
   layoutIdentityLabel,
   sharpenIdentityLabel,
   updateIdentityLabel,
@@ -72,7 +73,7 @@ export function createBasicGroupPresentation({ getFrameOverride, isCompatibility
     updateIdentityLabel(identity, { kind: 'group', title, nodeWidth: width, selected, zoom })
     identity.root.tint = colors.titleTint
     identity.root.visible = title !== ''
-    identity.label.visible = item.id !== editedGroupId
+    hideTitle(identity, item.id === editedGroupId)
     fitToZoom(display)
     return true
   }
@@ -87,9 +88,9 @@ export function createBasicGroupPresentation({ getFrameOverride, isCompatibility
   function setActiveTitleEditorId(groupId: string): string[] {
     editedGroupId = groupId.trim()
     const flipped = [...byContainer.values()].filter(
-      ({ groupId: id, identity }) => identity.label.visible === (id === editedGroupId),
+      ({ groupId: id, identity }) => identity.isTitleHidden !== (id === editedGroupId),
     )
-    for (const { identity } of flipped) identity.label.visible = !identity.label.visible
+    for (const { identity } of flipped) hideTitle(identity, !identity.isTitleHidden)
     return flipped.map((display) => display.groupId)
   }
 

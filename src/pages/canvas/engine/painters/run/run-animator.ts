@@ -3,7 +3,7 @@ import type { RunStage, Size } from '#shared/canvas/types.ts'
 import { createTimer } from '../../frame/timer.ts'
 import type { MaterialLayerNeeds } from '../../ports.ts'
 import { cardRadius } from '../cards/card-painting.ts'
-import type { CardInput, NodeDisplayState } from '../cards/node-display-state.ts'
+import { addBelow, type CardInput, type NodeDisplayState } from '../cards/node-display-state.ts'
 import { destroyTree, FAR_ZOOM } from '../look.ts'
 import { createRunLightTexturePool } from './light-field.ts'
 import { createRunProgressEstimator, describeRunForProgress, type RunDescriptor } from './progress-estimator.ts'
@@ -99,9 +99,8 @@ export function createRunAnimator(needs: RunAnimatorNeeds) {
   }
 
   function showRun(state: NodeDisplayState, card: Size, context: ProgressContext): void {
-    const { contentRoot, border } = state
     const chrome = (state.productionRunChrome ??= createRunChrome(acquireRunLightTextures()))
-    if (!chrome.root.parent) contentRoot.addChildAt(chrome.root, contentRoot.getChildIndex(border))
+    if (!chrome.root.parent) addBelow(state, state.border ?? state.identity.root, chrome.root)
     chrome.exitStartedAt = null
     chrome.root.alpha = 1
     layoutRunChrome(chrome, card, cardRadius(card), context.descriptor.kind)

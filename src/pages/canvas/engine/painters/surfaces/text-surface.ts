@@ -1,4 +1,4 @@
-import { Container } from 'pixi.js'
+import { Container, type Text } from 'pixi.js'
 import {
   projectDocumentPresentation,
   projectTextForLevel,
@@ -38,8 +38,9 @@ export function skeletonLines(text: TextPresentation, card: Size): (Frame & { re
 
 export function createTextNodeSurface(): Surface<TextPresentation> {
   const overviewLines = createDrawing()
-  const bodyText = createLabel(fontOf({ size: 14, lineHeight: 22 }), { y: TEXT_BODY_INSET })
-  const detailLayer = new Container({ children: [bodyText] })
+  const detailLayer = new Container<Text>()
+  let bodyText: Text | null = null
+  let resolution = 1
 
   return Object.freeze<Surface<TextPresentation>>({
     root: new Container({ label: 'canvas-v3:text-node-surface', children: [overviewLines, detailLayer] }),
@@ -57,6 +58,7 @@ export function createTextNodeSurface(): Surface<TextPresentation> {
       const { fontSizePx: size, lineHeightPx: lineHeight, textAlign: align } = presentation.textLayout
       const font = fontOf({ size, lineHeight, align, color: isPlaceholder ? COLORS.secondaryText : COLORS.text })
       const innerWidth = Math.max(1, card.width - 2 * TEXT_BODY_INSET)
+      bodyText ??= detailLayer.addChild(createLabel(font, { y: TEXT_BODY_INSET, resolution }))
       restyle(bodyText, font)
       bodyText.visible = showText
       bodyText.alpha = isPlaceholder ? 0.58 : 0.84
@@ -64,7 +66,10 @@ export function createTextNodeSurface(): Surface<TextPresentation> {
       bodyText.x = TEXT_BODY_INSET + innerWidth * ANCHOR_OF_ALIGN[align]
       bodyText.text = fitWrappedText(displayText, innerWidth, card.height - 2 * TEXT_BODY_INSET, font)
     },
-    setResolution: (factor) => void setRasterFactor(bodyText, factor),
+    setResolution(factor) {
+      resolution = factor
+      if (bodyText) setRasterFactor(bodyText, factor)
+    },
   })
 }
 

@@ -50,10 +50,9 @@ class StackedContainer extends Container {
   override sortChildren = (): void => {
     if (!this.sortDirty) return
     this.sortDirty = false
-    this.children.sort((a, b) => {
-      const [placeA, placeB] = [this.places.get(a)!, this.places.get(b)!]
-      return placeA.tier - placeB.tier || a.zIndex - b.zIndex || placeA.arrival - placeB.arrival
-    })
+    const placed = this.children.map((child) => ({ child, zIndex: child.zIndex, ...this.places.get(child)! }))
+    placed.sort((a, b) => a.tier - b.tier || a.zIndex - b.zIndex || a.arrival - b.arrival)
+    placed.forEach(({ child }, index) => (this.children[index] = child))
   }
 }
 

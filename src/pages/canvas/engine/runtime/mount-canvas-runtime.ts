@@ -104,7 +104,11 @@ function assemble<Layer extends MaterialNodeLayer>(needs: CanvasRuntimeNeeds<Lay
   const { getSnapshot } = sceneStore
   const { owned, markDirty, scheduleBeforeFrame, failures } = ground
   const motionPreference = matchMedia('(prefers-reduced-motion: reduce)')
-  const getReducedMotion = () => motionPreference.matches
+  const readMotion = () => ({ isReduced: motionPreference.matches, isCalm: isEndlessMotionCalm() })
+  /** Every frame asks several times, and each reading would first bring the page's styles up to date. */
+  let motion: ReturnType<typeof readMotion> | null = null
+  const getReducedMotion = () => (motion ??= readMotion()).isReduced
+  const isMotionCalm = () => (motion ??= readMotion()).isCalm
   const compatibilityChosen = needs.canvasAcceleration === 'compatibility'
   let isCompatibility = () => compatibilityChosen
 
@@ -115,7 +119,7 @@ function assemble<Layer extends MaterialNodeLayer>(needs: CanvasRuntimeNeeds<Lay
       markDirty,
       scheduleBeforeFrame,
       getReducedMotion,
-      isEndlessMotionCalm,
+      isEndlessMotionCalm: isMotionCalm,
       isCompatibility: () => isCompatibility(),
     }),
   )
@@ -140,7 +144,7 @@ function assemble<Layer extends MaterialNodeLayer>(needs: CanvasRuntimeNeeds<Lay
   )
   const edgeLayer = createEdgeLayer({
     canvas: stage.edgeCanvas,
-    isEndlessMotionCalm,
+    isEndlessMotionCalm: isMotionCalm,
     getHoveredEdgeId: () => input.hover.getHoveredEdgeId(),
     getFrameOverride: resolveFrameOverride,
     getPortAnchorOverride: needs.connections?.getPortAnchorOverride,
@@ -192,7 +196,12 @@ function assemble<Layer extends MaterialNodeLayer>(needs: CanvasRuntimeNeeds<Lay
   const redrawLinks = () => markDirty('edge')
   document.addEventListener('visibilitychange', redrawLinks)
   owned.add(() => document.removeEventListener('visibilitychange', redrawLinks))
-  owned.add(watchEndlessMotion(redrawLinks))
+  owned.add(
+    watchEndlessMotion(() => {
+      motion = null
+      redrawLinks()
+    }),
+  )
 
   const runtime = Object.freeze<CanvasRuntime<Layer>>({
     interactionController: input,

@@ -2,7 +2,7 @@ import type { DesktopBridge } from '#shared/bridge/index.ts'
 import type { PersonalCanvasRecovery, RecoveryChoice } from '#shared/bridge/personal-canvases.ts'
 import { WORKFLOW_FILE_SUFFIX } from '#shared/bridge/workflow-payload.ts'
 import type { SelectedFolder } from '#shared/bridge/projects.ts'
-import { pause } from '#shared/kit/waiting.ts'
+import { pause, within } from '#shared/kit/waiting.ts'
 import { isPopupOpen } from '#pages/ui/focus.ts'
 import type { Toasts } from '#pages/ui/toasts.tsx'
 import { userSentence } from '#pages/ui/user-sentence.ts'
@@ -28,6 +28,7 @@ export interface CanvasActionsNeeds {
 }
 
 const FOLLOW_CHECK_MS = 100
+const LONGEST_OPENING_MS = 10_000
 
 const COPY_TEXTS: Record<CanvasCopy['because'], (from: string, title: string) => string> = {
   'foreign-version': (from, title) =>
@@ -84,11 +85,18 @@ export function createCanvasActions({ bridge, library, stage, toasts, storage }:
     return shown.autosave.exclusively(() => change(shown))
   }
 
+  /** Another program may have been in the folder. Its canvases are read once the opened one is on the screen. */
+  async function relist(project: Project): Promise<void> {
+    await within(LONGEST_OPENING_MS, stage.getSnapshot().shown?.surfaceReady ?? Promise.resolve())
+    await library.refreshProject(project)
+  }
+
   async function open(entry: CanvasEntry): Promise<void> {
     if (shownAs(entry)) return
     await stage.enter(entry.title, () =>
       entry.kind === 'personal' ? personal.fetch(entry.record.canvasId) : projects.fetch(entry.project, entry.workflow),
     )
+    if (entry.kind === 'project') void relist(entry.project)
     // Opening may have finished a recovery.
     if (library.getSnapshot().personal.recoveries.length > 0) await library.refreshPersonal()
   }

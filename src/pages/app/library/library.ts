@@ -36,6 +36,8 @@ export interface Library extends ReadableStore<LibraryState> {
   readonly refreshPersonal: () => Promise<void>
   /** Also lists a project that is new; answers it as it is now. */
   readonly refreshProject: (location: ProjectLocation) => Promise<Project>
+  /** The project where it is now. Its canvases are read anew only when its folder was moved. */
+  readonly locateProject: (project: Project) => Promise<Project>
   readonly noteProjectCanvas: (folderPath: string, canvas: WorkflowSummary) => void
   readonly notePersonalCanvas: (canvas: ManagedCanvasRecord) => void
   readonly noteOpened: (scopeKey: string) => void
@@ -107,6 +109,12 @@ export function createLibrary(bridge: LibraryBridge, storage: Storage): Library 
     return putProject(project, location.folderPath)
   }
 
+  async function locateProject(project: Project): Promise<Project> {
+    const { folderPath, identityKey, status } = project
+    const found = status === 'ready' ? await bridge.resolveProjectFolder(folderPath, identityKey) : null
+    return found?.ok && found.folderPath === folderPath ? project : refreshProject(project)
+  }
+
   async function refreshPersonal(): Promise<void> {
     try {
       const { canvases, recoveries } = succeeded(await bridge.listPersonalCanvases())
@@ -132,6 +140,7 @@ export function createLibrary(bridge: LibraryBridge, storage: Storage): Library 
     },
     refreshPersonal,
     refreshProject,
+    locateProject,
     noteProjectCanvas(folderPath, canvas) {
       const withCanvas = (project: Project) => ({
         ...project,

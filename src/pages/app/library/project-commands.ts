@@ -50,7 +50,10 @@ export function createProjectCommands(
 ) {
   /** The folder may have been renamed since it was listed. */
   async function located(listed: ProjectLocation): Promise<Project> {
-    const project = await library.refreshProject(listed)
+    return present(await library.refreshProject(listed))
+  }
+
+  function present(project: Project): Project {
     if (project.status !== 'ready') throw new Error(project.error)
     return project
   }
@@ -143,7 +146,8 @@ export function createProjectCommands(
 
     reopen: async ({ rootPath, workflowFileName: fileName }: CanvasIdentity) =>
       read(await locatedAt(rootPath), { fileName }),
-    fetch: async (project: Project, workflow: WorkflowSummary) => load(await located(project), workflow),
+    fetch: async (project: Project, workflow: WorkflowSummary) =>
+      load(present(await library.locateProject(project)), workflow),
 
     /** The project's newest canvas, or a first one. */
     fetchLatest: (project: Project) => (project.canvases[0] ? load(project, project.canvases[0]) : create(project)),

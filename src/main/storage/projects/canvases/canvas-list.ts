@@ -14,10 +14,13 @@ export function readWorkflowSummary(root: string, fileName: string): WorkflowSum
 /** The code of a list that fails for one file; the message names it. */
 export const CANVAS_NOT_LISTABLE = 'CANVAS_NOT_LISTABLE'
 
+/** Of the coarsest file systems. */
+const CLOCK_STEP_MS = 2000
+
 /** Newest first. One entry that cannot be trusted or read fails the whole list. */
 export async function listProjectWorkflowSummaries(
   root: string,
-  { jobsFor }: Pick<CanvasWorker, 'jobsFor'>,
+  { jobsFor, knownSummaries }: Pick<CanvasWorker, 'jobsFor' | 'knownSummaries'>,
 ): Promise<WorkflowSummary[]> {
   const summarizeNamed = (entry: Dirent) =>
     summarize(entry).catch(() => {
@@ -29,7 +32,13 @@ export async function listProjectWorkflowSummaries(
     if (!entry.isFile()) throw new Error('画布列表包含链接或非普通文件，已拒绝读取。')
     const stat = await lstat(filePath)
     if (!stat.isFile()) throw new Error('画布列表条目在读取前发生变化，已拒绝读取。')
-    return jobsFor(stat.size)('summarizeCanvas', root, entry.name, stat.mtimeMs)
+    const state = [stat.ino, stat.size, stat.mtimeMs, stat.ctimeMs].join(' ')
+    const known = knownSummaries.get(filePath)
+    if (known?.state === state) return known.summary
+    const summary = await jobsFor(stat.size)('summarizeCanvas', root, entry.name, stat.mtimeMs)
+    // Two writes within the clock's step leave the same state.
+    if (Date.now() - stat.ctimeMs > CLOCK_STEP_MS) knownSummaries.set(filePath, { state, summary })
+    return summary
   }
   const entries = await readdir(root, { withFileTypes: true })
   const summaries = await Promise.all(

@@ -1,6 +1,7 @@
 import { dirname, join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
+import type { WorkflowSummary } from '#shared/bridge/workflow-payload.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { createJobThread } from '#main/platform/threads/job-thread.ts'
 import { buffersAmong, type CanvasJobs, type JobAnswer, type JobName, performJob } from './canvas-jobs.ts'
@@ -18,6 +19,12 @@ export type RunJob = <Name extends JobName>(
   ...args: Parameters<CanvasJobs[Name]>
 ) => Promise<ReturnType<CanvasJobs[Name]>>
 
+/** A canvas file as it was when its line in a list was read. */
+export interface KnownSummary {
+  readonly state: string
+  readonly summary: WorkflowSummary
+}
+
 export interface CanvasWorker {
   /** Where the jobs of a canvas of this size run: in the thread, or in this process for a small one. */
   readonly jobsFor: (size: number) => RunJob
@@ -26,6 +33,8 @@ export interface CanvasWorker {
     pieces: readonly string[],
     replacing?: Parameters<CanvasJobs['encodeCanvas']>[1],
   ) => Promise<ReturnType<CanvasJobs['encodeCanvas']>>
+  /** By file, so that a list reads only what has changed since the last one. */
+  readonly knownSummaries: Map<string, KnownSummary>
   readonly dispose: () => void
 }
 
@@ -70,6 +79,7 @@ export function createCanvasWorker({ workerPath }: { readonly workerPath?: strin
       const json = threadFor(length) ? await unitsOf(pieces, length) : pieces.join('')
       return jobsFor(length)('encodeCanvas', json, replacing)
     },
+    knownSummaries: new Map(),
     dispose: () => void thread?.stop(),
   })
 }

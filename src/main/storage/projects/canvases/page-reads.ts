@@ -28,7 +28,7 @@ export interface NavigationHandle {
 export interface PageReadNeeds {
   readonly guard: Pick<SafePathGuard, 'assertSafeFolder' | 'assertVerifiedProjectRoot' | 'projectRootAliases'>
   readonly storage: Pick<CanvasStorageNeeds, 'prepareProjectActivation' | 'prepareFoundActivation' | 'duringOwnWrite'>
-  readonly worker: Pick<CanvasWorker, 'jobsFor'>
+  readonly worker: Pick<CanvasWorker, 'jobsFor' | 'knownSummaries'>
   readonly reconcilePendingResults?: (root: string) => Promise<unknown>
   readonly beforeProjectLoad?: (
     event: PageEvent,

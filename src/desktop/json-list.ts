@@ -1,25 +1,30 @@
 /**
- * A long list on its way to a page: its groups, each an array as JSON in UTF-8. Another thread has written them, so that
- * this one neither reads the items nor writes them again.
+ * A long list on its way to a page: groups of its items, each an array as JSON in UTF-8, one after another in `bytes`.
+ * Another thread has written them, so that this one neither reads the items nor writes them again.
  */
 export class JsonList {
-  private readonly groups: readonly Uint8Array[]
+  readonly bytes: Uint8Array
+  /** Where each group ends. */
+  readonly ends: readonly number[]
 
-  constructor(groups: readonly Uint8Array[]) {
-    this.groups = groups
+  constructor(bytes: Uint8Array, ends: readonly number[]) {
+    this.bytes = bytes
+    this.ends = ends
   }
 
   get length(): number {
-    return this.groups.length
+    return this.ends.length
   }
 
   at(index: number): string | undefined {
-    const group = this.groups[index]
-    return group && Buffer.from(group.buffer, group.byteOffset, group.length).toString()
+    const end = this.ends[index]
+    if (end === undefined) return undefined
+    const start = this.ends[index - 1] ?? 0
+    return Buffer.from(this.bytes.buffer, this.bytes.byteOffset + start, end - start).toString()
   }
 
   toJSON(): unknown[] {
-    return this.groups.flatMap((_group, index) => JSON.parse(this.at(index)!) as unknown[])
+    return this.ends.flatMap((_end, index) => JSON.parse(this.at(index)!) as unknown[])
   }
 }
 

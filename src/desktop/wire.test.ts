@@ -47,7 +47,8 @@ test('a long list is read in groups, each of a size that holds nobody', () => {
 
 test('a list that was written elsewhere arrives as its items, between others', () => {
   const groups = [[{ id: 'a', text: '画🎬' }, null], [{ id: 'b' }]]
-  const nodes = new JsonList(groups.map((group) => Buffer.from(JSON.stringify(group))))
+  const texts = groups.map((group) => Buffer.from(JSON.stringify(group)))
+  const nodes = new JsonList(Buffer.concat(texts), [texts[0]!.length, texts[0]!.length + texts[1]!.length])
   const message = { edges: Array.from({ length: 600 }, (_, index) => index), draft: { nodes, bytes: Uint8Array.of(1) } }
   const arrived = { ...message, draft: { ...message.draft, nodes: groups.flat() } }
   expect(travel(message).arrived).toEqual(arrived)

@@ -95,18 +95,21 @@ export function createDocumentLink(needs: DocumentLinkNeeds): DocumentLink {
       awaitPromise: method === 'receiveFile',
     })
 
-  async function handOver(file: string): Promise<void> {
+  async function handOver(file: string, groupEnds?: readonly number[]): Promise<void> {
     const { objectId = '' } = (await enter('fileInput')).result
     await session.send('DOM.setFileInputFiles', { objectId, files: [file] })
     session.tell('Runtime.releaseObject', { objectId })
-    if ((await enter('receiveFile')).exceptionDetails) throw codedError('DESKTOP_HAND_OVER_UNREAD')
+    if ((await enter('receiveFile', groupEnds)).exceptionDetails) throw codedError('DESKTOP_HAND_OVER_UNREAD')
   }
 
   /** Through a file, which is many times faster than the pipe; when that fails (a full disk), through the pipe. */
-  const sendLargeBytes = (bytes: Uint8Array) =>
-    withHandOverFile(handOverFolder(needs.profileFolder), bytes, handOver).catch(() =>
-      sendPieces(wire.asTexts([bytes])),
+  function sendLarge(piece: Exclude<Piece, string>): Promise<void> {
+    const list = piece instanceof JsonList ? piece : null
+    const bytes = list ? list.bytes : (piece as Uint8Array)
+    return withHandOverFile(handOverFolder(needs.profileFolder), bytes, (file) => handOver(file, list?.ends)).catch(
+      () => sendPieces(wire.asTexts([piece])),
     )
+  }
 
   // The pieces of a long message wait for earlier ones, so that the main loop turns in between. A few are under way at
   // once: the page would spend most of its time waiting for the next.
@@ -114,7 +117,7 @@ export function createDocumentLink(needs: DocumentLinkNeeds): DocumentLink {
     const underWay: Promise<unknown>[] = []
     for (const piece of pieces) {
       if (detached) return
-      if (typeof piece !== 'string') await sendLargeBytes(piece)
+      if (typeof piece !== 'string') await sendLarge(piece)
       else if (underWay.push(enter('receive', piece).catch(() => {})) >= MOST_UNDER_WAY) await underWay.shift()
     }
   }

@@ -5,7 +5,7 @@ import type { Piece, Wire } from './wire.ts'
 export interface PageLink {
   readonly transport: Omit<PageTransport, 'pathOfFile'>
   readonly host: HostLine
-  readonly receive: (piece: Piece) => void
+  readonly receive: (piece: Piece<readonly unknown[]>) => void
 }
 
 export function createPageLink(post: (piece: string) => void, wire: Wire, settings: PageSettings): PageLink {
@@ -100,7 +100,7 @@ export function createPageLink(post: (piece: string) => void, wire: Wire, settin
     return () => void others.delete(subscription)
   }
 
-  function receive(piece: Piece): void {
+  function receive(piece: Piece<readonly unknown[]>): void {
     const message = read(piece)?.message as HostMessage | undefined
     if (message?.kind === 'answer') {
       waiting.get(message.id)?.(message)

@@ -3,14 +3,15 @@ export interface Base64 {
   readonly decode: (text: string) => Uint8Array
 }
 
-/** A text, or a whole byte array that is too large to travel well as texts. */
-export type Piece = string | Uint8Array
-
 /** The texts of a long list's groups, each an array. */
 export interface Groups {
   readonly length: number
   readonly at: (index: number) => string | undefined
+  readonly bytes?: Uint8Array
 }
+
+/** A text, or what is too large to travel well as texts: a whole byte array, or a list that is bytes already. */
+export type Piece<List = Groups> = string | Uint8Array | List
 
 export interface Wire {
   /** The pieces of a message, each text under 1 MB once escaped. The value is read at once, the texts are made lazily. */
@@ -18,7 +19,7 @@ export interface Wire {
   /** The same pieces for a way that carries only texts. */
   readonly asTexts: (pieces: Iterable<Piece>) => Iterable<string>
   /** A reader for one stream of pieces: it gives the message with its last piece. Throws on nonsense. */
-  readonly createReader: () => (piece: Piece) => { readonly message: unknown } | undefined
+  readonly createReader: () => (piece: Piece<readonly unknown[]>) => { readonly message: unknown } | undefined
 }
 
 /**
@@ -39,6 +40,7 @@ export function createWire(
   // The browser takes longer texts several times slower, and in one go.
   const BYTES_PIECE = 90_000
   const LARGE_BYTES = 2_000_000
+  const LARGE_LIST = 400_000
   const MAX_COPIED_BYTES = 8_000_000
   // Its items travel in groups, since whoever reads a large canvas in one go stands still for that long.
   const LONG_LIST = 500
@@ -125,14 +127,17 @@ export function createWire(
   function* pieces(parts: Part[], json: string): Generator<Piece> {
     for (const part of parts) {
       if (typeof part === 'string') yield* textPieces(part, 'T')
-      else if (!(part instanceof Uint8Array)) yield* listPieces(part as Groups)
-      else yield* part.length >= LARGE_BYTES ? [part] : bytePieces(part)
+      else if (part instanceof Uint8Array) yield* part.length >= LARGE_BYTES ? [part] : bytePieces(part)
+      else yield* ((part as Groups).bytes?.length ?? 0) >= LARGE_LIST ? [part as Groups] : listPieces(part as Groups)
     }
     yield* textPieces(json, 'M')
   }
 
   function* asTexts(mixed: Iterable<Piece>): Generator<string> {
-    for (const piece of mixed) yield* typeof piece === 'string' ? [piece] : bytePieces(piece)
+    for (const piece of mixed) {
+      if (typeof piece === 'string') yield piece
+      else yield* piece instanceof Uint8Array ? bytePieces(piece) : listPieces(piece)
+    }
   }
 
   function encode(message: unknown): Iterable<Piece> {

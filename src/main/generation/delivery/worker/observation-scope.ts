@@ -6,7 +6,7 @@ import type { OpenWorkflowFile } from '#main/storage/projects/canvases/canvas-fi
 import { type GenerationFileObservation, type ObservationLocator, storageChanged } from './observation-read.ts'
 
 export type ObservedPlace = ObservationLocator | Pick<GenerationLeaseContext, 'kind' | 'rootPath' | 'workflowIdentity'>
-export type ObservedWorkflow = Omit<OpenWorkflowFile, 'descriptor'>
+export type ObservedWorkflow = Omit<OpenWorkflowFile, 'descriptor' | 'bytes'>
 export type ObservationScope = ReturnType<typeof createObservationScope>
 
 /** Of a storage context or a lease. */

@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer'
 import { readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { sha256 } from '#primitives'
@@ -25,7 +26,11 @@ export interface StrictWorkflowFile extends StrictWorkflowText {
   readonly identity: FileIdentity
 }
 
-export type OpenWorkflowFile = StrictWorkflowFile & Pick<StableFileHandle, 'descriptor' | 'verify' | 'close'>
+export interface OpenWorkflowFile
+  extends StrictWorkflowFile, Pick<StableFileHandle, 'descriptor' | 'verify' | 'close'> {
+  /** Of `raw`, as they are in the file. */
+  readonly bytes: Buffer
+}
 
 export function assertWorkflowFileName(name: unknown): string {
   const isCanvasName = typeof name === 'string' && name.endsWith(WORKFLOW_FILE_SUFFIX)
@@ -68,9 +73,10 @@ function readWorkflowShape(raw: string): WorkflowPayload {
   }
 }
 
-export function assertStrictWorkflowPayload(raw: string, expectedDigest = ''): StrictWorkflowText {
+export function assertStrictWorkflowPayload(raw: string, expectedDigest = '', bytes?: Buffer): StrictWorkflowText {
   const payload = readWorkflowShape(raw)
-  const digest = sha256(raw)
+  // The same for either, and much faster for the bytes.
+  const digest = sha256(bytes && isUtf8(bytes) ? bytes : raw)
   if (expectedDigest && digest !== expectedDigest) throw new Error('画布文件摘要复核失败。')
   return { digest, payload, raw }
 }
@@ -81,8 +87,10 @@ export function openStrictWorkflowFile(filePath: string, expectedDigest = ''): O
     maxBytes: MAX_WORKFLOW_FILE_BYTES,
   })
   try {
+    const bytes = readBytes()
     return {
-      ...assertStrictWorkflowPayload(readBytes().toString(), expectedDigest),
+      ...assertStrictWorkflowPayload(bytes.toString(), expectedDigest, bytes),
+      bytes,
       identity,
       descriptor,
       verify,

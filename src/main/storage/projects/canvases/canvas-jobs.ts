@@ -20,6 +20,7 @@ import { projectRelocatedPayload } from '../roots/relocated-payload.ts'
 import { workflowPayloadHasPersistedActivity } from './canvas-activity.ts'
 import {
   assertWorkflowShape,
+  openStrictWorkflowFile,
   readJsonObjectOrThrow,
   readWorkflowPayload,
   strictReadWorkflowFile,
@@ -99,9 +100,15 @@ function readCanvas(filePath: string, expectedDigest?: string): CanvasText & { r
 
 /** For a page that is about to show the canvas. */
 function readForPage(filePath: string, place?: CanvasPlace): CanvasReading {
-  const { digest, identity, payload } = strictReadWorkflowFile(filePath)
+  const { digest, identity, payload, bytes, close } = openStrictWorkflowFile(filePath)
+  close()
   const relocated = place ? projectRelocatedPayload(payload, place.root, place.earlierRoots) : payload
-  return { digest, identity, header: payload.workflow, ...packCanvas(relocated) }
+  return {
+    digest,
+    identity,
+    header: payload.workflow,
+    ...packCanvas(relocated, relocated === payload ? bytes : undefined),
+  }
 }
 
 /**

@@ -39,10 +39,23 @@ it('saves a large canvas in the thread byte for byte, passes failures on, and st
   await expect(runJob('verifyCanvas', join(root, 'missing'))).rejects.toMatchObject({ code: 'ENOENT' })
 })
 
-it('hands a canvas to a page with nothing but its long lists taken out', () => {
-  const nodes = Array.from({ length: 1200 }, (_, index) => ({ id: `n${index}`, text: '字'.repeat(200) }))
-  const canvas = testCanvas('a', { v2Canvas: { nodes, edges: [{ id: 'e' }], groups: [] }, note: { nodes: [1] } })
-  const packed = packCanvas(canvas)
+it.each<[string, ((canvas: unknown) => string) | null]>([
+  ['written anew', null],
+  ['as the file has it', prettyJson],
+  ['as a file on one line has it', JSON.stringify],
+  // The later of two members of one name counts.
+  [
+    'of a file that names a list twice',
+    (canvas) => JSON.stringify(canvas).replace('"v2Canvas":{', '"v2Canvas":{"nodes":[[]],'),
+  ],
+])('hands a canvas to a page with nothing but its long lists taken out, %s', (_name, write) => {
+  const nodes = Array.from({ length: 1200 }, (_, index) => ({
+    id: `n${index}`,
+    text: `${'字'.repeat(200)}"],\\`,
+    in: [[]],
+  }))
+  const canvas = testCanvas('a', { v2Canvas: { nodes, edges: [{ id: 'e' }], groups: [] }, '"[': { nodes: [1, 'a'] } })
+  const packed = packCanvas(canvas, write ? Buffer.from(write(canvas)) : undefined)
   expect(JSON.stringify(packed.frame).length).toBeLessThan(1000)
   expect(packed.lists[0]!.ends.length).toBeGreaterThan(2)
   expect(withListsRead(unpackCanvas(packed))).toEqual(canvas)

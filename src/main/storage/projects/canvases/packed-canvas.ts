@@ -1,12 +1,14 @@
 import { JsonList } from '#desktop/json-list.ts'
 import type { WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
 import { asRecord, isRecord } from '#shared/kit/values.ts'
+import { findLongLists, listKey } from './long-lists.ts'
 
 // A parsed canvas would cost as much to copy between threads as to parse. Its long lists therefore leave their thread
 // as bytes, which are given away, and reach the page as they are.
 
 const LONG_LIST = 500
-const GROUP_LENGTH = 80_000
+const GROUP_LENGTH = 100_000
+const BRACKETS = '[]'
 
 interface PackedList {
   readonly path: readonly string[]
@@ -21,31 +23,33 @@ export interface PackedCanvas {
   readonly bytes: Uint8Array
 }
 
-function groupsOf(list: readonly unknown[]): string[] {
-  const groups: string[] = []
+function groupsOf(list: readonly unknown[]): Buffer[] {
+  const groups: Buffer[] = []
   let group = ''
   for (const [index, item] of list.entries()) {
     group += `${group && ','}${JSON.stringify(item)}`
     if (group.length < GROUP_LENGTH && index < list.length - 1) continue
-    groups.push(`[${group}]`)
+    groups.push(Buffer.from(group))
     group = ''
   }
   return groups
 }
 
-/** For a payload that was parsed from JSON. */
-export function packCanvas(payload: WorkflowPayload): PackedCanvas {
+/** For a payload that was parsed from JSON; what is passed as `json` must be that very text. */
+export function packCanvas(payload: WorkflowPayload, json?: Buffer): PackedCanvas {
+  // Copying what is written already takes a tenth of the time of writing it again.
+  const written = json && findLongLists(json, { fewestItems: LONG_LIST, groupLength: GROUP_LENGTH })
   const lists: PackedList[] = []
-  const groups: Buffer[] = []
+  const groups: Uint8Array[] = []
   let end = 0
-  function add(text: string): number {
-    const group = Buffer.from(text)
+  function add(group: Uint8Array): number {
     groups.push(group)
-    return (end += group.length)
+    return (end += group.length + BRACKETS.length)
   }
   function hollow(value: unknown, path: readonly string[]): unknown {
     if (Array.isArray(value) && value.length >= LONG_LIST) {
-      lists.push({ path, ends: groupsOf(value).map(add) })
+      const found = written?.get(listKey(path))
+      lists.push({ path, ends: (found?.itemCount === value.length ? found.groups : groupsOf(value)).map(add) })
       return []
     }
     if (!isRecord(value)) return value
@@ -55,8 +59,10 @@ export function packCanvas(payload: WorkflowPayload): PackedCanvas {
   const bytes = new Uint8Array(end)
   let start = 0
   for (const group of groups) {
-    bytes.set(group, start)
-    start += group.length
+    bytes[start] = BRACKETS.charCodeAt(0)
+    bytes.set(group, start + 1)
+    start += group.length + BRACKETS.length
+    bytes[start - 1] = BRACKETS.charCodeAt(1)
   }
   return { frame, lists, bytes }
 }
@@ -65,9 +71,14 @@ export function packCanvas(payload: WorkflowPayload): PackedCanvas {
 export function unpackCanvas({ frame, lists, bytes }: PackedCanvas): WorkflowPayload {
   let start = 0
   for (const { path, ends } of lists) {
-    const groups = ends.map((end) => bytes.subarray(start, (start = end)))
+    const end = ends.at(-1)!
+    const list = new JsonList(
+      bytes.subarray(start, end),
+      ends.map((each) => each - start),
+    )
+    start = end
     const holder = path.slice(0, -1).reduce<unknown>((value, key) => asRecord(value)[key], frame)
-    Object.assign(asRecord(holder), { [path.at(-1)!]: new JsonList(groups) })
+    Object.assign(asRecord(holder), { [path.at(-1)!]: list })
   }
   return frame
 }

@@ -320,7 +320,7 @@ export function createTextureRegistry(needs: TextureRegistryNeeds = {}) {
   return Object.freeze({
     prepare,
     prepareBatch: async (requests: readonly PrepareRequest[]) =>
-      Object.freeze(await Promise.all(requests.map(prepare))),
+      Object.freeze(await Promise.all(requests.map(async (request) => prepare(request)))),
     present,
     getPresentedTexture: (resourceId: string) => store.getPresentedResource(resourceId)?.presentationHandle ?? null,
     releaseResource,

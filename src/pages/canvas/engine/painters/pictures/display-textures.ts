@@ -172,7 +172,7 @@ export function createDisplayTextureManager(needs: DisplayTextureNeeds): Display
     if (record.textureKey !== key) [record.textureKey, record.generation] = [key, record.generation + 1]
     if (state.textureAttemptKey !== key) beginSource(state, key, request)
     if (state.requestedTextureKey !== key && state.textureAttemptCount < retryLimit) {
-      void attempt(state, record, request)
+      attempt(state, record, request)
     } else if (production && state.presentedTextureIdentity === sourceIdentity && state.sprite.getTexture()) {
       reportProduction(state, kind, 'ready')
     }

@@ -38,14 +38,19 @@ function targetAt(canvas: MeasuredCanvas, point: Point) {
   return workspace.getController()?.resolvePointerTargetAtWorld(world, element) ?? null
 }
 
-/** The middles of nodes that a pointer can take hold of, those nearest to the middle of the free area first. */
+/**
+ * Points of nodes that a pointer can take hold of, those nearest to the middle of the free area first. They lie above
+ * the middle of their card, where a click would play a video.
+ */
 export function findNodePoints(canvas: MeasuredCanvas, count: number): readonly Point[] {
   const { engine, presentedFrames, sceneStore } = canvas.workspace
   const { viewport } = sceneStore.getSnapshot()
   const middle = centreOf(freeArea(canvas))
   const candidates = (engine.getSnapshot()?.getVisibleNodeIds() ?? []).flatMap((nodeId) => {
     const frame = presentedFrames.getNodeFrame(nodeId)
-    return frame ? { nodeId, point: pagePoint(canvas, worldToScreen(centreOf(frame), viewport)) } : []
+    if (!frame) return []
+    const place = { x: frame.x + frame.width / 2, y: frame.y + frame.height / 4 }
+    return { nodeId, point: pagePoint(canvas, worldToScreen(place, viewport)) }
   })
   const distance = ({ point }: { readonly point: Point }) => Math.hypot(point.x - middle.x, point.y - middle.y)
   const found: Point[] = []

@@ -114,6 +114,14 @@ describe('a run of the service', () => {
     expect(sent()).toEqual({ starts: 1, results: 1 })
   })
 
+  it('hears that its result was taken, although a gateway said no and the stream was lost', async () => {
+    const { service, startProcess, sent } = await connect([{ calls: [PROMPT] }, ANSWER])
+    loseStream(service, 2)
+    service.addFault({ kind: 'status-after', path: `${RUNS}/*`, method: 'POST', status: 502 })
+    expect(await startProcess(answering()).run()).toMatchObject({ result: { ok: true } })
+    expect(sent()).toEqual({ starts: 1, results: 1 })
+  })
+
   it('keeps the result of a tool until the service can be reached, also over a restart', async () => {
     const { service, startProcess, readState, sent } = await connect([{ calls: [PROMPT] }, ANSWER])
     loseStream(service, 7)

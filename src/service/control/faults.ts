@@ -4,6 +4,7 @@ import { type Answer, invalidRequest as fail, json } from '../http/route.ts'
 
 const FAULT_KINDS = [
   'status',
+  'status-after',
   'wrong-shape',
   'token-refused',
   'close-before',
@@ -76,9 +77,13 @@ function answerWith(status: number, body: unknown, headers: Answer['headers'] = 
   return { status, headers: { 'content-type': 'text/html; charset=utf-8', ...headers }, body: Buffer.from(body) }
 }
 
+export const statusAnswer = ({ body, headers, status }: Fault): Answer =>
+  answerWith(status ?? 500, body ?? { ok: false }, headers)
+
 /** The answer of a fault that keeps the request from its route. */
-export function replacementAnswer({ kind, status, body, headers }: Fault): Answer | undefined {
-  if (kind === 'status') return answerWith(status ?? 500, body ?? { ok: false }, headers)
+export function replacementAnswer(fault: Fault): Answer | undefined {
+  const { body, headers, kind } = fault
+  if (kind === 'status') return statusAnswer(fault)
   if (kind === 'wrong-shape') return answerWith(200, body ?? { unexpected: true }, headers)
   return kind === 'token-refused' ? tokenRefusal().answer : undefined
 }

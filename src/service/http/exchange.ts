@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
 import { setTimeout as delay } from 'node:timers/promises'
-import { type Fault, type Faults, replacementAnswer } from '../control/faults.ts'
+import { type Fault, type Faults, replacementAnswer, statusAnswer } from '../control/faults.ts'
 import type { RequestLog } from '../control/request-log.ts'
 import { CONTROL_PATH } from '../control/routes.ts'
 import { type Answer, Refusal, refusal, type Route } from './route.ts'
@@ -85,7 +85,8 @@ export function createExchange({ routes, faults, log, stopped }: ExchangeNeeds) 
     const entry = isControl ? undefined : log.open(method, url, fault?.kind)
     if (fault?.kind === 'close-before') return void outgoing.destroy()
 
-    const answer = await answerTo(incoming, url, fault, (body) => entry?.setBody(body)).catch(failureAnswer)
+    const taken = await answerTo(incoming, url, fault, (body) => entry?.setBody(body)).catch(failureAnswer)
+    const answer = fault?.kind === 'status-after' ? statusAnswer(fault) : taken
     entry?.setStatus(answer.status)
     if (fault?.kind === 'delay') await delay(fault.milliseconds, undefined, { signal: stopped })
     if (fault?.kind === 'hold') await released

@@ -18,8 +18,9 @@ import { createProviderToolAcknowledgementRecorder, createProviderToolResultReco
 
 /** The service took a result if it says so in the stream; until then nobody knows. */
 const VERDICT_MS = 8_000
-/** After a refused post, before the next. */
-const REFUSED_PAUSES_MS = [1_000, 3_000]
+/** Before a refused result is posted again. A stream that breaks off meanwhile has been taken up again by then. */
+const REFUSED_MS = 4_000
+const MAX_POSTS = 3
 
 export interface ExecutionHooks {
   /** Fires when nobody waits for the result any more. */
@@ -72,7 +73,7 @@ export function createToolCalls(options: ToolCallsOptions) {
   const verdicts = new Map<string, Deferred<void>>()
   const done = new Set<string>()
   let working: Promise<void> | undefined
-  let answering: Promise<void> | undefined
+  const busy: { executing?: Promise<void> | undefined; posting?: Promise<void> | undefined } = {}
   let failure: unknown
 
   function verdictOn(toolCallId: string): Deferred<void> {
@@ -165,21 +166,24 @@ export function createToolCalls(options: ToolCallsOptions) {
     })
   }
 
-  /** A refused post has delivered nothing and is repeated. Any other failure is settled by the stream or not at all. */
-  async function deliver(toolCallId: string, attempt = 0): Promise<void> {
+  /**
+   * A refused result is posted again, unless the stream says that the service has it: a gateway can refuse what was taken.
+   * Any other failure is settled by the stream or not at all.
+   */
+  async function deliver(toolCallId: string, posts = 1): Promise<void> {
     try {
       await submit(toolCallId)
     } catch (error) {
       const isRefused = errorCode(error) === 'PROVIDER_STREAM_TOOL_RESULT_REJECTED'
-      const pauseMs = isRefused ? REFUSED_PAUSES_MS[attempt] : VERDICT_MS
-      if (pauseMs !== undefined && (await isTold(toolCallId, pauseMs))) return
-      if (!isRefused || pauseMs === undefined) throw error
-      await deliver(toolCallId, attempt + 1)
+      if (await isTold(toolCallId, isRefused ? REFUSED_MS : VERDICT_MS)) return
+      if (!isRefused || posts === MAX_POSTS || stopping.signal.aborted) throw error
+      await deliver(toolCallId, posts + 1)
     }
   }
 
   /** Meanwhile the loss of the stream ends nothing. */
-  const busyWith = (work: Promise<void>): Promise<void> => (answering = work.finally(() => (answering = undefined)))
+  const busyWith = (step: 'executing' | 'posting', work: Promise<void>): Promise<void> =>
+    (busy[step] = work.finally(() => (busy[step] = undefined)))
 
   async function settle(call: RequestedCall): Promise<void> {
     const { toolCallId } = call
@@ -189,9 +193,10 @@ export function createToolCalls(options: ToolCallsOptions) {
       if (await isTold(toolCallId, VERDICT_MS)) return
       providerProcessRuntimeFailV1('TOOL_STATE_INVALID', 'tool result may have been delivered')
     }
-    if (tool.submissionState === 'not-ready') await busyWith(execute(call))
-    await untilAborted(stopping.signal, options.connected(), () => stopping.signal.reason)
-    await busyWith(deliver(toolCallId))
+    if (tool.submissionState === 'not-ready') await busyWith('executing', execute(call))
+    // Not for ever: there are gateways that show a stream with its first event, which waits for this result.
+    await untilAborted(stopping.signal, within(VERDICT_MS, options.connected()), () => stopping.signal.reason)
+    await busyWith('posting', deliver(toolCallId))
     const isAcknowledged = options.owner().startDescriptor.toolCatalogVersion === CATALOG_V2
     if (isAcknowledged) await verdictOn(toolCallId).promise
   }
@@ -248,12 +253,18 @@ export function createToolCalls(options: ToolCallsOptions) {
     start,
     acknowledge,
     failure: () => failure,
-    /** Undefined unless a call is being executed or its result posted. Never fails. */
-    answering: (): Promise<unknown> | undefined => answering?.catch(() => {}),
+    /**
+     * What a lost stream waits for before it is taken up again. Undefined unless a call is being executed or its result
+     * posted. Never fails.
+     */
+    answering: (): Promise<unknown> | undefined =>
+      // What came of a post can only be heard there.
+      busy.posting ? Promise.resolve() : busy.executing?.catch(() => {}),
     /** Whatever is still being executed is asked to end, and given some time for it. */
     async stop(): Promise<void> {
       stopping.abort()
-      await within(VERDICT_MS, answering?.catch(() => {}) ?? Promise.resolve())
+      const work = busy.posting ?? busy.executing
+      await within(VERDICT_MS, work?.catch(() => {}) ?? Promise.resolve())
     },
   })
 }

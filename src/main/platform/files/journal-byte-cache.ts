@@ -142,8 +142,15 @@ export function readVerifiedJournalBytes(bytes: Buffer, contract: string, verify
   return lookUp(contentOf(bytes, contract), bytes, contract, verify)
 }
 
-/** Whether the records of a journal that grows are known up to some place. */
-export const hasVerifiedPrefix = (contract: string): boolean => prefixes.has(contract)
+/** What is known of a journal's bytes. Of one that is too long to be kept, only its end is, for whoever needs no more. */
+export function verifiedPrefixOf(bytes: Buffer, contract: string, isEndEnough: boolean): VerifiedPrefix {
+  const last = prefixes.get(contract) ?? (isEndEnough ? tails.get(contract) : undefined)
+  const isStart = last?.bytes.at(-1) === 0x0a && last.bytes.equals(bytes.subarray(0, last.bytes.length))
+  return {
+    byteLength: isStart ? last.bytes.length : 0,
+    records: !isStart ? [] : 'records' in last ? last.records : last.last,
+  }
+}
 
 /** A certificate outlives its record list, so the cursor of a large unchanged file costs one hash. */
 export function readVerifiedJournalCursor(bytes: Buffer, contract: string, verify: JournalVerifier): JournalCursor {

@@ -65,6 +65,8 @@ export interface VerifiedPrefix {
   readonly records: readonly JournalRecord[]
 }
 
+const NOTHING: VerifiedPrefix = { byteLength: 0, records: [] }
+
 export const GENESIS_CURSOR: JournalCursor = Object.freeze({ sequence: 0, lastDigest: GENESIS_DIGEST })
 
 export const tailInvalid = (text: string) => codedError(TAIL_INVALID, text)
@@ -135,7 +137,7 @@ function verifyLine(line: string, previous: JournalCursor, identity: JournalIden
 export function verifyJournalBytes(
   bytes: Buffer,
   identity: JournalIdentity,
-  prefix: VerifiedPrefix = { byteLength: 0, records: [] },
+  prefix: VerifiedPrefix = NOTHING,
 ): readonly JournalRecord[] {
   if (bytes.length > 0 && bytes.at(-1) !== LINE_FEED) throw tailInvalid('journal has a partial tail')
   const text = decodeStrictly(bytes.subarray(prefix.byteLength), 'journal', prefix.byteLength === 0)
@@ -144,12 +146,13 @@ export function verifyJournalBytes(
   return Object.freeze(records)
 }
 
-/** The same for a whole journal, with a turn for everybody else between its parts. */
+/** The same, with a turn for everybody else between its parts. */
 export async function verifyJournalInTurns(
   bytes: Buffer,
   identity: JournalIdentity,
+  prefix: VerifiedPrefix = NOTHING,
 ): Promise<readonly JournalRecord[]> {
-  let known: VerifiedPrefix = { byteLength: 0, records: [] }
+  let known = prefix
   while (known.byteLength < bytes.length) {
     const end = bytes.indexOf(LINE_FEED, known.byteLength + BYTES_PER_TURN) + 1
     const part = end === 0 ? bytes : bytes.subarray(0, end)

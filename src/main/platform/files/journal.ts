@@ -5,11 +5,11 @@ import { asRecord } from '#shared/kit/values.ts'
 import { createKeyedLock } from '#shared/kit/waiting.ts'
 import {
   copyVerifiedJournalRecords,
-  hasVerifiedPrefix,
   type JournalVerifier,
   markVerifiedJournalRecords,
   readVerifiedJournalBytes,
   readVerifiedJournalCursor,
+  verifiedPrefixOf,
 } from './journal-byte-cache.ts'
 import { type JournalLocation, openJournalFiles } from './journal-files.ts'
 import {
@@ -142,15 +142,24 @@ export function createJournal(options: JournalOptions): RuntimeJournal {
   const locked = <Result>(operation: () => Promise<Result>) =>
     appendLocks(files.lockKey, async () => Object.freeze(await operation()))
 
+  /** What is new of a long journal is verified in turns, and then only taken over. */
+  async function verifierFor(bytes: Buffer, isEndEnough: boolean): Promise<JournalVerifier> {
+    if (bytes.length <= BYTES_PER_TURN) return verifier
+    const known = verifiedPrefixOf(bytes, contract, isEndEnough)
+    if (bytes.length - known.byteLength <= BYTES_PER_TURN) return verifier
+    const records = await verifyJournalInTurns(bytes, options, known)
+    // The cache may have moved on meanwhile.
+    return (given, prefix) => ((prefix?.byteLength ?? 0) === known.byteLength ? records : verifier(given, prefix))
+  }
+
   /** Of a long journal this costs far less than its records. */
-  function verifyEnd(bytes: Buffer): JournalEnd {
-    return { cursor: readVerifiedJournalCursor(bytes, contract, verifier), byteLength: bytes.length }
+  async function verifyEnd(bytes: Buffer): Promise<JournalEnd> {
+    const check = await verifierFor(bytes, true)
+    return { cursor: readVerifiedJournalCursor(bytes, contract, check), byteLength: bytes.length }
   }
 
   async function verify(bytes: Buffer): Promise<VerifiedState> {
-    const isLong = bytes.length > BYTES_PER_TURN && !hasVerifiedPrefix(contract)
-    const verified = isLong && (await verifyJournalInTurns(bytes, options))
-    const check = verified ? () => verified : verifier
+    const check = await verifierFor(bytes, false)
     const records = markVerifiedJournalRecords(readVerifiedJournalBytes(bytes, contract, check))
     return { records, cursor: cursorOf(records), byteLength: bytes.length }
   }
@@ -163,9 +172,7 @@ export function createJournal(options: JournalOptions): RuntimeJournal {
     return files.readManifest()
   }
 
-  async function readExisting<State extends AtCursor>(
-    read: (bytes: Buffer) => State | Promise<State>,
-  ): Promise<State | null> {
+  async function readExisting<State extends AtCursor>(read: (bytes: Buffer) => Promise<State>): Promise<State | null> {
     const [bytes, saved] = await Promise.all([files.readExistingJournal(), files.readManifest()])
     if (!bytes) return null
     const manifest = saved ?? (await manifestBeside(bytes))
@@ -175,7 +182,7 @@ export function createJournal(options: JournalOptions): RuntimeJournal {
     return state
   }
 
-  async function readStrictly<State extends AtCursor>(read: (bytes: Buffer) => State | Promise<State>): Promise<State> {
+  async function readStrictly<State extends AtCursor>(read: (bytes: Buffer) => Promise<State>): Promise<State> {
     const state = await readExisting(read)
     if (state) return state
     await files.readJournal()
@@ -268,7 +275,7 @@ export function createJournal(options: JournalOptions): RuntimeJournal {
     return appendAtEnd(() => entries, check)
   }
 
-  const cursorOnly = (bytes: Buffer): AtCursor => ({ cursor: verifyEnd(bytes).cursor })
+  const cursorOnly = async (bytes: Buffer): Promise<AtCursor> => ({ cursor: (await verifyEnd(bytes)).cursor })
 
   return Object.freeze<RuntimeJournal>({
     open: () => locked(() => readStrictly(cursorOnly)),

@@ -206,7 +206,13 @@ export function* makeChunks(
   const bytes = canonicalBytes(bundle)
   yield
   const own = { reference: referenceFor(opened), referenceRecordDigest: recordDigest }
-  const chunks = cutIntoSlices(CHUNK_SCHEMA, own, bytes, byteDigest(BYTES_DOMAIN, bytes))
+  const slices = yield* cutIntoSlices(CHUNK_SCHEMA, own, bytes, byteDigest(BYTES_DOMAIN, bytes))
+  const chunks: CaptureChunk[] = []
+  // They are known when the journal checks them, while its lock is held.
+  for (const slice of slices) {
+    chunks.push(cleanChunk(slice))
+    yield
+  }
   keep(bundle, verificationKeyOf(opened, start, chunks), bytes.length)
   yield
   // Kept for the seal, which is made while nothing else can write.

@@ -133,7 +133,7 @@ export function makeDetailChunks(raw: unknown, opened: OpenedRead, source: Query
   assertDetails(opened)
   const bytes = canonicalBytes(cleanFacts(raw, opened, source))
   const own = { reference: referenceFor(opened), sourceReference: source.sourceReference }
-  return cutIntoSlices(CHUNK_SCHEMA, own, bytes, byteDigest(BYTES_DOMAIN, bytes))
+  return atOnce(cutIntoSlices(CHUNK_SCHEMA, own, bytes, byteDigest(BYTES_DOMAIN, bytes)))
 }
 
 function restoreFacts(chunks: readonly DetailChunk[], owner: OpenedRead, source: QuerySourceOfRead): NodeDetailFacts {

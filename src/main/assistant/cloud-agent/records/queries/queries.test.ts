@@ -136,7 +136,7 @@ it.each([
   [LIMITS.chunkBytes + 1, [LIMITS.chunkBytes, 1]],
 ])('%i captured bytes are cut into pieces and put together again', (length, sizes) => {
   const bytes = Buffer.alloc(length, 7)
-  const pieces = cutIntoSlices('schema', {}, bytes, byteDigest('domain', bytes))
+  const pieces = atOnce(cutIntoSlices('schema', {}, bytes, byteDigest('domain', bytes)))
   expect(pieces.map(({ byteLength }) => byteLength)).toEqual(sizes)
   expect(joinSlices('domain', pieces, []).equals(bytes)).toBe(true)
   expect(() => joinSlices('domain', pieces.toReversed().slice(1), [])).toThrow('TAIL_INVALID')
@@ -158,5 +158,5 @@ it('reads captured bytes in their one canonical form only', () => {
     '[1',
     '',
   ]
-  for (const text of others) expect(() => read(text), text).toThrow('TAIL_INVALID')
+  for (const text of others) expect(() => read(text)).toThrow('TAIL_INVALID')
 })

@@ -29,21 +29,24 @@ export function canonicalBytes(value: unknown): Buffer {
 
 export const countOf = (totalBytes: number): number => Math.ceil(totalBytes / LIMITS.chunkBytes)
 
-export function cutIntoSlices<Own extends object>(
+export function* cutIntoSlices<Own extends object>(
   schema: string,
   own: Own,
   bytes: Buffer,
   bundleDigest: string,
-): readonly (Own & Slice & { readonly schema: string })[] {
+): Steps<readonly (Own & Slice & { readonly schema: string })[]> {
   const totalBytes = bytes.length
   const count = countOf(totalBytes)
-  return Array.from({ length: count }, (_, index) => {
+  const slices: (Own & Slice & { readonly schema: string })[] = []
+  for (let index = 0; index < count; index += 1) {
     const start = index * LIMITS.chunkBytes
     const slice = bytes.subarray(start, start + LIMITS.chunkBytes)
     const plan = { index, count, totalBytes, byteLength: slice.length, contentBase64: slice.toString('base64') }
     const body = { schema, ...own, bundleDigest, ...plan }
-    return deepFreeze({ ...body, chunkDigest: digest(schema, body) })
-  })
+    slices.push(deepFreeze({ ...body, chunkDigest: digest(schema, body) }))
+    yield
+  }
+  return slices
 }
 
 export const isWithin = (value: unknown, min: number, max: number): value is number =>

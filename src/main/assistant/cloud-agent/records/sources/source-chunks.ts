@@ -9,7 +9,7 @@ import { misfit } from '../../schema/run-records.ts'
 import { cleanImmutableQueryData } from '../../wire/verified-queries.ts'
 import { cleanSealedReference } from '../queries/openings.ts'
 import type { SealedReference } from '../queries/read-records.ts'
-import { countOf, isWithin, LIMITS } from '../queries/slices.ts'
+import { countOf, isWithin, LIMITS, ownIfFrozen } from '../queries/slices.ts'
 
 // A canvas file byte for byte, in pieces that fit into a line of the journal.
 
@@ -68,7 +68,9 @@ export const cleanSourceChunk = (value: unknown): SourceChunk =>
       bytes.length === Math.min(LIMITS.chunkBytes, totalBytes - index * LIMITS.chunkBytes) &&
       bytes.toString('base64') === contentBase64 &&
       digest(CHUNK_SCHEMA, body) === chunkDigest
-    return isWhole ? chunk : misfit('mutation source chunk differs from its digest')
+    return isWhole
+      ? (ownIfFrozen(given, chunk) as SourceChunk)
+      : misfit('mutation source chunk differs from its digest')
   })
 
 /** The same file always gives the same pieces. */

@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { deepFreeze } from '#shared/kit/canonical-json.ts'
+import { givingWay } from '#shared/kit/steps.ts'
 import type { CaptureReference } from '../../../context/cloud-captures/capture-owner.ts'
 import type { QueryStorageBinding } from '../../../context/saved-canvas/storage-binding.ts'
 import type { AcceptedToolIdentity } from '../../../records/tools/accepted-identity.ts'
@@ -81,9 +82,9 @@ export function createAssistantProviderProcessMutationSourceStoreV2(ports: Proce
       const capture = captureReferenceOf(queryReference)
       // The owner reads the whole file at each step, and a large one takes long.
       const saved = await sourceOwner.readSavedWorkflow(capture)
-      await nextTurn()
       const source = { identity, queryReference, storageBinding: saved.storageBinding }
-      const chunks = makeSourceChunks(saved.raw, source, before.bundle)
+      await nextTurn()
+      const chunks = await givingWay(makeSourceChunks(saved.raw, source, before.bundle))
       await nextTurn()
       const isShown = (await sourceOwner.validateCaptureCurrent(capture)) === true
       if (saved.fileDigest !== chunks[0]!.fileDigest || !isShown) {

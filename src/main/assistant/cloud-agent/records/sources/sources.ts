@@ -3,6 +3,7 @@ import type { JournalRecord } from '#main/platform/files/journal-records.ts'
 import { assertStrictWorkflowPayload } from '#main/storage/projects/canvases/canvas-file.ts'
 import type { CanvasDraft } from '#shared/canvas/types.ts'
 import { deepFreeze, digest } from '#shared/kit/canonical-json.ts'
+import { atOnce, type Steps } from '#shared/kit/steps.ts'
 import { asRecord, isOneOf } from '#shared/kit/values.ts'
 import type { CapturedBundle } from '../../../context/cloud-captures/capture-owner.ts'
 import {
@@ -137,9 +138,10 @@ function assertSavedFile(
   return isOwn ? binding : misfit('saved canvas is not the one that the query has seen')
 }
 
-function parseSource(source: SavedSource, raw: string, bundle: CapturedBundle) {
+function* parseSource(source: SavedSource, raw: string, bundle: CapturedBundle) {
   const { fileDigest } = source
   const { payload } = assertStrictWorkflowPayload(raw, fileDigest)
+  yield
   const binding = assertSavedFile(source, bundle)
   if (binding?.canvasFactsDigest && canvasFactsDigestOf({ fileDigest, payload }) !== binding.canvasFactsDigest) {
     misfit('saved canvas differs from its facts')
@@ -147,17 +149,18 @@ function parseSource(source: SavedSource, raw: string, bundle: CapturedBundle) {
   return payload
 }
 
-export function makeSourceChunks(
+export function* makeSourceChunks(
   raw: unknown,
   source: Omit<SavedSource, 'fileDigest'>,
   bundle: CapturedBundle,
-): readonly SourceChunk[] {
+): Steps<readonly SourceChunk[]> {
   if (typeof raw !== 'string' || utf8Length(raw) > LIMITS.totalBytes) {
     return fail('INVALID', 'saved canvas is too large for a change')
   }
   const bytes = Buffer.from(raw)
   const saved = { ...source, fileDigest: sha256(bytes) }
-  parseSource(saved, raw, bundle)
+  yield* parseSource(saved, raw, bundle)
+  yield
   return cutSource(saved, bytes)
 }
 
@@ -166,7 +169,7 @@ type ParsedSource = Pick<RebuiltSource, 'reference' | 'draft'>
 /** By the digests of all pieces: the same source is asked for at every read of its run. */
 const parsedSources = createVerifiedValues(16_777_216, 4)
 
-function parseChunks(chunks: readonly SourceChunk[], bundle: CapturedBundle): ParsedSource {
+function* parseChunks(chunks: readonly SourceChunk[], bundle: CapturedBundle): Steps<ParsedSource> {
   const capture = bundleIdentity(bundle) ?? bundle
   const chunkDigests = chunks.map(({ chunkDigest }) => chunkDigest)
   const key = digest('assistant-mutation-source-verification-v2', { capture, chunkDigests })
@@ -174,19 +177,26 @@ function parseChunks(chunks: readonly SourceChunk[], bundle: CapturedBundle): Pa
   if (known) return known
   const { contentBase64: _bytes, count: _count, chunkDigest: _own, index: _index, ...file } = chunks[0]!
   const { schema: _schema, totalBytes: byteLength, ...source } = file
-  const draft = asRecord(parseSource(source, joinSource(chunks), bundle).draft).v2Canvas as CanvasDraft | undefined
+  const raw = joinSource(chunks)
+  yield
+  const payload = yield* parseSource(source, raw, bundle)
+  yield
+  const draft = asRecord(payload.draft).v2Canvas as CanvasDraft | undefined
   if (!Array.isArray(draft?.nodes)) misfit('saved file holds no canvas')
   const body = { schema: SOURCE_SCHEMA, ...source, byteLength }
   const reference = { ...body, sourceDigest: digest(SOURCE_SCHEMA, body) } as SourceReference
   return parsedSources.set(key, deepFreeze({ reference, draft: draft! }), 2 * byteLength)
 }
 
-export function rebuildSource(state: RunView | null, given: readonly unknown[], start: Start): RebuiltSource {
+export const rebuildSource = (state: RunView | null, chunks: readonly unknown[], start: Start): RebuiltSource =>
+  atOnce(rebuildInSteps(state, chunks, start))
+
+function* rebuildInSteps(state: RunView | null, given: readonly unknown[], start: Start): Steps<RebuiltSource> {
   const chunks = given.map(cleanSourceChunk)
   const [first] = chunks
   if (!first || chunks.length !== first.count) return misfit('mutation source is incomplete')
   const { bundle } = bindSource(state, first.identity, first.queryReference, start)
-  return Object.freeze({ ...parseChunks(chunks, bundle), bundle })
+  return Object.freeze({ ...(yield* parseChunks(chunks, bundle)), bundle })
 }
 
 interface SourceRecords {
@@ -224,8 +234,11 @@ export function findSource(
 }
 
 /** Keeps nothing in the state: the records are the only copy of the file. */
-export const foldSource: FoldRecord = (state, { kind, occurredAt, payload }, scope, prior, start) => {
-  if (!isOneOf(kind, [CHUNK_KIND, SEALED_KIND])) return false
+export const foldSource: FoldRecord = (state, record, ...context) =>
+  isOneOf(record.kind, [CHUNK_KIND, SEALED_KIND]) && foldInSteps(state, record, ...context)
+
+function* foldInSteps(...[state, record, scope, prior, start]: Parameters<FoldRecord>): Steps<true> {
+  const { kind, occurredAt, payload } = record
   const isChunk = kind === CHUNK_KIND
   const value = queryPayloadValue(payload, isChunk ? 'chunk' : 'reference', payloadInvalid)
   const { identity: given, queryReference } = asRecord(value)
@@ -244,8 +257,9 @@ export const foldSource: FoldRecord = (state, { kind, occurredAt, payload }, sco
     const chunk = cleanSourceChunk(value)
     assertSavedFile(chunk, bundle)
     assertNextChunk(chunks, chunk)
-  } else if (!sameCanonical(rebuildSource(state, chunks, start).reference, value)) {
-    misfit('mutation source differs from its seal')
+  } else {
+    const { reference } = yield* rebuildInSteps(state, chunks, start)
+    if (!sameCanonical(reference, value)) misfit('mutation source differs from its seal')
   }
   return true
 }

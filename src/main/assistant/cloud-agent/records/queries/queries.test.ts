@@ -1,15 +1,15 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, vi } from 'vitest'
 import { scopeDigest } from '#shared/kit/runtime-scopes.ts'
 import { atOnce } from '#shared/kit/steps.ts'
 import { asRecord, type UnknownRecord } from '#shared/kit/values.ts'
 import { type JournalRecord, verifyJournalBytes } from '#main/platform/files/journal-records.ts'
 import { RUN } from '../../../records/runs/testing.ts'
 import { createAssistantProviderQueryCreationSourceV2, type QueryCreationSource } from '../../plans/query-source.ts'
-import { fold } from '../../schema/fold.ts'
+import { fold, foldGivingWay } from '../../schema/fold.ts'
 import { openRecorded, REQUEST } from '../../store/testing.ts'
-import type { ProviderProcessRunState, ProviderStartDescriptor } from '../../types.ts'
+import type { ProviderProcessRunState, ProviderStartDescriptor, RecordFamily } from '../../types.ts'
 import { reconstruct } from './captures.ts'
 import { assertAssistantProviderQueryPlanEvidenceV2 } from './plan-evidence.ts'
 import { queryFamily } from './query-family.ts'
@@ -46,6 +46,22 @@ it('still reads the journals of canvas reads', async () => {
   ]
   expect(ends).toEqual([sealed, sealed, sealed, failed, failed])
   expect(JSON.stringify(state)).not.toContain('ownerQueryV2')
+})
+
+it('reads them beside everything else that the main process does', async () => {
+  const { records, start } = await readRecorded()
+  const slow: RecordFamily = {
+    *foldRecord(_state, { kind }) {
+      for (const end = performance.now() + 10; kind === `${KIND}sealed-v2` && performance.now() < end;);
+      yield
+      return false
+    },
+  }
+  const somebodyElse = vi.fn()
+  setImmediate(somebodyElse)
+  const context = { scope: RUN, generation: 1, families: [slow, queryFamily], startDescriptor: start }
+  expect(await foldGivingWay(records, context, true)).toEqual(foldAll(records, start))
+  expect(somebodyElse).toHaveBeenCalled()
 })
 
 type Change = (record: JournalRecord) => readonly JournalRecord[]

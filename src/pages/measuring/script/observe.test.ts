@@ -1,11 +1,14 @@
 import { expect, it, vi } from 'vitest'
 import { NODE_TYPES } from '#shared/canvas/constants.ts'
-import { createStore } from '#shared/kit/store.ts'
+import type { SceneSnapshot } from '#shared/canvas/scene/types.ts'
+import { createStore, type Store } from '#shared/kit/store.ts'
 import { defer } from '#shared/kit/waiting.ts'
 import { createHookHub } from '#shared/measuring/hook-hub.ts'
+import type { InputSegmentRequest } from '#shared/measuring/spatial-evidence.ts'
 import { testViewport } from '#pages/canvas/testing.ts'
 import type { MeasuredCanvas } from '../measured-canvas.ts'
 import { createObserver } from './observe.ts'
+import { sendRealInput } from './real-input.ts'
 
 /** Frames come when the test says so, each after so many milliseconds. */
 function driveFrames() {
@@ -40,8 +43,12 @@ function shownCanvas(hub: ReturnType<typeof createHookHub>) {
     engine: createStore(null),
     openEditors: createStore({ table: '' }),
     getController: () => null,
+    focusCanvas() {},
+    camera: { measureFreeRegion: () => ({ visibleRect: { x: 0, y: 0, width: 1, height: 1 } }) },
   }
   const canvas = {
+    context: { request: {} },
+    root: document.createElement('div'),
     listen: hub.listen,
     getCommits: () => ({ workspace: 0 }),
     mountedNodeIds: new Set(['a']),
@@ -88,5 +95,29 @@ it('tells how long each frame took, and of a slow one what the canvas did in it'
   expect(slowFrameAttributions).toMatchObject([
     { frameMs: 120, diagnostics: { nodeRenderKinds: { textNode: 1 }, residentUnmountKinds: { other: 1 } } },
     { frameMs: 70, diagnostics: { residentMountKinds: { textNode: 1 } } },
+  ])
+})
+
+it('sends real input again when nothing of it was drawn, and keeps the figures of both times', async () => {
+  vi.spyOn(document, 'timeline', 'get').mockImplementation(() => ({ currentTime: 0 }) as DocumentTimeline)
+  const hub = createHookHub()
+  const canvas = shownCanvas(hub)
+  const store = canvas.session.sceneStore as unknown as Store<SceneSnapshot>
+  const sent: string[] = []
+  const main = {
+    async runCanvasPerformanceInputSegment({ inputStage }: InputSegmentRequest) {
+      sent.push(inputStage)
+      hub.hooks.onNodeDisplay('paint', 'a')
+      const { viewport, ...scene } = store.getSnapshot()
+      if (sent.length > 2) store.set({ ...scene, viewport: { ...viewport, x: sent.length } })
+      return { stage: inputStage, interStageGapMs: sent.length }
+    },
+  }
+  const { evidence, segments } = await sendRealInput({ ...canvas, main } as unknown as MeasuredCanvas)
+  expect(sent).toEqual(['pan', 'zoom', 'pan', 'zoom'])
+  expect(evidence).toMatchObject({ realInputViewportChanged: true, realInputDispatch: { interStageGapMs: 4 } })
+  expect(segments).toMatchObject([
+    { segment: 'pan', nodeRenders: 2 },
+    { segment: 'zoom', nodeRenders: 2 },
   ])
 })

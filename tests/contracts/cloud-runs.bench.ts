@@ -14,9 +14,12 @@ import { openCloudStores, openCloudTask } from './cloud-task.ts'
 import { signInBeside } from './service-beside.ts'
 
 const EVENTS = 2_000
+/** Between two events of the model. */
+const PAUSE_MS = 5
 const NO_TOOLS: ExecutionBridge = { execute: async () => ({}), canResumeExecuting: () => false }
 
 interface Course {
+  readonly ms: number
   readonly cpuMs: number
   readonly longestPauseMs: number
 }
@@ -24,11 +27,13 @@ interface Course {
 async function measure(work: () => Promise<unknown>): Promise<Course> {
   const delay = monitorEventLoopDelay({ resolution: 5 })
   const before = process.cpuUsage()
+  const began = performance.now()
   delay.enable()
   await work()
   delay.disable()
+  const ms = performance.now() - began
   const { user, system } = process.cpuUsage(before)
-  return { cpuMs: (user + system) / 1_000, longestPauseMs: delay.max / 1_000_000 }
+  return { ms, cpuMs: (user + system) / 1_000, longestPauseMs: delay.max / 1_000_000 }
 }
 
 /** Records that were written together. */
@@ -78,14 +83,11 @@ async function openBare(rootDirectory: string, bareRoot: string) {
     let next = 0
     for (const portion of counted.filter(([first]) => first!.kind === 'provider-process-event-accepted')) {
       journal.read(events[0]!)
-      for (const event of events.slice(next, (next += portion.length))) journal.append(event)
+      journal.append(...events.slice(next, (next += portion.length)))
       journal.read(events[0]!)
     }
     await copy(counting, counted)
-    await copy(
-      journalIn(bareRoot, 'shown', 'events'),
-      shown.map((record) => [record]),
-    )
+    await copy(journalIn(bareRoot, 'shown', 'events'), batchesOf(shown))
   }
 }
 
@@ -96,7 +98,7 @@ const benchmark: Benchmark = async () => {
     const account = () => ({ ...settings.readSettingsFromDisk().cloud, baseUrl: service.baseUrl })
     const rootDirectory = join(base, 'canvas')
     const { startProcess } = await openCloudTask({ rootDirectory, account })
-    await control.script([{ answer: 'sea '.repeat(EVENTS), pieceLength: 4, pauseMs: 5 }])
+    await control.script([{ answer: 'sea '.repeat(EVENTS), pieceLength: 4, pauseMs: PAUSE_MS }])
     const live = await measure(startProcess(NO_TOOLS).run)
     const bare = await measure(await openBare(rootDirectory, join(base, 'bare')))
     // Under another path nothing of it is known: as after a start of the application.
@@ -107,6 +109,7 @@ const benchmark: Benchmark = async () => {
     const pause = { baseline: 100, limit: 1 }
     return [
       { name: `${name}, against its journals alone`, value: live.cpuMs, baseline: bare.cpuMs, limit: 3 },
+      { name: `${name}, until it can be read whole`, value: live.ms, baseline: EVENTS * PAUSE_MS, limit: 2 },
       { name: `${name}: longest pause of the main process`, value: live.longestPauseMs, ...pause },
       { name: `${name}, read after a start: longest pause`, value: again.longestPauseMs, ...pause },
     ]

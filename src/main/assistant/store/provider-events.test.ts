@@ -28,9 +28,10 @@ function start({ batches = true } = {}) {
   let state: ProcessState = { identity: IDENTITY, providerRunId: 'cloud-run', afterSequence: 0 }
   const take = ({ sequence, eventDigest }: { readonly sequence: number; readonly eventDigest: string }) =>
     (state = { ...state, afterSequence: sequence, eventDigest })
-  const append = vi.fn((envelope: BoundProviderStreamEvent) => {
-    records.push(envelope)
-    return { sequence: envelope.sequence, eventDigest: envelope.eventDigest, terminal: isStreamEnd(envelope.type) }
+  const append = vi.fn((...envelopes: BoundProviderStreamEvent[]) => {
+    records.push(...envelopes)
+    const { sequence, eventDigest, type } = envelopes.at(-1)!
+    return { sequence, eventDigest, terminal: isStreamEnd(type) }
   })
   const acceptEvent = vi.fn<ProviderEventPorts['processRunStore']['acceptEvent']>(async (entry) => take(entry))
   const store = createAssistantOwnedProviderEventStoreV1({
@@ -61,7 +62,7 @@ describe('the events of a cloud run', () => {
     expect(
       await accept({ ...IDENTITY, event: eventOf(4, 'terminal', { finishReason: 'stop' }), now: 1 }),
     ).toMatchObject({ status: 'accepted' })
-    expect(append).toHaveBeenCalledTimes(4)
+    expect(append).toHaveBeenCalledTimes(3)
     expect(await read(IDENTITY)).toMatchObject({ status: 'ok', terminal: true, state: { afterSequence: 4 } })
     await expect(send(eventOf(5))).rejects.toThrow('SEQUENCE_GAP')
   })

@@ -53,8 +53,9 @@ export interface ProviderEventPorts {
       readonly records?: readonly BoundProviderStreamEvent[]
       readonly terminal?: boolean
     }
+    /** Several at once are flushed once. Answers for the last. */
     readonly append: (
-      envelope: BoundProviderStreamEvent,
+      ...envelopes: readonly BoundProviderStreamEvent[]
     ) => { readonly sequence: number; readonly eventDigest: string; readonly terminal: boolean } | undefined
   }
   readonly processRunStore: {
@@ -242,6 +243,7 @@ export function createAssistantOwnedProviderEventStoreV1(ports: ProviderEventPor
     batch: readonly ProviderStreamV1Event[],
   ): Promise<readonly DurableEvent[]> {
     const all = [...stored]
+    const envelopes: BoundProviderStreamEvent[] = []
     for (const event of batch) {
       const known = all[event.sequence - 1]
       if (known) {
@@ -252,23 +254,21 @@ export function createAssistantOwnedProviderEventStoreV1(ports: ProviderEventPor
       if (event.sequence !== all.length + 1 || isStreamEnd(last?.event.type ?? '')) {
         fail('SEQUENCE_GAP', 'provider event sequence skipped or followed a terminal')
       }
-      const envelope = bindAssistantProviderStreamV1Event({
-        event,
-        previousDigest: last?.eventDigest ?? '',
-        requestId,
-        scope,
-      })
-      const receipt = providerJournal.append(envelope)
-      const { eventDigest, sequence } = envelope
-      const isWritten =
-        receipt?.sequence === sequence &&
-        receipt.eventDigest === eventDigest &&
-        receipt.terminal === isStreamEnd(event.type)
-      if (!isWritten) fail('JOURNAL_INVALID', 'provider event append receipt changed')
-      all.push({ event, eventDigest })
-      // Each append waits for the disk, and holds everything else meanwhile.
-      await nextTurn()
+      const previousDigest = last?.eventDigest ?? ''
+      const envelope = bindAssistantProviderStreamV1Event({ event, previousDigest, requestId, scope })
+      envelopes.push(envelope)
+      all.push({ event, eventDigest: envelope.eventDigest })
     }
+    const last = envelopes.at(-1)
+    if (!last) return []
+    const receipt = providerJournal.append(...envelopes)
+    const isWritten =
+      receipt?.sequence === last.sequence &&
+      receipt.eventDigest === last.eventDigest &&
+      receipt.terminal === isStreamEnd(last.type)
+    if (!isWritten) fail('JOURNAL_INVALID', 'provider event append receipt changed')
+    // The append has waited for the disk, and has held everything else meanwhile.
+    await nextTurn()
     return all.slice(stored.length)
   }
 

@@ -1,7 +1,7 @@
 import { canonicalJson } from '#shared/kit/canonical-json.ts'
 import { optional } from '#shared/kit/records.ts'
 import { runScope } from '#shared/kit/runtime-scopes.ts'
-import { codePointLength } from '#shared/kit/values.ts'
+import { asList, asRecord, codePointLength } from '#shared/kit/values.ts'
 import {
   cleanCompletion,
   cleanDelta,
@@ -22,6 +22,25 @@ type ItemOperations = Pick<CoreRunStore, 'startItem' | 'appendItemDelta' | 'comp
 const { text, integer, fail } = rulesFor('ITEM_ORDER_INVALID')
 const isClosed = ({ record }: DerivedRunState) => record.terminal !== undefined || record.stopIntent !== undefined
 const stored = (state: DerivedRunState, itemId: string): RunItem => state.items.get(itemId)!.item
+
+interface StoredPiece {
+  readonly delta: string
+  /** Of a piece that has a name. */
+  readonly eventId?: string | undefined
+  readonly evidenceDigest?: string | undefined
+}
+
+/** A piece with a name is written once. */
+function isStored(
+  { events, items }: DerivedRunState,
+  itemId: string,
+  { eventId, evidenceDigest }: StoredPiece,
+): boolean {
+  const known = eventId === undefined ? undefined : events.get(eventId)
+  if (!known) return false
+  const isSame = known.kind === 'item-delta' && known.itemId === itemId && known.evidenceDigest === evidenceDigest
+  return isSame && items.has(itemId) ? true : fail('provider projection identity conflicts')
+}
 
 /** The texts of a run as they grow: its thoughts, plans, tool calls, results and answers. */
 export function createItemOperations(states: RunStates, { readWrite }: InputReader): ItemOperations {
@@ -59,38 +78,44 @@ export function createItemOperations(states: RunStates, { readWrite }: InputRead
     async appendItemDelta(input) {
       const keys = ['scope', 'goalRevision', 'itemId', 'deltaIndex', 'delta', 'now'] as const
       const label = 'appendItemDelta input'
-      const fields = readWrite(input, keys, 'ITEM_ORDER_INVALID', label, ['providerProjection'])
+      const fields = readWrite(input, keys, 'ITEM_ORDER_INVALID', label, ['providerProjection', 'followedBy'])
       const scope = runScope(fields.scope)
-      const projection = optional(fields.providerProjection, cleanProviderProjection)
+      const given = [fields, ...asList(fields.followedBy).map(asRecord)].map(({ delta, providerProjection }) => ({
+        delta,
+        projection: optional(providerProjection, cleanProviderProjection),
+      }))
       const goalRevision = integer(fields.goalRevision, 'item goal revision', 1)
       const itemId = text(fields.itemId, 128, 'item id')
       const deltaIndex = integer(fields.deltaIndex, 'item delta index', 1)
-      const delta = cleanDelta(fields.delta)
+      const pieces = given.map(({ delta: value, projection }): StoredPiece => {
+        const delta = cleanDelta(value)
+        return { delta, eventId: projection?.eventId, evidenceDigest: projection?.evidenceOf(delta) }
+      })
       const now = integer(fields.now, 'delta time')
-      const evidence = projection?.evidenceOf(delta)
-      const eventId = projection?.eventId ?? `item-delta-${itemId}-${deltaIndex}`
       const state = await states.load(scope)
       if (!state) throw runStoreError('SCOPE_INVALID', 'run scope does not exist')
-      const projected = projection && state.events.get(eventId)
-      if (projected) {
-        const isSame = projected.kind === 'item-delta' && projected.itemId === itemId
-        if (!isSame || projected.evidenceDigest !== evidence || !state.items.has(itemId)) {
-          return fail('provider projection identity conflicts')
-        }
-        return stored(state, itemId)
-      }
+      const missing = pieces.filter((piece) => !isStored(state, itemId, piece))
+      if (missing.length === 0) return stored(state, itemId)
       if (isClosed(state)) return fail('stopped or terminal run cannot accept deltas')
       const item = openItem(state, itemId, goalRevision, 'item is not active')
       if (deltaIndex !== item.acceptedDeltaCount + 1) return fail('item delta index is not contiguous')
-      const length = item.content.length + delta.length
-      if (length > MAX_CONTENT_CODE_POINTS && codePointLength(item.content + delta) > MAX_CONTENT_CODE_POINTS) {
+      const content = item.content + missing.map((piece) => piece.delta).join('')
+      if (content.length > MAX_CONTENT_CODE_POINTS && codePointLength(content) > MAX_CONTENT_CODE_POINTS) {
         return fail('item content budget exceeded')
       }
-      const extra = { goalRevision, itemId, ...(evidence && { evidenceDigest: evidence }) }
-      const event = makeRuntimeEvent(scope, eventId, 'item-delta', now, extra)
-      const payload = { itemId, deltaIndex, delta, now, event }
-      const next = await states.appendMutation(state, fields.expected, 'item-delta', payload, now)
-      return stored(next.state, itemId)
+      const entries = missing.map(({ delta, evidenceDigest, eventId }, offset) => {
+        const index = deltaIndex + offset
+        const extra = { goalRevision, itemId, ...(evidenceDigest && { evidenceDigest }) }
+        const event = makeRuntimeEvent(scope, eventId ?? `item-delta-${itemId}-${index}`, 'item-delta', now, extra)
+        const payload = { itemId, deltaIndex: index, delta, now, event }
+        return { kind: 'item-delta', payload, occurredAt: now }
+      })
+      const [{ kind, payload }] = entries as [(typeof entries)[0]]
+      const next =
+        entries.length === 1
+          ? (await states.appendMutation(state, fields.expected, kind, payload, now)).state
+          : await states.appendMutations(state, fields.expected, entries)
+      return stored(next, itemId)
     },
 
     async completeItem(input) {

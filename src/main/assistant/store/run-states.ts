@@ -7,6 +7,7 @@ import {
   type JournalRecord,
   sameCursor,
 } from '#main/platform/files/journal-records.ts'
+import type { JournalEntry } from '#main/platform/files/journal.ts'
 import { runStoreError } from '../records/runs/fields.ts'
 import { openRunFold } from '../records/runs/run-fold.ts'
 import type { AssistantRun, DerivedRunState, RunCreation, RuntimeEvent } from '../records/runs/types.ts'
@@ -24,6 +25,12 @@ const MAX_LISTED_RECORD_BYTES = 1_048_576
 const KINDS_OF_SETTLEMENT = ['stop-requested', 'terminal-settled']
 
 export interface RunStates extends Pick<RunStorePorts, 'load' | 'appendMutation'> {
+  /** Several records with one flush, or none. */
+  readonly appendMutations: (
+    state: DerivedRunState,
+    expected: JournalCursor,
+    entries: readonly JournalEntry[],
+  ) => Promise<DerivedRunState>
   readonly create: (run: RunCreation, runDigest: string, event: RuntimeEvent) => Promise<DerivedRunState>
   /** Every run of the thread. */
   readonly list: (thread: ThreadScope) => Promise<readonly AssistantRun[]>
@@ -92,6 +99,22 @@ export function createRunStates(ownedRoot: string): RunStates {
     return state
   }
 
+  /** Answers the key of the journal, if it may be written now. */
+  function admit(
+    { record }: DerivedRunState,
+    expected: JournalCursor,
+    entries: readonly Pick<JournalEntry, 'kind'>[],
+  ): string {
+    const key = scopeDigest(record.scope)
+    if (reserved.has(key) && !entries.every(({ kind }) => KINDS_OF_SETTLEMENT.includes(kind))) {
+      throw runStoreError('TRANSITION_INVALID', 'run settlement already owns the next mutation')
+    }
+    if (!sameCursor(expected, record.cursor)) {
+      throw runStoreError('CURSOR_CONFLICT', 'expected run cursor is stale')
+    }
+    return key
+  }
+
   async function readListed(key: string): Promise<AssistantRun | null> {
     const cursor = await journals.cursor(key)
     if (!cursor || sameCursor(cursor, GENESIS_CURSOR)) return null
@@ -107,16 +130,10 @@ export function createRunStates(ownedRoot: string): RunStates {
       const key = scopeDigest(runScope(scope))
       return assertOwner(await journals.load(key), key, 'scope does not match the run owner')
     },
-    async appendMutation(state, expected, kind, payload, occurredAt) {
-      const key = scopeDigest(state.record.scope)
-      if (reserved.has(key) && !KINDS_OF_SETTLEMENT.includes(kind)) {
-        throw runStoreError('TRANSITION_INVALID', 'run settlement already owns the next mutation')
-      }
-      if (!sameCursor(expected, state.record.cursor)) {
-        throw runStoreError('CURSOR_CONFLICT', 'expected run cursor is stale')
-      }
-      return journals.append(key, state, kind, payload, occurredAt)
-    },
+    appendMutation: async (state, expected, kind, payload, occurredAt) =>
+      journals.append(admit(state, expected, [{ kind }]), state, kind, payload, occurredAt),
+    appendMutations: async (state, expected, entries) =>
+      journals.appendMany(admit(state, expected, entries), state, entries),
     async create(run, runDigest, event) {
       const key = scopeDigest(run.scope)
       const { state } = await journals.begin(key, 'run-created', { run, runDigest, event }, run.createdAt)

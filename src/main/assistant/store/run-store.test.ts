@@ -173,6 +173,17 @@ describe('a run', () => {
     const shown = await store.appendItemDelta({ ...at(), ...piece })
     expect(await store.appendItemDelta({ ...at(), ...piece })).toEqual(shown)
     await expect(store.appendItemDelta({ ...at(), ...piece, delta: '山' })).rejects.toThrow('identity conflicts')
+
+    await read()
+    const [second, third] = [2, 3].map((sequence) => ({
+      delta: `${sequence}`,
+      providerProjection: { ...providerProjection, sequence },
+    }))
+    const followedBy = [second!, third!]
+    const whole = await store.appendItemDelta({ ...at(), ...piece, deltaIndex: 2, followedBy })
+    expect(whole).toMatchObject({ content: '海23', acceptedDeltaCount: 3 })
+    await read()
+    expect(await store.appendItemDelta({ ...at(), ...piece, deltaIndex: 4, followedBy })).toEqual(whole)
   })
 })
 

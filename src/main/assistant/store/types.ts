@@ -66,6 +66,12 @@ export type RunRecovery =
       readonly reasonCode: string
     }
 
+/** A piece of an item's text, with its name if it comes from a cloud run's stream. */
+export interface ItemPiece {
+  readonly delta: string
+  readonly providerProjection?: ProviderProjectionIdentity
+}
+
 export interface CoreRunStore {
   readonly createRun: (input: { readonly run: RunCreation }) => Promise<AssistantRun>
   readonly bindThread: (
@@ -87,14 +93,15 @@ export interface CoreRunStore {
   ) => Promise<RunItem>
   readonly appendItemDelta: (
     input: AtCursor &
-      OfRun & {
+      OfRun &
+      ItemPiece & {
         readonly goalRevision: number
         readonly itemId: string
         /** Counted from 1. */
         readonly deltaIndex: number
-        readonly delta: string
         readonly now: number
-        readonly providerProjection?: ProviderProjectionIdentity
+        /** What comes right after it. Each piece gets a record of its own, and all are flushed together. */
+        readonly followedBy?: readonly ItemPiece[]
       },
   ) => Promise<RunItem>
   readonly completeItem: (

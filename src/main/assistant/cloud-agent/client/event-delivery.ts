@@ -6,8 +6,8 @@ import { defer } from '#shared/kit/waiting.ts'
 import { ProcessStreamClientError } from './client-error.ts'
 import type { StreamState } from './stream-state.ts'
 
-// Hands the events on in small batches, one at a time. While the owner writes them down the stream is read on, up to a
-// limit; then the service has to wait.
+// Hands the events on in small batches, one at a time. While the owner writes them down the stream is read on, and what
+// comes in meanwhile is the next batch, up to a limit; then the service has to wait.
 
 export const DELIVERY_LIMITS = Object.freeze({
   batchEvents: 32,
@@ -46,6 +46,8 @@ interface Batch {
   readonly before: ReturnType<StreamState['progress']>
   readonly timer: NodeJS.Timeout
   bytes: number
+  /** Its time is up; it only waits for the batch before. */
+  isDue: boolean
 }
 
 function createCadence({ onCadence, cadenceClock }: DeliveryOptions) {
@@ -86,7 +88,7 @@ export function createEventDelivery(state: StreamState, options: DeliveryOptions
   const { batchEvents, batchBytes, batchWindowMs, subscriberEvents, subscriberBytes } = DELIVERY_LIMITS
   const cadence = createCadence(options)
   const failure = new AbortController()
-  const waiting = { events: 0, bytes: 0 }
+  const waiting = { batches: 0, events: 0, bytes: 0 }
   let open: Batch | undefined
   let tail = Promise.resolve()
   let delivered = defer()
@@ -102,10 +104,12 @@ export function createEventDelivery(state: StreamState, options: DeliveryOptions
       failure.abort(new ProcessStreamClientError('PROVIDER_STREAM_STATE_PERSIST_FAILED', { cause }))
       throw failure.signal.reason
     } finally {
+      waiting.batches -= 1
       waiting.events -= batch.events.length
       waiting.bytes -= batch.bytes
       delivered.resolve()
       delivered = defer()
+      if (open?.isDue) flushWhenIdle()
     }
     cadence.publish(batch.samples)
   }
@@ -115,15 +119,21 @@ export function createEventDelivery(state: StreamState, options: DeliveryOptions
     const batch = open
     open = undefined
     clearTimeout(batch.timer)
+    waiting.batches += 1
     tail = tail.then(() => deliver(batch))
     tail.catch(() => {})
+  }
+
+  function flushWhenIdle(): void {
+    if (waiting.batches === 0) flush()
+    else if (open) open.isDue = true
   }
 
   return Object.freeze<EventDelivery>({
     failed: failure.signal,
     async take(event, isContinuation) {
       while (!failure.signal.aborted && !hasRoom()) {
-        flush()
+        flushWhenIdle()
         await delivered.promise
       }
       failure.signal.throwIfAborted()
@@ -131,7 +141,14 @@ export function createEventDelivery(state: StreamState, options: DeliveryOptions
       const bytes = state.accept(event, isContinuation)
       if (bytes === 0) return
       if (open && open.bytes + bytes > batchBytes) flush()
-      open ??= { events: [], samples: [], bytes: 0, before, timer: setTimeout(flush, batchWindowMs) }
+      open ??= {
+        events: [],
+        samples: [],
+        bytes: 0,
+        isDue: false,
+        before,
+        timer: setTimeout(flushWhenIdle, batchWindowMs),
+      }
       open.events.push(event)
       open.samples.push(...cadence.sampleOf(event))
       open.bytes += bytes

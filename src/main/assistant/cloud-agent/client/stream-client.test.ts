@@ -2,7 +2,7 @@ import { describe, expect, it, vi } from 'vitest'
 import { FIXED_CANCELS, FIXED_ERRORS } from '#shared/assistant/provider/stream-failures.ts'
 import { serializeProviderStreamV1SseEvent } from '#shared/assistant/provider/stream-frames.ts'
 import type { ProviderStreamV1Event } from '#shared/assistant/provider/stream-types.ts'
-import { defer } from '#shared/kit/waiting.ts'
+import { defer, pause } from '#shared/kit/waiting.ts'
 import type { StreamClientOptions } from './client-core.ts'
 import { createAssistantProviderProcessStreamClientV1 } from './stream-client.ts'
 import {
@@ -201,6 +201,41 @@ describe('what the service sends', () => {
     expect(Math.max(...delivered)).toBe(32)
     expect(delivered.reduce((sum, count) => sum + count)).toBe(301)
     expect([cadence.length, cadence.at(-1)]).toEqual([301, delivered.length])
+  })
+
+  it('is taken together as far as it came while its owner was busy', async () => {
+    const [began, gate] = [defer(), defer()]
+    const delivered: number[] = []
+    let taken = 0
+    const { start } = await startClient(
+      {
+        async 'POST '(exchange) {
+          openStream(exchange, eventOf(1))
+          await began.promise
+          for (const event of [eventOf(2), eventOf(3), eventOf(4)]) {
+            exchange.response.write(serializeProviderStreamV1SseEvent(event))
+            await pause(40)
+          }
+          exchange.response.end(serializeProviderStreamV1SseEvent(endOf(5)))
+        },
+      },
+      {
+        async onEvents(batch) {
+          delivered.push(batch.length)
+          began.resolve()
+          await gate.promise
+        },
+        cadenceClock() {
+          taken += 1
+          if (taken === 4) gate.resolve()
+          return taken
+        },
+        onCadence: () => {},
+      },
+    )
+    expect(await start()).toMatchObject({ status: 'completed' })
+    expect(delivered[0]).toBe(1)
+    expect(delivered[1]).toBeGreaterThanOrEqual(3)
   })
 
   it('is not taken when it could not be written down', async () => {

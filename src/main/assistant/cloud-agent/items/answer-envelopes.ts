@@ -4,6 +4,7 @@ import { boolean, oneOf, orNull, refuse, text } from '#shared/kit/records.ts'
 import { codePointLength } from '#shared/kit/values.ts'
 import { MAX_DELTA_CODE_POINTS } from '../../records/runs/clean-item.ts'
 import type { ProviderProjectionIdentity } from '../../records/streams/projection-identity.ts'
+import type { ItemPiece } from '../../store/types.ts'
 
 const CODE = 'ASSISTANT_MODEL_TASK_STREAM_INVALID'
 const SOURCES = {
@@ -19,6 +20,10 @@ export type ModelAnswerEnvelope = Omit<ModelStreamEnvelope, 'source'> & {
 export interface ProjectedEnvelope extends ModelAnswerEnvelope {
   readonly providerProjection?: ProviderProjectionIdentity
 }
+
+/** As an item takes it. */
+export const pieceOf = ({ delta, providerProjection }: ProjectedEnvelope): ItemPiece =>
+  providerProjection ? { delta, providerProjection } : { delta }
 
 /** Is to throw the caller's own error. */
 export type OnInvalid = (message: string) => unknown
@@ -55,6 +60,19 @@ function areJoined(previous: ProjectedEnvelope, next: ProjectedEnvelope): boolea
     (['capability', 'channel', 'source'] as const).every((key) => previous[key] === next[key]) &&
     codePointLength(previous.delta + next.delta) <= MAX_DELTA_CODE_POINTS
   )
+}
+
+/** Pieces of one stream that follow each other, up to its end. */
+export function runsOfEnvelopes(batch: readonly ProjectedEnvelope[]): readonly (readonly ProjectedEnvelope[])[] {
+  const runs: ProjectedEnvelope[][] = []
+  for (const next of batch) {
+    const last = runs.at(-1)
+    const previous = last?.at(-1)
+    const goesOn = previous?.final === false && previous.channel === next.channel && previous.source === next.source
+    if (goesOn) last!.push(next)
+    else runs.push([next])
+  }
+  return runs
 }
 
 export function coalesceAssistantModelTaskEnvelopeBatchV1(

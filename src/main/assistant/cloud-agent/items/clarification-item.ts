@@ -79,7 +79,7 @@ export function createClarificationItems(needs: ClarificationNeeds) {
       const prompt = item?.content ? readStored(item, given) : given
       const content = item?.content || serializeAssistantRuntimeClarificationPromptV1(prompt)
       item ??= await items.start({ itemId, kind: 'result', source: 'harness-understanding' })
-      if (item.content === '') item = await items.append(item, content)
+      if (item.content === '') item = await items.append(item, { delta: content })
       if (item.content !== content) refuseRecovery('durable clarification content conflicts')
       return { prompt, item: await items.complete(item, 'stop', usage) }
     },

@@ -57,7 +57,7 @@ export async function ensureRunItem(runStore: ItemRunStore, now: () => number, w
   for (const [index, chunk] of chunks.entries()) {
     if (index < item.acceptedDeltaCount) continue
     const expected = item.content + chunk
-    item = await items.append(item, chunk)
+    item = await items.append(item, { delta: chunk })
     const isAppended = item.acceptedDeltaCount === index + 1 && item.content === expected
     if (!isAppended) invalid('provider item chunk readback changed')
   }

@@ -2,9 +2,8 @@ import type { FinishReason, TokenUsage } from '#shared/assistant/runtime/run-ter
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
 import { runStoreError } from '../../records/runs/fields.ts'
 import type { AssistantRun, RunItem, RunItemStart } from '../../records/runs/types.ts'
-import type { ProviderProjectionIdentity } from '../../records/streams/projection-identity.ts'
 import { atCurrentCursor } from '../../store/current-cursor.ts'
-import type { CoreRunStore } from '../../store/types.ts'
+import type { CoreRunStore, ItemPiece } from '../../store/types.ts'
 
 const ATTEMPTS = 3
 
@@ -45,14 +44,11 @@ export function createItemWriter({ runStore, scope, now, assertOpen }: ItemWrite
       const item: RunItemStart = { schema: 'assistant-realtime-item-start-v1', scope, ...facts, startedAt: now() }
       return write('start', (at) => runStore.startItem({ ...at, item }))
     },
-    append(
-      { itemId, acceptedDeltaCount }: RunItem,
-      delta: string,
-      providerProjection?: ProviderProjectionIdentity,
-    ): Promise<RunItem> {
-      const piece = { scope, itemId, deltaIndex: acceptedDeltaCount + 1, delta, now: now() }
-      const identity = providerProjection && { providerProjection }
-      return write('append', (at) => runStore.appendItemDelta({ ...at, ...piece, ...identity }))
+    /** Several pieces are flushed together. */
+    append({ itemId, acceptedDeltaCount }: RunItem, piece: ItemPiece, ...followedBy: ItemPiece[]): Promise<RunItem> {
+      const place = { scope, itemId, deltaIndex: acceptedDeltaCount + 1, now: now() }
+      const more = followedBy.length > 0 && { followedBy }
+      return write('append', (at) => runStore.appendItemDelta({ ...at, ...place, ...piece, ...more }))
     },
     /** One that is completed already stays as it is. */
     async complete(item: RunItem, finishReason: FinishReason, usage: TokenUsage): Promise<RunItem> {

@@ -1,7 +1,7 @@
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
 import { isOneOf } from '#shared/kit/values.ts'
 import type { RunItem } from '../../records/runs/types.ts'
-import type { ProjectedEnvelope } from './answer-envelopes.ts'
+import { pieceOf, type ProjectedEnvelope } from './answer-envelopes.ts'
 import { createAssistantProviderReasoningItemIdV1 } from './item-identity.ts'
 import type { ItemWriter } from './item-writer.ts'
 
@@ -44,7 +44,9 @@ export function createReasoningItems(needs: ReasoningItemsNeeds) {
 
   return Object.freeze({
     completeAll,
-    async record({ delta, final, providerProjection, source }: ProjectedEnvelope): Promise<void> {
+    /** Pieces of one source that came together; only the last of them may be final. */
+    async record(envelopes: readonly ProjectedEnvelope[]): Promise<void> {
+      const { final, providerProjection, source } = envelopes.at(-1)!
       if (!isOneOf(source, ['provider-reasoning-content', 'provider-reasoning-summary'])) return
       const key = `${generation}:${source}`
       const itemId = createAssistantProviderReasoningItemIdV1({ scope, modelCallRef, source, generation })
@@ -54,8 +56,9 @@ export function createReasoningItems(needs: ReasoningItemsNeeds) {
         item = await items.start({ itemId, kind: 'reasoning', source })
         onMark()
       }
-      if (delta !== '') {
-        item = await items.append(item, delta, providerProjection)
+      const [first, ...others] = envelopes.filter(({ delta }) => delta !== '').map(pieceOf)
+      if (first) {
+        item = await items.append(item, first, ...others)
         onText()
       }
       known.set(key, item)

@@ -17,7 +17,9 @@ import {
   cleanAssistantModelAnswerEnvelopeV1,
   coalesceAssistantModelTaskEnvelopeBatchV1,
   type OnInvalid,
+  pieceOf,
   type ProjectedEnvelope,
+  runsOfEnvelopes,
 } from './answer-envelopes.ts'
 import { createClarificationItems } from './clarification-item.ts'
 import { assistantProviderItemIdsForModelCallV1 } from './item-identity.ts'
@@ -119,13 +121,20 @@ export function createAssistantModelTaskStreamConsumerV1(options: StreamConsumer
     isAccepted = true
   }
 
-  async function take(envelope: ProjectedEnvelope): Promise<void> {
-    const { channel, delta, providerProjection } = envelope
+  function isNew({ providerProjection }: ProjectedEnvelope): boolean {
     const key = providerProjection && assistantProviderProjectionIdentityDigestV1(providerProjection)
-    if (key && processed.has(key)) return
-    await markAccepted()
-    await (channel === 'analysis' ? reasoning.record(envelope) : answer.accept(delta, providerProjection))
+    if (key && processed.has(key)) return false
     if (key) processed.add(key)
+    return true
+  }
+
+  /** What came together of one stream is written together. */
+  async function take(envelopes: readonly ProjectedEnvelope[]): Promise<void> {
+    const news = envelopes.filter(isNew)
+    const [first] = news
+    if (!first) return
+    await markAccepted()
+    await (first.channel === 'analysis' ? reasoning.record(news) : answer.accept(news.map(pieceOf)))
   }
 
   const batcher = createAssistantRuntimeDeltaBatcherV1<ProjectedEnvelope>({
@@ -133,7 +142,7 @@ export function createAssistantModelTaskStreamConsumerV1(options: StreamConsumer
     windowMs: 24,
     observeBatch: options.observeBatch,
     async flush(batch) {
-      for (const envelope of coalesceAssistantModelTaskEnvelopeBatchV1(batch)) await take(envelope)
+      for (const run of runsOfEnvelopes(coalesceAssistantModelTaskEnvelopeBatchV1(batch))) await take(run)
     },
   })
 

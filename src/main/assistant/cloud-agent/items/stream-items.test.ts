@@ -128,6 +128,20 @@ describe('what a cloud run says', () => {
     expect(writes).toBeGreaterThan(expected.length * 3)
   })
 
+  it('is flushed together as far as it came together, each piece under its own name', async () => {
+    const run = await openRun()
+    const appendItemDelta = vi.fn(run.runStore.appendItemDelta)
+    const many = Array.from('画好了一片很蓝的海')
+    const entries = durable(...many.map(think), ...many.map(say), END)
+    await follow({ ...run, runStore: { ...run.runStore, appendItemDelta } }, entries, { projected: 0 })
+    expect((await run.readItems()).map(({ acceptedDeltaCount, content }) => [content, acceptedDeltaCount])).toEqual([
+      [many.join(''), many.length],
+      [many.join(''), many.length],
+    ])
+    // The first piece of a stream is shown at once.
+    expect(appendItemDelta).toHaveBeenCalledTimes(4)
+  })
+
   it('is written in few pieces when nothing has to be found again', async () => {
     const run = await openRun()
     const { consume, finalize, notifyProgress } = consumerOf(run)

@@ -4,6 +4,7 @@ import { OPEN as MARKER } from '../../records/clarifications/prompt.ts'
 import { MAX_DELTA_CODE_POINTS } from '../../records/runs/clean-item.ts'
 import type { RunItem } from '../../records/runs/types.ts'
 import type { ProviderProjectionIdentity } from '../../records/streams/projection-identity.ts'
+import type { ItemPiece } from '../../store/types.ts'
 import type { ItemWriter } from './item-writer.ts'
 
 // The answer as the user sees it grow. A question to the user starts with a marker, and nothing from there on is shown.
@@ -30,6 +31,8 @@ export function createVisibleAnswer(needs: VisibleAnswerNeeds) {
   let [received, held, asks] = ['', '', false]
   /** As far as this call has shown it. After a crash the stored text is ahead of it until the replay has caught up. */
   let shown = ''
+  /** Pieces of the item that came together with the next. */
+  let waiting: ItemPiece[] = []
 
   /** What the stored text still lacks of the next piece. */
   function missingOf(piece: string, stored: string): string {
@@ -40,21 +43,33 @@ export function createVisibleAnswer(needs: VisibleAnswerNeeds) {
     return refuseRecovery('streamed answer and completed answer do not match')
   }
 
+  async function store(): Promise<void> {
+    const [first, ...others] = waiting
+    if (!first) return
+    waiting = []
+    item = await items.append(item!, first, ...others)
+    onText()
+  }
+
   async function show(text: string, projection?: ProviderProjectionIdentity): Promise<void> {
     item ??= await findItem(finalItemId)
     item ??= await items.start({ itemId: finalItemId, kind: 'final-answer', source: 'provider-answer' })
     const pieces = codePointChunks(text, MAX_DELTA_CODE_POINTS)
     for (const [index, piece] of pieces.entries()) {
       // The identity stands for one piece: the last, without which the text is not whole.
-      const identity = index === pieces.length - 1 ? projection : undefined
-      const missing = identity ? piece : missingOf(piece, item.content)
-      if (missing !== '') item = await items.append(item, missing, identity)
+      if (projection && index === pieces.length - 1) {
+        waiting.push({ delta: piece, providerProjection: projection })
+      } else {
+        await store()
+        const delta = missingOf(piece, item.content)
+        if (delta !== '') waiting.push({ delta })
+        await store()
+      }
       shown += piece
     }
-    onText()
   }
 
-  async function accept(delta: string, projection?: ProviderProjectionIdentity): Promise<void> {
+  async function take({ delta, providerProjection }: ItemPiece): Promise<void> {
     received += delta
     if (asks || delta === '') return
     const text = held + delta
@@ -62,7 +77,13 @@ export function createVisibleAnswer(needs: VisibleAnswerNeeds) {
     asks = marker !== -1
     const end = asks ? marker : text.length - heldLength(text)
     held = asks ? '' : text.slice(end)
-    if (end > 0) await show(text.slice(0, end), projection)
+    if (end > 0) await show(text.slice(0, end), providerProjection)
+  }
+
+  /** Answers once everything is stored that can be shown by now. */
+  async function accept(pieces: readonly ItemPiece[]): Promise<void> {
+    for (const piece of pieces) await take(piece)
+    await store()
   }
 
   return Object.freeze({
@@ -71,7 +92,7 @@ export function createVisibleAnswer(needs: VisibleAnswerNeeds) {
     /** Takes what did not come as a stream, which may be all of it. */
     async reconcile(output: string): Promise<void> {
       if (!output.startsWith(received)) refuse('streamed answer and completed answer do not match')
-      await accept(output.slice(received.length))
+      await accept([{ delta: output.slice(received.length) }])
       if (held.length > 1) refuse('clarification wrapper is incomplete')
       if (held !== '') await show(held)
       held = ''

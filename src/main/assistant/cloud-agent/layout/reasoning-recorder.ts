@@ -55,7 +55,7 @@ export function createReasoningRecorder({ newId, now, onAccepted, onItem, runSto
       onItem()
     }
     if (delta !== '') {
-      item = await writer.append(item, delta)
+      item = await writer.append(item, { delta })
       onItem()
     }
     items.set(source, item)

@@ -53,7 +53,8 @@ export interface ProviderStreamReceipt {
 }
 
 export interface ProviderStreamJournal {
-  readonly append: (envelope: BoundProviderStreamEvent) => ProviderStreamReceipt
+  /** All or none, with one flush however many came together. Answers for the last of them. */
+  readonly append: (...envelopes: readonly BoundProviderStreamEvent[]) => ProviderStreamReceipt
   /** Verifies a long file in parts and gives way between them: the next read finds little left to do. Never throws. */
   readonly prepare: (identity: GivenStreamIdentity) => Promise<void>
   /** Never throws for a bad file. */
@@ -165,10 +166,10 @@ async function verifyInParts(path: string, fileId: string): Promise<void> {
   }
 }
 
-function writeLine(path: string, line: Buffer): void {
+function writeLines(path: string, lines: Buffer): void {
   const descriptor = openSync(path, 'a', 0o600)
   try {
-    if (writeSync(descriptor, line) !== line.length) fail('APPEND_FAILED')
+    if (writeSync(descriptor, lines) !== lines.length) fail('APPEND_FAILED')
     fsyncSync(descriptor)
   } finally {
     closeSync(descriptor)
@@ -214,23 +215,33 @@ export function createAssistantProviderStreamJournal(options: {
   }
 
   return Object.freeze<ProviderStreamJournal>({
-    append(given) {
-      const envelope = checkEnvelope(given)
-      const fileId = fileIdOf(identityOf(envelope))
-      const { fileSize, lastDigest, recordCount, terminal: hasEnded } = currentState(fileId)
-      const { sequence, previousDigest, eventDigest, type } = envelope
-      const follows = sequence === recordCount + 1 && (recordCount === 0 || previousDigest === lastDigest)
-      if (hasEnded || !follows) fail('SEQUENCE_INVALID')
-      const line = Buffer.from(`${JSON.stringify(envelope)}\n`)
-      if (line.length > MAX_LINE_BYTES || fileSize + line.length > MAX_FILE_BYTES) fail('LIMIT_EXCEEDED')
+    append(...given) {
+      const envelopes: BoundProviderStreamEvent[] = []
+      for (const envelope of given) envelopes.push(checkEnvelope(envelope, envelopes.at(-1)))
+      const [first] = envelopes
+      if (!first) return fail('EVENT_INVALID')
+      const fileId = fileIdOf(identityOf(first))
+      const before = currentState(fileId)
+      let after = before
+      const lines = envelopes.map((envelope) => {
+        const { sequence, previousDigest, eventDigest: lastDigest, type } = envelope
+        const { recordCount } = after
+        const follows = sequence === recordCount + 1 && (recordCount === 0 || previousDigest === after.lastDigest)
+        if (after.terminal || !follows || !isSameRun(envelope, first)) fail('SEQUENCE_INVALID')
+        const line = Buffer.from(`${JSON.stringify(envelope)}\n`)
+        const fileSize = after.fileSize + line.length
+        if (line.length > MAX_LINE_BYTES || fileSize > MAX_FILE_BYTES) fail('LIMIT_EXCEEDED')
+        after = { fileSize, lastDigest, recordCount: sequence, terminal: isStreamEnd(type) }
+        return line
+      })
       try {
-        writeLine(pathOf(fileId), line)
-        if (recordCount === 0) fsyncDirectory(root)
+        writeLines(pathOf(fileId), Buffer.concat(lines))
+        if (before.recordCount === 0) fsyncDirectory(root)
       } catch (error) {
         fail('APPEND_FAILED', error)
       }
-      const terminal = isStreamEnd(type)
-      states.set(fileId, { fileSize: fileSize + line.length, lastDigest: eventDigest, recordCount: sequence, terminal })
+      states.set(fileId, after)
+      const { lastDigest: eventDigest, recordCount: sequence, terminal } = after
       return Object.freeze({ eventDigest, sequence, terminal })
     },
     async prepare(identity) {

@@ -59,6 +59,16 @@ describe('the journal of a stream', () => {
     expect(readFileSync(path(), 'utf8').split('\n')).toHaveLength(4)
   })
 
+  it('takes all events that came together, or none', () => {
+    const { append, read } = open()
+    const foreign = { ...SECOND, requestId: 'another' }
+    expect(() => append(FIRST, END)).toThrow('SEQUENCE_INVALID')
+    expect(() => append(FIRST, foreign)).toThrow('EVENT_INVALID')
+    expect(read(IDENTITY).status).toBe('missing')
+    expect(append(FIRST, SECOND, END)).toEqual({ eventDigest: END.eventDigest, sequence: 3, terminal: true })
+    expect(read(IDENTITY)).toMatchObject({ status: 'ok', records: [FIRST, SECOND, END] })
+  })
+
   it('reads what was recorded long ago', () => {
     const { rootDirectory, read } = open()
     const [name, ...lines] = RECORDED

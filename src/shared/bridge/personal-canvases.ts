@@ -47,6 +47,8 @@ export interface PersonalCanvasList {
   readonly canvases: readonly ManagedCanvasRecord[]
   readonly recoveries: readonly PersonalCanvasRecovery[]
   readonly recovery: PersonalCanvasRecovery | null
+  /** Why some canvases are missing from the list. */
+  readonly problem?: string | undefined
 }
 
 export type CanvasInformation =
@@ -98,6 +100,8 @@ export type DraftSource = { readonly canvasId: string } | { readonly projectRoot
 
 export const PERSONAL_CANVAS_CHANNELS = Object.freeze({
   listPersonalCanvases: request<[], PersonalAnswer<PersonalCanvasList>>('desktop:list-managed-canvases'),
+  /** For a listing that answers "location-required": the user shows where the canvases are. */
+  locatePersonalCanvases: request<[], PersonalAnswer>('desktop:locate-managed-canvases'),
   /** The first one asks where personal canvases are to be kept; backing out answers "cancelled". */
   createPersonalCanvas: request<[], PersonalAnswer<OpenedPersonalCanvas>>('desktop:create-managed-canvas'),
   /** A new canvas of what the page holds, with the files of the canvas that it came from, which is left alone. */

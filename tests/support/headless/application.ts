@@ -45,9 +45,11 @@ export async function startHeadless({
   let service: Awaited<ReturnType<typeof startService>> | undefined
   let page: App
 
-  async function launch(): Promise<App> {
+  /** `programFolder`: one that `installProgram()` has filled, in place of the shared build. */
+  async function launch(programFolder?: string): Promise<App> {
     if (finished) throw new Error('This test is over: nothing starts any more.')
     running = startMainProcess({
+      programFolder,
       launchArguments,
       env: {
         HEADLESS_ROOT: root,

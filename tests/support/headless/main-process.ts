@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { inject } from 'vitest'
 import { defer, type Deferred } from '#shared/kit/waiting.ts'
 import type { PageTransport } from '#shared/bridge/transport.ts'
+import { installedEntry, installedExecutable } from './installed-program.ts'
 import type { Order, Report } from './messages.ts'
 
 export interface MainProcess {
@@ -16,6 +17,8 @@ export interface MainProcess {
 
 export interface MainProcessOptions {
   readonly env: NodeJS.ProcessEnv
+  /** A program that `installProgram()` has put there. */
+  readonly programFolder?: string
   readonly launchArguments?: readonly string[]
   readonly onDialog: (dialog: Extract<Report, { kind: 'dialog' }>) => void
 }
@@ -23,8 +26,11 @@ export interface MainProcessOptions {
 const ENDED = 'The main process has ended.'
 
 /** Starts the main process. This process is the page in its window. */
-export function startMainProcess({ env, launchArguments = [], onDialog }: MainProcessOptions): MainProcess {
-  const child = fork(inject('headlessProgram'), launchArguments, {
+export function startMainProcess(options: MainProcessOptions): MainProcess {
+  const { env, launchArguments = [], programFolder, onDialog } = options
+  const program = programFolder === undefined ? inject('headlessProgram') : installedEntry(programFolder)
+  const child = fork(program, launchArguments, {
+    ...(programFolder !== undefined && { execPath: installedExecutable(programFolder) }),
     env: { ...process.env, ...env },
     execArgv: ['--enable-source-maps'],
     serialization: 'advanced',

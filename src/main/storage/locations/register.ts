@@ -1,18 +1,21 @@
 import { dirname, join } from 'node:path'
 import type { HostApplication } from '#desktop/host.ts'
+import { relocateCopied } from '../projects/roots/relocated-payload.ts'
 import { realForm } from '../projects/roots/root-registries.ts'
 import type { SettingsStore } from '#main/account/settings/store-interface.ts'
+import { ignoringFailure } from '#main/platform/files/failures.ts'
 import type { Installation } from '#main/platform/installation.ts'
 import { applyChromiumCachePolicy } from './cache-policy.ts'
 import { createStorageMigrationRuntime } from './migration/runtime.ts'
 import { createStoragePathAuthority } from '../personal/path-authority.ts'
+import { findMovedRoot, movedTree } from '../personal/relocation/moved-root.ts'
 import { createStorageNotices } from './requests/progress.ts'
 import { desktopDefaultCacheRoot, installedBase, resolveStartupStoragePaths } from '../personal/startup-paths.ts'
 
 export interface StorageLocationNeeds {
   readonly application: Pick<HostApplication, 'folder' | 'configure'>
   readonly installation: Pick<Installation, 'root' | 'isPackaged'>
-  readonly settings: Pick<SettingsStore, 'readStoredSettingsFromDisk'>
+  readonly settings: Pick<SettingsStore, 'readStoredSettingsFromDisk' | 'persistStorage'>
   readonly launchArguments: readonly string[]
   readonly listProjectRoots: () => readonly string[]
 }
@@ -30,6 +33,25 @@ export function prepareStorageLocations(needs: StorageLocationNeeds) {
   const home = realForm(application.folder('home'))
   const documents = realForm(application.folder('documents'))
   const userData = realForm(application.folder('userData'))
+  const findMovedPersonalRoot = (lost: string) => findMovedRoot(lost, [installation.root, userData])
+
+  /** Users who move the program take along what lies beside it. */
+  function followMovedProgram(): void {
+    const { personalCanvasRoot, personalCanvasRootConfirmed, cacheRoot, pendingRestartReason } =
+      needs.settings.readStoredSettingsFromDisk().storage
+    // A move of the application's own is proven by the places that it names.
+    if (!personalCanvasRootConfirmed || pendingRestartReason !== '') return
+    const moved = findMovedPersonalRoot(personalCanvasRoot)
+    if (!moved || moved.isPerhapsOld) return
+    const around = movedTree(personalCanvasRoot, moved.path)
+    needs.settings.persistStorage({
+      personalCanvasRoot: moved.path,
+      cacheRoot: relocateCopied(cacheRoot, around.to, around.from),
+    })
+  }
+
+  // Without it the canvases are said to be away, and the user can choose their folder.
+  ignoringFailure(followMovedProgram)
   const startup = resolveStartupStoragePaths({
     documentsPath: documents,
     userDataPath: userData,
@@ -54,6 +76,7 @@ export function prepareStorageLocations(needs: StorageLocationNeeds) {
       cleanupRoot: join(recordsFolder, 'proofs'),
       protectedRoots: [home, documents, userData, startup.personalCanvasRoot, startup.cacheRoot],
     }),
+    findMovedPersonalRoot,
     // Elsewhere the program's folder is not the user's to write in.
     defaultBase: installedDataRoot ?? join(home, 'Tessary'),
     pathAuthority: createStoragePathAuthority({

@@ -1,5 +1,11 @@
 import { writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { sha256 } from '#primitives'
 import type { ManagedCanvasRecord } from '#shared/bridge/personal-canvases.ts'
+import type { WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
+import { managedMarkerPath } from '../grants/identity/personal-marker.ts'
+import { getProjectMemoryLayout } from '../projects/layout.ts'
+import { jsonOf, putFile } from '../projects/testing.ts'
 import { draftWith, primaryOf, succeeded, type TestStorage } from './testing.ts'
 
 // The durable steps of every operation. crash.test.ts stops each operation at each of them.
@@ -22,6 +28,20 @@ const OLD = ['画布 1: old']
 function damage({ lifecycle }: TestStorage, canvas: ManagedCanvasRecord): void {
   succeeded(lifecycle.saveCanvasIfDigest(canvas.canvasId, '', { draft: draftWith('lost') }))
   writeFileSync(primaryOf(canvas), '{"version"')
+}
+
+/** As if the folder had been at another place until now. */
+function moveHere({ parent }: TestStorage, canvas: ManagedCanvasRecord): void {
+  const earlier = join(dirname(parent), 'earlier', canvas.canvasId)
+  const { projectFilePath } = getProjectMemoryLayout(canvas.rootPath)
+  const { draft, ...rest } = jsonOf(primaryOf(canvas)) as WorkflowPayload
+  const text = JSON.stringify({ ...rest, draft: { ...draft, projectRoot: earlier } })
+  writeFileSync(primaryOf(canvas), text)
+  putFile(managedMarkerPath(canvas.rootPath), {
+    ...(jsonOf(managedMarkerPath(canvas.rootPath)) as object),
+    primaryDigest: sha256(text),
+  })
+  putFile(projectFilePath, { ...(jsonOf(projectFilePath) as object), projectPath: earlier })
 }
 
 const damagedId = ({ lifecycle }: TestStorage) =>
@@ -84,6 +104,14 @@ export const OPERATIONS: Record<string, Operation> = {
     decidedAt: 5,
     before: damage,
     run: (storage) => choose(storage, 'restore-verified-backup'),
+    old: OLD,
+    next: OLD,
+  },
+  'listing a canvas whose folder was moved': {
+    steps: 'backup verification primary backup verification primary marker project',
+    decidedAt: 0,
+    before: moveHere,
+    run: ({ lifecycle }) => lifecycle.readChangedCanvases(),
     old: OLD,
     next: OLD,
   },

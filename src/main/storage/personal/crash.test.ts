@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, realpathSync, rmSync } from 'node:fs'
+import { mkdtempSync, realpathSync, renameSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
@@ -52,6 +52,7 @@ async function runUntilKilled(order: Order): Promise<string[]> {
 /** The next start, with a user who keeps whatever there is to keep. */
 async function startAgain(storage: TestStorage): Promise<void> {
   const { lifecycle } = storage
+  await lifecycle.readChangedCanvases()
   const open = (wanted: string) =>
     lifecycle.recoverTransactions().filter(({ kind, status }) => kind === wanted && status !== 'recovered')
   expect(lifecycle.recoverTransactions().filter(({ status }) => status === 'blocked-evidence')).toEqual([])
@@ -103,5 +104,13 @@ describe.each(Object.entries(OPERATIONS))('%s', (name, operation) => {
     const allowed = count < steps.length ? count : Infinity
     expect(await stopAfter(allowed, () => operation.run(storage, canvas))).toEqual(steps.slice(0, count))
     await expectWhole(storage, operation, count)
+  })
+
+  it.each([operation.decidedAt - 1, operation.decidedAt])('cut off after step %i, and moved', async (count) => {
+    const { folder, storage, canvas } = prepare(operation)
+    await stopAfter(count, () => operation.run(storage, canvas))
+    const personalParentPath = join(folder, 'moved')
+    renameSync(storage.parent, personalParentPath)
+    await expectWhole(createTestStorage(folder, { personalParentPath }), operation, count)
   })
 })

@@ -9,14 +9,14 @@ import { type WorkflowDraft, workflowJsonPieces } from '#shared/bridge/workflow-
 import { registerCanvasStorage } from '../grants/register.ts'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
 import { createCanvasWorker } from '../projects/canvases/canvas-worker.ts'
-import { putFile } from '../projects/testing.ts'
+import { jsonOf, putFile } from '../projects/testing.ts'
 import { createTestBridge } from '#main/application/shell/testing/test-bridge.ts'
-import { ROOT_MISSING } from './answers.ts'
+import { MOVED_UNUSABLE, ROOT_MISSING } from './answers.ts'
 import { createStoragePathAuthority } from './path-authority.ts'
 import { resolveStartupStoragePaths } from './startup-paths.ts'
 import { getCentralLedgerPath } from './journal/ledger.ts'
 import { registerPersonalCanvases } from './register.ts'
-import { draftWith, noteOf, succeeded } from './testing.ts'
+import { draftWith, noteOf, stopAfter, succeeded } from './testing.ts'
 
 function start() {
   const root = temporaryFolder()
@@ -116,6 +116,16 @@ it('says that the folder of all canvases is away, and lists them again once it i
   expect(await list()).toEqual({ ok: false, status: 'location-required', error: ROOT_MISSING })
   renameSync(`${parent} 移走`, parent)
   expect(await list()).toMatchObject({ ok: true, canvases: [canvas] })
+})
+
+it('says so while a canvas whose folder was moved cannot be written to', async () => {
+  const { page, create } = start()
+  const { canvas } = await create()
+  const projectPath = join(canvas.rootPath, '.tessary', 'project.json')
+  putFile(projectPath, { ...(jsonOf(projectPath) as object), projectPath: join(canvas.rootPath, 'earlier') })
+  const list = () => page.request(CHANNELS.listPersonalCanvases)
+  await stopAfter(0, async () => expect(await list()).toMatchObject({ canvases: [], problem: MOVED_UNUSABLE }))
+  expect(await list()).toMatchObject({ canvases: [{ canvasId: canvas.canvasId }], problem: undefined })
 })
 
 it('answers the list with a sentence when a central record cannot be read', async () => {

@@ -8,6 +8,7 @@ import type { SettingsStore } from '#main/account/settings/store-interface.ts'
 import type { PageEvent, Registrar } from '#main/platform/requests/trusted-ipc.ts'
 import type { StoragePathAuthority } from './path-authority.ts'
 import { resolvePersonalCanvasParentPath, type StartupStoragePaths } from './startup-paths.ts'
+import { ROOT_MISSING, ROOT_UNCLAIMED } from './answers.ts'
 import { COMPLETION_PROOF_KIND, type RecycleBin } from './deletion/recycle.ts'
 import { createManagedCanvasRunEvidenceBroker } from './evidence/broker.ts'
 import { isManagedCanvasInactive } from './evidence/inactive.ts'
@@ -30,6 +31,7 @@ export interface PersonalCanvasNeeds
   readonly locations: {
     readonly startup: StartupStoragePaths
     readonly defaultBase: string
+    readonly findMovedPersonalRoot?: (lost: string) => { readonly path: string } | null
     readonly pathAuthority: StoragePathAuthority
   }
   /** False while a program that moves things to the recycle bin may be running, even one of an earlier start. */
@@ -90,7 +92,9 @@ export function registerPersonalCanvases(needs: PersonalCanvasNeeds) {
     ...needs,
     lifecycle,
     evidenceBroker,
-    isRootMissing: session.isRootMissing,
+    whyUnlisted: () =>
+      session.isRootMissing() ? ROOT_MISSING : initialStorage.hasUnclaimedCanvases() ? ROOT_UNCLAIMED : null,
+    locatePersonalStorage: ({ sender }) => initialStorage.askForMovedRoot(sender),
     ensurePersonalStorage: ({ sender }) => initialStorage.chooseForCreation(sender),
     showInFolder: host.system.showInFolder,
   })

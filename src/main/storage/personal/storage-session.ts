@@ -19,6 +19,8 @@ export interface PersonalStorageSession {
   /** The folder that was chosen is away: its disk, perhaps, or the user has moved it. */
   readonly isRootMissing: () => boolean
   readonly initializePersonalRoot: (targetPath: string, persist: (rootPath: string) => unknown) => PersonalStoragePaths
+  /** For a folder of canvases that the user has found again. */
+  readonly adoptRoot: (rootPath: string, persist: (rootPath: string) => unknown) => void
 }
 
 function forwardingTo<Table extends object>(current: () => Table): Table {
@@ -47,6 +49,27 @@ export function createManagedPersonalStorageSession({
   let paths = startup
   let current = createLifecycle(startup.personalCanvasRoot, startup.personalRootMode)
 
+  const isRootMissing = () => paths.personalRootMode === 'configured' && !existsSync(paths.personalCanvasRoot)
+
+  function bind(personalCanvasRoot: string, lifecycle: ManagedCanvasLifecycle): void {
+    current = lifecycle
+    paths = Object.freeze({
+      ...startup,
+      personalCanvasRoot,
+      personalRootMode: 'configured',
+      personalRootConfirmed: true,
+    })
+  }
+
+  function adoptRoot(rootPath: string, persist: (rootPath: string) => unknown): void {
+    const isFree = isRootMissing() || (paths.personalRootMode === 'unconfirmed' && holdsNothing(current))
+    demand(isFree, '“我的画布”已有可用的位置。')
+    const personalCanvasRoot = resolve(rootPath)
+    const found = createLifecycle(personalCanvasRoot, 'configured')
+    persist(personalCanvasRoot)
+    bind(personalCanvasRoot, found)
+  }
+
   function initializePersonalRoot(targetPath: string, persist: (rootPath: string) => unknown): PersonalStoragePaths {
     demand(isAbsolute(targetPath), '首次位置必须是已核验的绝对路径。')
     demand(paths.personalRootMode === 'unconfirmed', '已经选择个人画布位置，已有数据须沿迁移流程更改。')
@@ -55,20 +78,15 @@ export function createManagedPersonalStorageSession({
     const candidate = createLifecycle(personalCanvasRoot, 'configured')
     demand(holdsNothing(candidate), '首次位置包含已有内容，不能自动采用。')
     persist(personalCanvasRoot)
-    current = candidate
-    paths = Object.freeze({
-      ...startup,
-      personalCanvasRoot,
-      personalRootMode: 'configured',
-      personalRootConfirmed: true,
-    })
+    bind(personalCanvasRoot, candidate)
     return paths
   }
 
   return Object.freeze({
     lifecycle: forwardingTo(() => current),
     getPaths: () => paths,
-    isRootMissing: () => paths.personalRootMode === 'configured' && !existsSync(paths.personalCanvasRoot),
+    isRootMissing,
     initializePersonalRoot,
+    adoptRoot,
   })
 }

@@ -62,7 +62,7 @@ export function createTestStorage(folder: string, needs: Partial<LifecycleNeeds>
 
   return {
     lifecycle,
-    parent,
+    parent: lifecycle.personalParentPath,
     userDataPath,
     bin,
     create,

@@ -140,6 +140,9 @@ export function createCanvasActions({ bridge, library, stage, toasts, storage }:
     createInProject: (project: Project) => void stage.enter(project.name, () => projects.create(project)),
     createPersonal: () => void stage.enter(PERSONAL_SPACE_NAME, personal.create).then(library.refreshPersonal),
 
+    /** For canvases whose folder was moved, or brought along from another machine. */
+    locatePersonal: () => personal.locate().catch(tellFailure('这个文件夹暂时无法使用，请检查后重试。')),
+
     /** Answers the chosen folder, or null when the user backed out. */
     async chooseFolder(): Promise<SelectedFolder | null> {
       const listed = library.getSnapshot().projects.filter(({ status }) => status !== 'missing')

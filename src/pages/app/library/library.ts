@@ -11,7 +11,7 @@ import { succeeded } from '../state/succeeded.ts'
 interface Listing<Canvas> {
   readonly status: 'loading' | 'ready' | 'failed' | 'missing'
   readonly canvases: readonly Canvas[]
-  readonly error?: string
+  readonly error?: string | undefined
 }
 
 export interface Project extends ProjectLocation, Listing<WorkflowSummary> {
@@ -49,6 +49,7 @@ export type LibraryBridge = Pick<
 >
 
 const RECENT_KEPT = 32
+const LIST_FAILED = '无法读取“我的画布”，请重试。'
 
 export const folderName = (folderPath: string): string => folderPath.split(/[\\/]/).findLast(Boolean) ?? folderPath
 
@@ -117,10 +118,15 @@ export function createLibrary(bridge: LibraryBridge, storage: Storage): Library 
 
   async function refreshPersonal(): Promise<void> {
     try {
-      const { canvases, recoveries } = succeeded(await bridge.listPersonalCanvases())
+      const answer = await bridge.listPersonalCanvases()
+      if (!answer.ok && answer.status === 'location-required') {
+        return patchPersonal({ status: 'missing', error: userSentence(answer, LIST_FAILED) })
+      }
+      const { canvases, recoveries, problem } = succeeded(answer)
       const isFinishedDelete = ({ kind }: PersonalCanvasRecovery) => kind === 'deleted-awaiting-ack'
       patchPersonal({
         status: 'ready',
+        error: problem,
         canvases: newestFirst(canvases),
         recoveries: recoveries.filter((notice) => !isFinishedDelete(notice)),
       })
@@ -128,7 +134,7 @@ export function createLibrary(bridge: LibraryBridge, storage: Storage): Library 
         await bridge.acknowledgeCanvasTransaction({ transactionId: recoveryId, canvasId })
       }
     } catch (error) {
-      patchPersonal({ status: 'failed', error: userSentence(error, '无法读取“我的画布”，请重试。') })
+      patchPersonal({ status: 'failed', error: userSentence(error, LIST_FAILED) })
     }
   }
 

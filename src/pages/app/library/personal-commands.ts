@@ -6,6 +6,7 @@ import type {
   PersonalCanvasRecovery,
   RecoveryChoice,
 } from '#shared/bridge/personal-canvases.ts'
+import { isOneOf } from '#shared/kit/values.ts'
 import { workflowJsonPieces, type WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
 import type { CanvasIdentity } from '#pages/canvas/core/workspace-host.ts'
 import type { RunEvidence } from '../stage/run-evidence.ts'
@@ -61,6 +62,14 @@ export function createPersonalCommands(bridge: DesktopBridge, library: Library, 
     importPackage: async (sourceCapabilityId: string) => made(await bridge.importCanvasPackage({ sourceCapabilityId })),
     takeCopy: async (source: CanvasLocator) => made(await bridge.copyProjectCanvasToPersonal({ source })),
 
+    /** Asks the user for the folder of canvases that the listing did not find. */
+    async locate(): Promise<void> {
+      const answer = await bridge.locatePersonalCanvases()
+      if (!answer.ok && answer.status === 'cancelled') return
+      succeeded(answer)
+      await library.refreshPersonal()
+    },
+
     async fetch(canvasId: string): Promise<HandedCanvas> {
       const open = () => {
         const record = library.getSnapshot().personal.canvases.find((canvas) => canvas.canvasId === canvasId)
@@ -82,7 +91,7 @@ export function createPersonalCommands(bridge: DesktopBridge, library: Library, 
     async findAgain({ canvasId }: CanvasIdentity): Promise<HandedCanvas | null> {
       await library.refreshPersonal()
       const { status, error, canvases, recoveries } = library.getSnapshot().personal
-      if (status === 'failed') throw new Error(error)
+      if (isOneOf(status, ['failed', 'missing'])) throw new Error(error)
       const record = canvases.find((canvas) => canvas.canvasId === canvasId)
       const isUnsettled = recoveries.some((notice) => notice.canvasId === canvasId && notice.kind === 'post-commit')
       if (isUnsettled) throw new Error('上一次保存还没有核对完成，请稍后重试。')

@@ -34,11 +34,19 @@ export function Sidebar() {
               {RECOVERY_TEXTS[notice.kind].title}
             </button>
           ))}
-          {personal.status === 'failed' && <ListProblem error={personal.error} retry={library.refreshPersonal} />}
+          {personal.error && (
+            <ListProblem error={personal.error} retry={library.refreshPersonal}>
+              {personal.status === 'missing' && (
+                <Button size="small" onClick={() => void canvases.locatePersonal()}>
+                  选择文件夹
+                </Button>
+              )}
+            </ListProblem>
+          )}
           <CanvasList
             status={personal.status}
             entries={personal.canvases.map(personalEntry)}
-            tellsEmpty={personal.recoveries.length === 0}
+            tellsEmpty={personal.recoveries.length === 0 && !personal.error}
           />
         </section>
         <section>

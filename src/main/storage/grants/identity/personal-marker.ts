@@ -1,5 +1,5 @@
 import { type BigIntStats, existsSync, readFileSync } from 'node:fs'
-import { basename, join, resolve } from 'node:path'
+import { basename, isAbsolute, join, resolve } from 'node:path'
 import { HEX64_PATTERN, matches, UUID_PATTERN } from '#shared/kit/records.ts'
 import { asList, asRecord, asText, type UnknownRecord } from '#shared/kit/values.ts'
 import { isSingleLinkFile, linkStatus, samePath } from '#main/platform/files/paths.ts'
@@ -67,10 +67,11 @@ function isMarkerOf(rootPath: string, marker: UnknownRecord): marker is UnknownR
   )
 }
 
-function readCompatibleProject(rootPath: string, workflowFileName: string): UnknownRecord {
+function readCompatibleProject(rootPath: string, workflowFileName: string, isMoved: boolean): UnknownRecord {
   const project = readRecordFile(join(rootPath, METADATA_FOLDER, PROJECT_RECORD_FILE), '兼容项目标记')
   const projectPath = asText(project.projectPath)
-  if (project.version !== 1 || projectPath === '' || !samePath(projectPath, rootPath)) {
+  const isPlace = isMoved ? isAbsolute(projectPath) : projectPath !== '' && samePath(projectPath, rootPath)
+  if (project.version !== 1 || !isPlace) {
     throw new Error('兼容项目标记与个人画布根不匹配。')
   }
   const files = asList(project.workflowFiles)
@@ -78,15 +79,15 @@ function readCompatibleProject(rootPath: string, workflowFileName: string): Unkn
   return project
 }
 
-/** Everything but the canvas file itself. */
-export function readManagedCanvasMarkerMetadata(root: string): ManagedCanvasMetadata {
+/** Everything but the canvas file itself. The project record of a folder that `isMoved` may name its earlier place. */
+export function readManagedCanvasMarkerMetadata(root: string, { isMoved = false } = {}): ManagedCanvasMetadata {
   const rootPath = resolve(root)
   const markerFile = managedMarkerPath(rootPath)
   lstatOrdinaryDirectory(rootPath, '个人画布根')
   lstatOrdinaryDirectory(join(rootPath, METADATA_FOLDER), '个人画布元数据目录')
   const marker = readRecordFile(markerFile, '个人画布标记')
   if (!isMarkerOf(rootPath, marker)) throw new Error('“我的画布”标记身份无效。')
-  return { marker, markerFile, project: readCompatibleProject(rootPath, marker.workflowFileName), rootPath }
+  return { marker, markerFile, project: readCompatibleProject(rootPath, marker.workflowFileName, isMoved), rootPath }
 }
 
 /** The id inside the file is not compared: a personal canvas is who its marker and its root say. */

@@ -82,13 +82,31 @@ export async function readAhead(store: PersonalStore, worker: CanvasWorker, root
   rememberStrictRead(store, primaryPath, await run('verifyCanvas', primaryPath))
 }
 
-/** Reads every new or changed canvas beside the event loop, so that the blocking scans after it parse nothing. */
-export async function readChangedCanvases(store: PersonalStore, worker: CanvasWorker): Promise<void> {
+/**
+ * Reads every new or changed canvas beside the event loop, so that the blocking scans after it parse nothing. False when
+ * a canvas cannot be used because its folder was moved and takes no change.
+ */
+export async function readChangedCanvases(
+  store: PersonalStore,
+  worker: CanvasWorker,
+  settleMoved: (rootPath: string) => boolean,
+): Promise<boolean> {
+  let isComplete = true
   for (const rootPath of candidateRoots(store.personalParentPath)) {
+    const isRead = () =>
+      readAhead(store, worker, rootPath).then(
+        () => true,
+        () => false,
+      )
     // The scans judge a canvas that cannot be read.
-    await readAhead(store, worker, rootPath).catch(() => {})
+    if (!(await isRead())) {
+      const isSettled = orNull(() => settleMoved(rootPath))
+      if (isSettled) await isRead()
+      isComplete &&= isSettled !== null
+    }
     await nextTurn()
   }
+  return isComplete
 }
 
 /** Halfway through a save or rename, canvas file and marker disagree. The canvas must not drop out of the list for that. */

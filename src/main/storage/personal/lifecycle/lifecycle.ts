@@ -3,6 +3,7 @@ import { errorMessage } from '#shared/kit/errors.ts'
 import { asText, isRecord } from '#shared/kit/values.ts'
 import { createReadMemory } from '../../grants/identity/read-memory.ts'
 import type { CanvasWorker } from '../../projects/canvases/canvas-worker.ts'
+import { ignoringFailure } from '#main/platform/files/failures.ts'
 import { tryAcquireCanonicalObjects } from '#main/platform/files/file-gate.ts'
 import type { PersonalRootMode } from '../startup-paths.ts'
 import { refusal } from '../answers.ts'
@@ -10,6 +11,7 @@ import { acknowledgeDelete, recoverDeleteTransactions } from '../deletion/delete
 import { deleteCanvas, type DeleteNeeds, resolveDeleteTransaction } from '../deletion/delete.ts'
 import { isPresent } from '../journal/durable-json.ts'
 import { readUniqueCanonicalLedger } from '../journal/ledger.ts'
+import { pointDeletesHere, settleMovedCanvas } from '../recovery/moved-canvas.ts'
 import { resolvePrimaryRecovery } from '../recovery/primary-recovery.ts'
 import { recoverTransactions } from '../recovery/transaction-recovery.ts'
 import type { PersonalStore } from '../store.ts'
@@ -63,7 +65,10 @@ export function createManagedCanvasLifecycle(needs: LifecycleNeeds) {
 
   return Object.freeze({
     personalParentPath,
-    readChangedCanvases: readChangedCanvases.bind(null, store, needs.worker),
+    readChangedCanvases() {
+      ignoringFailure(() => pointDeletesHere(store))
+      return readChangedCanvases(store, needs.worker, (rootPath) => settleMovedCanvas(store, rootPath))
+    },
     listCanvases: scanVisibleManagedCanvasRoots.bind(null, store),
     getCanvas: getCanvas.bind(null, store),
     readCanvasInformation: readCanvasInformation.bind(null, store),

@@ -7,7 +7,11 @@ import {
   managedMarkerPath,
   readManagedCanvasMarkerMetadata,
 } from '../../grants/identity/personal-marker.ts'
-import { isWorkflowDraft, readPrimaryWorkflowPayload } from '../../projects/canvases/canvas-file.ts'
+import {
+  assertWorkflowShape,
+  isWorkflowDraft,
+  readPrimaryWorkflowPayload,
+} from '../../projects/canvases/canvas-file.ts'
 import { type CanvasText, serializeCanvas } from '../../projects/canvases/canvas-jobs.ts'
 import { projectWorkflowSaveSteps } from '../../projects/canvases/canvas-save.ts'
 import { runAtOnce } from '../../projects/canvases/steps.ts'
@@ -27,6 +31,7 @@ import {
   persistedCentralLedgerRecord,
   persistedRootAnchorRecord,
 } from '../journal/record-shapes.ts'
+import { movedPayload } from '../relocation/references.ts'
 import { assertCanvasMutationSafe } from '../recovery/copy-links.ts'
 import type { PersonalStore } from '../store.ts'
 import { managedCanvasTitle } from './canvas-record.ts'
@@ -108,10 +113,7 @@ export function saveCanvasUnderLease(
   demand(isRecord(payload) && isWorkflowDraft(payload.draft), SAVE_CONTENT_INVALID)
   const current = asRecord(readPrimaryWorkflowPayload(canvas.rootPath, canvas.workflowFileName).workflow)
   const forced = forcedFields(store, canvas.rootPath, current.id, canvas.workflowFileName)
-  const next = {
-    version: 1,
-    workflow: { ...current, ...asRecord(payload.workflow), ...forced.header },
-    draft: { ...payload.draft, ...forced.draft },
-  }
-  return commitPersonalMutation(store, canvas, next)
+  const workflow = { ...current, ...asRecord(payload.workflow), ...forced.header }
+  const next = movedPayload(assertWorkflowShape({ version: 1, workflow, draft: payload.draft }), canvas.rootPath)
+  return commitPersonalMutation(store, canvas, { ...next, draft: { ...next.draft, ...forced.draft } })
 }

@@ -1,5 +1,5 @@
 import { readdirSync, rmdirSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { isOneOf } from '#shared/kit/values.ts'
 import { ignoringFailure } from '#main/platform/files/failures.ts'
 import { isPresent, removeExactFile } from '../journal/durable-json.ts'
@@ -14,24 +14,30 @@ import { type PersonalStore, withRootLease } from '../store.ts'
 
 const TEMPORARY_ANCHOR = /^\.[0-9a-f-]{36}\.json\.\d+\.[0-9a-f-]+\.tmp$/i
 
-function isStrayAnchor(store: PersonalStore, rootPath: string, path: string, openIds: ReadonlySet<string>): boolean {
+function isStrayAnchor(path: string, openIds: ReadonlySet<string>, readDigest: () => string): boolean {
   const { transactionId = '', kind, phase, previousDigest } = readRootAnchor(path)
   const neverBegan = isOneOf(kind, MUTATION_KINDS) && phase === 'prepared' && !openIds.has(transactionId)
-  return neverBegan && recordFromRoot(store, rootPath).primaryDigest === previousDigest
+  return neverBegan && readDigest() === previousDigest
+}
+
+const anchorsOf = (rootPath: string): string[] => {
+  const folder = getRootAnchorDirectory(rootPath)
+  return isPresent(folder) ? readdirSync(folder).map((name) => join(folder, name)) : []
+}
+
+/** The caller holds the root's lease. */
+export function sweepAnchors(rootPath: string, openIds: ReadonlySet<string>, readDigest: () => string): void {
+  for (const path of anchorsOf(rootPath))
+    ignoringFailure(() => {
+      if (TEMPORARY_ANCHOR.test(basename(path)) || isStrayAnchor(path, openIds, readDigest)) removeExactFile(path)
+    })
 }
 
 function sweepRoot(store: PersonalStore, rootPath: string, openIds: ReadonlySet<string>): void {
-  const folder = getRootAnchorDirectory(rootPath)
-  const names = isPresent(folder) ? readdirSync(folder) : []
-  if (names.length === 0) return
-  withRootLease(rootPath, 'managed-canvas-recovery', null, () => {
-    for (const name of names) {
-      const path = join(folder, name)
-      ignoringFailure(() => {
-        if (TEMPORARY_ANCHOR.test(name) || isStrayAnchor(store, rootPath, path, openIds)) removeExactFile(path)
-      })
-    }
-  })
+  if (anchorsOf(rootPath).length === 0) return
+  withRootLease(rootPath, 'managed-canvas-recovery', null, () =>
+    sweepAnchors(rootPath, openIds, () => recordFromRoot(store, rootPath).primaryDigest),
+  )
 }
 
 export function removeLeftovers(store: PersonalStore): void {

@@ -3,7 +3,7 @@ import { PERSONAL_CANVAS_CHANNELS as CHANNELS } from '#shared/bridge/personal-ca
 import { asRecord, asText } from '#shared/kit/values.ts'
 import { sentenceOf } from '../../projects/sentences.ts'
 import type { PageEvent, Registrar } from '#main/platform/requests/trusted-ipc.ts'
-import { type Answer, CANVAS_UNREADABLE, EVIDENCE_UNCONFIRMED, refusal, ROOT_MISSING } from '../answers.ts'
+import { type Answer, CANVAS_UNREADABLE, EVIDENCE_UNCONFIRMED, MOVED_UNUSABLE, refusal } from '../answers.ts'
 import type { RunEvidenceBroker } from '../evidence/broker.ts'
 import { type ChangeNeeds, renamePersonalCanvas, reportRunEvidence, savePersonalCanvas } from './changes.ts'
 import { recoveryNotices } from './notices.ts'
@@ -22,17 +22,26 @@ export type RequestNeeds = OpeningNeeds &
     readonly registrar: Registrar
     readonly evidenceBroker: RunEvidenceBroker
     readonly ensurePersonalStorage: (event: PageEvent) => Promise<Answer<'configured'>>
-    readonly isRootMissing: () => boolean
+    /** A sentence while the folder of all canvases is for the user to find. */
+    readonly whyUnlisted: () => string | null
+    readonly locatePersonalStorage: (event: PageEvent) => Promise<Answer<'configured'>>
     readonly showInFolder: HostSystem['showInFolder']
   }
 
 /** Listing also advances every recovery that needs no user. */
-async function listPersonalCanvases({ lifecycle, isRootMissing }: RequestNeeds) {
-  if (isRootMissing()) return refusal('location-required', ROOT_MISSING)
+async function listPersonalCanvases({ lifecycle, whyUnlisted }: RequestNeeds) {
+  const reason = whyUnlisted()
+  if (reason !== null) return refusal('location-required', reason)
   try {
-    await lifecycle.readChangedCanvases()
+    const problem = (await lifecycle.readChangedCanvases()) ? undefined : MOVED_UNUSABLE
     const recoveries = recoveryNotices(lifecycle.recoverTransactions(), lifecycle.recoverDeleteTransactions())
-    return { ok: true, canvases: lifecycle.listCanvases(), recoveries, recovery: recoveries[0] ?? null } as const
+    return {
+      ok: true,
+      canvases: lifecycle.listCanvases(),
+      recoveries,
+      recovery: recoveries[0] ?? null,
+      problem,
+    } as const
   } catch {
     return refusal('blocked-evidence', EVIDENCE_UNCONFIRMED)
   }
@@ -54,6 +63,7 @@ export function registerManagedCanvasIpc(needs: RequestNeeds): void {
   const report = (event: PageEvent, sent: unknown) => reportRunEvidence(needs, evidenceBroker, event, sent)
 
   registrar.handle(CHANNELS.listPersonalCanvases, () => listPersonalCanvases(needs))
+  registrar.handle(CHANNELS.locatePersonalCanvases, needs.locatePersonalStorage)
   registrar.handle(CHANNELS.createPersonalCanvas, async (event) => {
     const location = await needs.ensurePersonalStorage(event)
     return location.ok ? withRenderablePayload(needs, event, lifecycle.createCanvas()) : location

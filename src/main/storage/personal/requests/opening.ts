@@ -63,7 +63,7 @@ export async function activateManagedCanvas(
         : undefined,
       async readAhead(rootPath) {
         const { workflowFileName } = readManagedCanvasMarkerMetadata(rootPath).marker
-        found = await findCanvas(worker, join(rootPath, workflowFileName))
+        found = await findCanvas(worker, join(rootPath, workflowFileName), { root: rootPath, earlierRoots: [] })
       },
       prepareActivation: (canvas) =>
         storage.preparePersonalActivation(event, canvas.canvasId, canvas.primaryDigest, found),

@@ -89,6 +89,10 @@ export const evidencePathOf = (root: string, fileName: string, transactionId: st
   join(recoveryFolder(root, transactionId), `${fileName}.damaged`)
 const claimPrefix = (fileName: string) => `${fileName}.commit-claim-`
 
+/** The folder of a personal canvas is named by its id, so a backup from before it was moved can be told by that. */
+const isPersonalFolder = (earlier: string, root: string) =>
+  matches(basename(root), UUID_V4_PATTERN) && basename(earlier) === basename(root)
+
 export function readVerifiedWorkflowBackup(root: string, fileName: string): VerifiedBackup {
   const { backupPath } = canvasPaths(root, fileName)
   const verificationPath = backupVerificationPath(backupPath)
@@ -103,7 +107,7 @@ export function readVerifiedWorkflowBackup(root: string, fileName: string): Veri
     throw new Error('已验证备份与当前画布身份不匹配。')
   }
   const projectRoot = asText(draft.projectRoot)
-  if (!isAbsolute(projectRoot) || !samePath(projectRoot, root))
+  if (!isAbsolute(projectRoot) || !(samePath(projectRoot, root) || isPersonalFolder(projectRoot, root)))
     throw new Error('已验证备份与当前画布受管根身份不匹配。')
   return { ...backup, backupPath, verificationPath, verifiedAt }
 }

@@ -26,7 +26,7 @@ const sizeOf = (reference: string) => orNull(() => statSync(pathOf(reference)).s
  * A copied folder is another folder, so its old place is no alias; but each canvas names the root that it was saved
  * under. Of a canvas that was copied alone, a file of the same name here may well be another.
  */
-function relocateCopied(reference: string, root: string, savedUnder: string): string {
+export function relocateCopied(reference: string, root: string, savedUnder: string): string {
   const moved = relocateReference(reference, root, [savedUnder])
   if (moved === reference) return reference
   const here = sizeOf(moved)

@@ -3,6 +3,7 @@ import { utf8Length } from '#primitives'
 import { canonicalJson, deepFreeze, digest } from '#shared/kit/canonical-json.ts'
 import { HEX64_PATTERN, matches } from '#shared/kit/records.ts'
 import type { CanvasScope, RunScope } from '#shared/kit/runtime-scopes.ts'
+import { atOnce, type Steps } from '#shared/kit/steps.ts'
 import { asRecord, isRecord, type UnknownRecord } from '#shared/kit/values.ts'
 import { sameRootFolder, snapshotsMatch } from '#main/storage/grants/identity/snapshot.ts'
 import type { CanvasStorageSnapshot, SenderEvent } from '#main/storage/grants/types.ts'
@@ -53,8 +54,11 @@ function assertWithinLimits(payload: unknown): void {
   if (utf8Length(JSON.stringify(payload)) > MAX_CANVAS_BYTES) throw limit()
 }
 
-export function digestAssistantCanvasWorkflowFactsV2(payload: unknown): string {
+export const digestAssistantCanvasWorkflowFactsV2 = (payload: unknown): string => atOnce(digestFacts(payload))
+
+function* digestFacts(payload: unknown): Steps<string> {
   assertWithinLimits(payload)
+  yield
   const { draft, workflow } = asRecord(payload)
   if (!isRecord(draft) || !isRecord(workflow)) throw new Error('ASSISTANT_CANVAS_QUERY_STORAGE_FACTS_INVALID')
   const { v2Canvas } = draft
@@ -72,12 +76,16 @@ const MAX_REMEMBERED = 8
 /** By the digest of the file's text. A capture is checked many times, and the file rarely changes between two checks. */
 const remembered = new Map<string, string>()
 
+type ReadCanvas = Pick<SavedCanvas, 'fileDigest' | 'payload'>
+
+const canvasFactsDigestOf = (canvas: ReadCanvas): string => atOnce(canvasFactsInSteps(canvas))
+
 /** `fileDigest` is that of the very text that the payload was read from. */
-export function canvasFactsDigestOf({ fileDigest, payload }: Pick<SavedCanvas, 'fileDigest' | 'payload'>): string {
+export function* canvasFactsInSteps({ fileDigest, payload }: ReadCanvas): Steps<string> {
   const known = remembered.get(fileDigest)
   if (known !== undefined) return known
+  const factsDigest = yield* digestFacts(payload)
   if (remembered.size >= MAX_REMEMBERED) remembered.delete(remembered.keys().next().value!)
-  const factsDigest = digestAssistantCanvasWorkflowFactsV2(payload)
   remembered.set(fileDigest, factsDigest)
   return factsDigest
 }

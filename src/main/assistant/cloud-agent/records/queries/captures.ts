@@ -203,7 +203,7 @@ export function* makeChunks(
   yield
   const { bundle, references } = yield* cleanBundle(copy, opened, start, recordDigest)
   yield
-  const bytes = canonicalBytes(bundle)
+  const bytes = yield* canonicalBytes(bundle)
   yield
   const own = { reference: referenceFor(opened), referenceRecordDigest: recordDigest }
   const slices = yield* cutIntoSlices(CHUNK_SCHEMA, own, bytes, byteDigest(BYTES_DOMAIN, bytes))

@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { deepFreeze } from '#shared/kit/canonical-json.ts'
+import { givingWay } from '#shared/kit/steps.ts'
 import type { CaptureReference } from '../../../context/cloud-captures/capture-owner.ts'
 import type { AcceptedToolIdentity } from '../../../records/tools/accepted-identity.ts'
 import { toolIdentityOf } from '../../plans/plan-fields.ts'
@@ -103,7 +104,7 @@ export function createAssistantProviderProcessQueryDetailsStoreV2(ports: Process
         })
         // Each check of the capture reads the whole file, and a large one takes long.
         await nextTurn()
-        chunks = makeDetailChunks(facts, before.opened, found.source)
+        chunks = await givingWay(makeDetailChunks(facts, before.opened, found.source))
         assertRoom(before, found, chunks)
         await nextTurn()
       }

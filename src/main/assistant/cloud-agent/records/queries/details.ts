@@ -129,11 +129,17 @@ const cleanChunk = (value: unknown): DetailChunk =>
     return ownIfFrozen(given, { ...chunk, reference, sourceReference }) as DetailChunk
   })
 
-export function makeDetailChunks(raw: unknown, opened: OpenedRead, source: QuerySourceOfRead): readonly DetailChunk[] {
+export function* makeDetailChunks(
+  raw: unknown,
+  opened: OpenedRead,
+  source: QuerySourceOfRead,
+): Steps<readonly DetailChunk[]> {
   assertDetails(opened)
-  const bytes = canonicalBytes(cleanFacts(raw, opened, source))
+  const facts = cleanFacts(raw, opened, source)
+  yield
+  const bytes = yield* canonicalBytes(facts)
   const own = { reference: referenceFor(opened), sourceReference: source.sourceReference }
-  return atOnce(cutIntoSlices(CHUNK_SCHEMA, own, bytes, byteDigest(BYTES_DOMAIN, bytes)))
+  return yield* cutIntoSlices(CHUNK_SCHEMA, own, bytes, byteDigest(BYTES_DOMAIN, bytes))
 }
 
 function restoreFacts(chunks: readonly DetailChunk[], owner: OpenedRead, source: QuerySourceOfRead): NodeDetailFacts {

@@ -21,23 +21,47 @@ export const LIMITS = Object.freeze({
 export const byteDigest = (domain: string, bytes: Buffer): string =>
   createHash('sha256').update(`${domain}\0`).update(bytes).digest('hex')
 
+/** The canonical text of plain data that nobody else holds, in parts that are written quickly. */
+function* canonicalParts(value: unknown, depth = 3): Generator<string, void, undefined> {
+  if (depth === 0 || typeof value !== 'object' || value === null) {
+    yield canonicalJson(deepFreeze(value))
+    return
+  }
+  const isList = Array.isArray(value)
+  const members = Object.entries(value)
+  if (!isList) members.sort(([a], [b]) => compareCodeUnits(a, b))
+  yield isList ? '[' : '{'
+  for (const [index, [key, member]] of members.entries()) {
+    yield `${index === 0 ? '' : ','}${isList ? '' : `${JSON.stringify(key)}:`}`
+    yield* canonicalParts(member, depth - 1)
+  }
+  yield isList ? ']' : '}'
+}
+
 /** The canonical bytes of a record, if they fit into a journal. */
-export function canonicalBytes(value: unknown): Buffer {
-  const bytes = Buffer.from(canonicalJson(value))
+export function* canonicalBytes(value: unknown): Steps<Buffer> {
+  const parts: Buffer[] = []
+  for (const part of canonicalParts(value)) {
+    parts.push(Buffer.from(part))
+    yield
+  }
+  const bytes = Buffer.concat(parts)
   return bytes.length <= LIMITS.totalBytes ? bytes : fail('INVALID', 'captured canvas data is too large')
 }
 
 export const countOf = (totalBytes: number): number => Math.ceil(totalBytes / LIMITS.chunkBytes)
+
+type SliceOf<Own> = Own & Slice & { readonly schema: string }
 
 export function* cutIntoSlices<Own extends object>(
   schema: string,
   own: Own,
   bytes: Buffer,
   bundleDigest: string,
-): Steps<readonly (Own & Slice & { readonly schema: string })[]> {
+): Steps<readonly SliceOf<Own>[]> {
   const totalBytes = bytes.length
   const count = countOf(totalBytes)
-  const slices: (Own & Slice & { readonly schema: string })[] = []
+  const slices: SliceOf<Own>[] = []
   for (let index = 0; index < count; index += 1) {
     const start = index * LIMITS.chunkBytes
     const slice = bytes.subarray(start, start + LIMITS.chunkBytes)
@@ -119,29 +143,11 @@ export function* parseCanonicalBytes(bytes: Buffer): Steps<unknown> {
   } catch (error) {
     return fail('TAIL_INVALID', 'captured canvas data is not JSON', error)
   }
-  yield
-  return (yield* isCanonical(value, text)) ? value : misfit('captured canvas data is not canonical')
-}
-
-/** Compares part by part: the whole text would be written at once. */
-function* isCanonical(whole: unknown, text: string): Steps<boolean> {
   let end = 0
-  function take(part: string): boolean {
-    const isNext = text.startsWith(part, end)
+  for (const part of canonicalParts(value)) {
+    if (!text.startsWith(part, end)) misfit('captured canvas data is not canonical')
     end += part.length
-    return isNext
-  }
-  function* takeValue(value: unknown, depth: number): Steps<boolean> {
     yield
-    if (depth === 0 || typeof value !== 'object' || value === null) return take(canonicalJson(deepFreeze(value)))
-    const isList = Array.isArray(value)
-    const members = Object.entries(value)
-    if (!isList) members.sort(([a], [b]) => compareCodeUnits(a, b))
-    for (const [index, [key, member]] of members.entries()) {
-      const start = `${index === 0 ? (isList ? '[' : '{') : ','}${isList ? '' : `${JSON.stringify(key)}:`}`
-      if (!take(start) || !(yield* takeValue(member, depth - 1))) return false
-    }
-    return take(members.length === 0 ? canonicalJson(value) : isList ? ']' : '}')
   }
-  return (yield* takeValue(whole, 3)) && end === text.length
+  return end === text.length ? value : misfit('captured canvas data is not canonical')
 }

@@ -8,7 +8,7 @@ import { asRecord, isOneOf } from '#shared/kit/values.ts'
 import type { CapturedBundle } from '../../../context/cloud-captures/capture-owner.ts'
 import {
   assistantCanvasQueryStorageBindingCurrentV2,
-  canvasFactsDigestOf,
+  canvasFactsInSteps,
   type QueryStorageBinding,
 } from '../../../context/saved-canvas/storage-binding.ts'
 import type { AcceptedToolIdentity } from '../../../records/tools/accepted-identity.ts'
@@ -143,9 +143,9 @@ function* parseSource(source: SavedSource, raw: string, bundle: CapturedBundle) 
   const { payload } = assertStrictWorkflowPayload(raw, fileDigest)
   yield
   const binding = assertSavedFile(source, bundle)
-  if (binding?.canvasFactsDigest && canvasFactsDigestOf({ fileDigest, payload }) !== binding.canvasFactsDigest) {
-    misfit('saved canvas differs from its facts')
-  }
+  if (!binding?.canvasFactsDigest) return payload
+  const factsDigest = yield* canvasFactsInSteps({ fileDigest, payload })
+  if (factsDigest !== binding.canvasFactsDigest) misfit('saved canvas differs from its facts')
   return payload
 }
 

@@ -54,8 +54,7 @@ const webAccess = createWebAccess({
   listOwnFolders: () => [
     application.folder('home'),
     application.folder('userData'),
-    places.locations.startup.personalCanvasRoot,
-    places.locations.startup.cacheRoot,
+    ...places.locations.listStorageRoots(),
     ...places.guard.listApprovedProjectRoots(),
   ],
 })

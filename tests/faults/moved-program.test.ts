@@ -36,6 +36,12 @@ it('finds the canvases that were moved with the program, and settles the save th
   const other = await createPersonalCanvas(app)
   write(other, '写到一半')
   await app.killAfter('canvas file replaced', () => other.autosave.save().catch(() => {}))
+  const settingsPath = join(app.userData, 'settings.json')
+  const cacheIn = (program: string) => join(program, 'UserData', 'TessaryCorvelune', '缓存')
+  const settings = JSON.parse(readFileSync(settingsPath, 'utf8')) as { storage: object }
+  const storage = { ...settings.storage, cacheRoot: cacheIn(first!), cacheRootConfirmed: true }
+  writeFileSync(settingsPath, JSON.stringify({ ...settings, storage }))
+  mkdirSync(cacheIn(first!), { recursive: true })
 
   async function expectAllFrom(program: string): Promise<void> {
     await app.launch(program)
@@ -49,6 +55,7 @@ it('finds the canvases that were moved with the program, and settles the save th
     expect(await canvas.autosave.save()).toBe(true)
     expect(textOf(await openCanvas(app, '画布 2'))).toContain('写到一半')
     await app.quit()
+    expect(JSON.parse(readFileSync(settingsPath, 'utf8'))).toMatchObject({ storage: { cacheRoot: cacheIn(program) } })
   }
   renameSync(first!, renamed!)
   await expectAllFrom(renamed!)

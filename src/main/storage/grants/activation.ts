@@ -1,6 +1,7 @@
 import type { WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
 import { sameIdentity } from '#main/platform/files/owned-paths.ts'
 import { strictReadWorkflowFile } from '../projects/canvases/canvas-file.ts'
+import { projectRelocatedPayload } from '../projects/roots/relocated-payload.ts'
 import type { FoundCanvas } from '../projects/storage-needs.ts'
 import type { CanvasStorageAuthority } from './grants/authority.ts'
 import { snapshotsMatch } from './identity/snapshot.ts'
@@ -30,7 +31,10 @@ export function createActivationPreparation(authority: CanvasStorageAuthority, i
     const after = identity.snapshotOf(locator)
     if (!snapshotsMatch(after, before)) throw new Error('画布存储身份在加载期间发生变化。')
     const storageActivationId = authority.issueActivation(sender, locator, { primaryDigest: digest, snapshot: after })
-    return { payload: loaded.payload, storageActivationId, isOwnVersion: authority.holdsVersionOf(sender, after) }
+    // A backup from before the canvas's folder was moved names its files at the old place.
+    const payload =
+      after.storageKind === 'personal' ? projectRelocatedPayload(loaded.payload, after.rootPath, []) : loaded.payload
+    return { payload, storageActivationId, isOwnVersion: authority.holdsVersionOf(sender, after) }
   }
 
   return Object.freeze({

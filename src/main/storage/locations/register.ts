@@ -61,7 +61,8 @@ export function prepareStorageLocations(needs: StorageLocationNeeds) {
   const installedDataRoot = installedBase(program)
   const recordsFolder = join(userData, 'storage-migrations-v1')
 
-  function readStorageRoots(): string[] {
+  /** Those of this run, and those chosen since it began. */
+  function listStorageRoots(): string[] {
     const { personalCanvasRoot, cacheRoot } = needs.settings.readStoredSettingsFromDisk().storage
     return [startup.personalCanvasRoot, startup.cacheRoot, personalCanvasRoot, cacheRoot].filter(Boolean)
   }
@@ -76,6 +77,7 @@ export function prepareStorageLocations(needs: StorageLocationNeeds) {
       cleanupRoot: join(recordsFolder, 'proofs'),
       protectedRoots: [home, documents, userData, startup.personalCanvasRoot, startup.cacheRoot],
     }),
+    listStorageRoots,
     findMovedPersonalRoot,
     // Elsewhere the program's folder is not the user's to write in.
     defaultBase: installedDataRoot ?? join(home, 'Tessary'),
@@ -83,7 +85,7 @@ export function prepareStorageLocations(needs: StorageLocationNeeds) {
       blockedExactRoots: [home, documents],
       blockedRoots: [userData],
       readBlockedRoots: needs.listProjectRoots,
-      readStorageRoots,
+      readStorageRoots: listStorageRoots,
       installRoot: realForm(installedDataRoot ? dirname(installedDataRoot) : installation.root),
       installedDataRoot,
     }),

@@ -108,7 +108,7 @@ export const OPERATIONS: Record<string, Operation> = {
     next: OLD,
   },
   'listing a canvas whose folder was moved': {
-    steps: 'backup verification primary backup verification primary marker project',
+    steps: 'backup verification primary marker project',
     decidedAt: 0,
     before: moveHere,
     run: ({ lifecycle }) => lifecycle.readChangedCanvases(),

@@ -70,8 +70,6 @@ function nameFilesHere(rootPath: string): void {
   const primary = orNull(() => strictReadWorkflowFile(join(rootPath, workflowFileName)))
   if (primary?.payload.workflow.fileName !== workflowFileName) return
   const payload = movedPayload(primary.payload, rootPath)
-  // Twice: the first write backs up the old file, and a backup that names the old place could never be restored.
-  writeWorkflowPayloadDurable(rootPath, workflowFileName, payload)
   const { digest } = writeWorkflowPayloadDurable(rootPath, workflowFileName, payload)
   writeJsonDurable(markerFile, { ...marker, primaryDigest: digest })
 }

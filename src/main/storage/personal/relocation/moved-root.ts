@@ -4,7 +4,6 @@ import { orNull } from '#shared/kit/records.ts'
 import { asText, unique } from '#shared/kit/values.ts'
 import { linkStatus, linkStatusIfPresent, pathPrefixes, samePath } from '#main/platform/files/paths.ts'
 import { readManagedCanvasMarkerMetadata } from '../../grants/identity/personal-marker.ts'
-import { nearestRemaining } from '../../projects/roots/folder-lookup.ts'
 import { candidateRoots } from '../lifecycle/canvas-roots.ts'
 
 // Personal canvases may lie beside the program, and users move, rename and copy the two together.
@@ -36,13 +35,13 @@ function holdsCanvasesOf(folder: string, earlier: string): boolean {
   )
 }
 
-/** Where systems other than Windows put the disks that a user plugs in. */
-const MOUNT_FOLDER = /^\/(?:media|mnt|run\/media|Volumes)(?:\/[^/]+)?$/
+/** Where systems other than Windows put a disk that a user plugs in. Its folder may stay when the disk is away. */
+const PLUGGED_IN = /^\/(?:media\/[^/]+|run\/media\/[^/]+|mnt|Volumes)\/[^/]+/
 
-function isDiskAway(path: string, found: string): boolean {
-  const remaining = nearestRemaining(path)
-  const stat = orNull(() => linkStatus(remaining))
-  return !stat || (MOUNT_FOLDER.test(remaining) && stat.dev !== linkStatus(found).dev)
+function isDiskAway(path: string): boolean {
+  const deviceOf = (folder: string) => orNull(() => linkStatus(folder).dev)
+  const disk = PLUGGED_IN.exec(path)?.[0] ?? parse(path).root
+  return deviceOf(disk) === null || (disk !== parse(path).root && deviceOf(disk) === deviceOf(dirname(disk)))
 }
 
 /**
@@ -54,5 +53,5 @@ export function findMovedRoot(lost: string, anchors: readonly string[]): MovedRo
   const bases = unique(anchors.flatMap((anchor) => [parse(anchor).root, ...pathPrefixes(anchor)]))
   const places = unique(bases.flatMap((base) => endsOf(lost).map((end) => join(base, end))))
   const [path, another] = places.filter((place) => holdsCanvasesOf(place, lost))
-  return path && !another ? { path, isPerhapsOld: isDiskAway(lost, path) } : null
+  return path && !another ? { path, isPerhapsOld: isDiskAway(lost) } : null
 }

@@ -12,7 +12,7 @@ const NOT_ENTERED = /^[.$]|^node_modules$/
 const fingerprintAt = (path: string) => orNull(() => fingerprintOf(linkStatus(path)))
 const deviceOf = (fingerprint: string | null) => fingerprint?.split(':')[0]
 
-export function nearestRemaining(path: string): string {
+function nearestRemaining(path: string): string {
   return fingerprintAt(path) || dirname(path) === path ? path : nearestRemaining(dirname(path))
 }
 

@@ -36,7 +36,7 @@ const GENERATE = [
 
 const PICTURE = { modelId: poolItemIdOf('tessary-image-sketch'), specId: '1k', aspectRatio: '16:9' }
 
-async function openGeneration(kind: MediaKind = 'image', settings: object = PICTURE) {
+async function openGeneration(kind: MediaKind = 'image', settings: object = PICTURE, price = '2 积分') {
   const app = await startHeadless({ env: { TESSARY_ASSISTANT_LOOP: 'off' } })
   await signIn(app)
   const canvas = await addProject(app)
@@ -51,7 +51,8 @@ async function openGeneration(kind: MediaKind = 'image', settings: object = PICT
     app.page.assistant.sending.type('生成这张图')
     await app.page.assistant.sending.send()
     const { confirmation, runId } = await until('the card', () => run()?.confirmation && run()!)
-    const { confirmationId } = asRecord(confirmation)
+    const { confirmationId, summary } = asRecord(confirmation)
+    expect(summary).toContain(price)
     return (decision) => app.page.assistant.tasks.decide(runId, confirmationId as string, decision)
   }
   const ended = () => until('the end', () => snapshot().thread?.activeRunId === null && run())
@@ -76,11 +77,11 @@ function expectResult({ generatedAsset, runOwner, runStatus }: GenerationNodeDat
   expect([runOwner, runStatus, existsSync(generatedAsset?.path ?? '')]).toEqual([undefined, 'done', true])
 }
 
-it.each<[MediaKind, object]>([
-  ['image', PICTURE],
-  ['audio', { modelId: poolItemIdOf('tessary-speech-narrator'), audioFormat: 'wav' }],
-])('%s: ordered once when the user has agreed to the price, and then in the file', async (kind, settings) => {
-  const { app, ask, ended, results, savedNode } = await openGeneration(kind, settings)
+it.each<[MediaKind, object, string]>([
+  ['image', PICTURE, '2 积分'],
+  ['audio', { modelId: poolItemIdOf('tessary-speech-narrator'), audioFormat: 'wav' }, '0.1 积分'],
+])('%s: ordered once when the user has agreed to the price, and then in the file', async (kind, settings, price) => {
+  const { app, ask, ended, results, savedNode } = await openGeneration(kind, settings, price)
   const decide = await ask()
   expect(app.service.requests(ORDERS)).toEqual([])
   expect(await decide('approve')).toBe(true)
@@ -88,6 +89,20 @@ it.each<[MediaKind, object]>([
   expect(app.service.requests(ORDERS)).toHaveLength(1)
   expect(results().at(-1)).toMatchObject({ status: 'succeeded', action: 'generation', mutationCount: 1 })
   expectResult(savedNode())
+})
+
+it('nothing is ordered when the service asks for more than the user has agreed to', async () => {
+  const { app, ask, ended, results, savedNode } = await openGeneration()
+  const quote = { modelId: 'tessary-image-sketch', specId: '1k', billingMode: 'fixed', quoteKind: 'exact' }
+  const body = { ok: true, ...quote, unit: 'points', costPoints: 3 }
+  app.service.addFault({ kind: 'wrong-shape', path: '/runtime/quote', body })
+  await (
+    await ask()
+  )('approve')
+  expect(await ended()).toMatchObject({ status: 'succeeded' })
+  expect(app.service.requests(ORDERS)).toEqual([])
+  expect(results().at(-1)).toMatchObject({ status: 'rejected', mutationCount: 0 })
+  expect(savedNode().runOwner).toBeUndefined()
 })
 
 it('nothing is ordered when the user declines, and the run goes on', async () => {

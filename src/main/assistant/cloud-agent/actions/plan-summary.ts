@@ -17,8 +17,8 @@ const fail = refuse('ASSISTANT_PROVIDER_CANVAS_CONFIRMATION_V2_INVALID')
 function generationSummary({ primitiveIntent }: GenerationActionPlan): string {
   const { cost, modelTitle, nodeTitle, replacesExistingOutput, specLabel } =
     primitiveIntent.generationPlan.confirmationSummary
-  const { costPoints, quoteKind }: { readonly costPoints?: number; readonly quoteKind: string } = cost
-  const price = quoteKind === 'unavailable' ? '金额暂不可用，按实际使用计费' : `${costPoints} 积分（${quoteKind}）`
+  const isKnown = cost.quoteKind !== 'unavailable'
+  const price = isKnown ? `${cost.costPoints} 积分（${cost.quoteKind}）` : '金额暂不可用，按实际使用计费'
   const replaced = replacesExistingOutput === true ? '；将更新节点产物并保留版本' : ''
   const summary = `${GENERATION_V2_PREFIX}${nodeTitle} · ${modelTitle} · ${specLabel}；${price}${replaced}`
   return isGenerationSummaryV2(summary) ? summary : fail('plan has no public description')

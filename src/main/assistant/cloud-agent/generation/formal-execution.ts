@@ -1,15 +1,15 @@
-import type { NodeExecutionResult, NodeRunProgress } from '#shared/generation/requests/answers.ts'
+import type { NodeExecutionFailure, NodeExecutionResult, NodeRunProgress } from '#shared/generation/requests/answers.ts'
 import type { NodeExecutionRequest } from '#shared/generation/requests/types.ts'
 import { ID_PATTERN, matches } from '#shared/kit/records.ts'
 import type { GenerationExecution as DeliveryPorts } from '#main/generation/delivery/register.ts'
-import { rejected } from '#main/generation/delivery/runs/public-failures.ts'
-import type { Executor } from '#main/generation/delivery/runs/run-request.ts'
+import { rejected, withLocalFailureIdentity } from '#main/generation/delivery/runs/public-failures.ts'
+import type { Executor, RunRequest } from '#main/generation/delivery/runs/run-request.ts'
 import type { PageEvent } from '#main/platform/requests/trusted-ipc.ts'
 import { failGeneration, type GenerationPlan } from '../plans/generation-plan.ts'
 import type { GenerationExecutionInput } from './stage-adapter.ts'
 
 export interface FormalExecutionNeeds {
-  readonly delivery: Pick<DeliveryPorts, 'owner' | 'runNode'> & {
+  readonly delivery: Pick<DeliveryPorts, 'owner' | 'quoteNode' | 'runNode'> & {
     readonly results: Pick<DeliveryPorts['results'], 'executeWithLease'>
   }
   /** The page that shows the plan's canvas, and its right to the canvas's folder. */
@@ -18,9 +18,16 @@ export interface FormalExecutionNeeds {
   ) => Promise<{ readonly event: PageEvent; readonly rootGrantId: string }> | { event: PageEvent; rootGrantId: string }
 }
 
+const PRICE_EXCEEDED: NodeExecutionFailure = {
+  ok: false,
+  upstreamCalled: false,
+  errorCode: 'CLIENT_GENERATION_PRICE_EXCEEDED',
+  error: '费用已高于你同意的金额，本次没有提交。',
+}
+
 /** Runs a plan on the very road of a node that the user runs: the same lock on the node, the same files, the same bill. */
 export function createFormalCanvasGenerationExecutionOwnerV2({ delivery, eventForPlan }: FormalExecutionNeeds) {
-  const { owner, results, runNode } = delivery
+  const { owner, quoteNode, results, runNode } = delivery
 
   /** The saved node proves whose task it is, also where nobody has written its id there yet. */
   function recoveryOf({ planDigest }: GenerationPlan, { executionIdentity, recoverOnly }: NodeExecutionRequest) {
@@ -32,6 +39,13 @@ export function createFormalCanvasGenerationExecutionOwnerV2({ delivery, eventFo
     }
   }
 
+  /** The run itself names no limit. What the service asks at this moment must not exceed what the user has agreed to. */
+  async function isWithinPrice({ confirmationSummary: { cost } }: GenerationPlan, owned: RunRequest): Promise<boolean> {
+    if (cost.quoteKind === 'unavailable') return true
+    const answer = await quoteNode(owned)
+    return answer.ok && answer.quote.quoteKind === 'exact' && answer.quote.costPoints <= cost.costPoints
+  }
+
   return Object.freeze({
     async execute({ onRuntimeTask, plan, request }: GenerationExecutionInput): Promise<NodeExecutionResult> {
       const recovery = recoveryOf(plan, request)
@@ -40,7 +54,10 @@ export function createFormalCanvasGenerationExecutionOwnerV2({ delivery, eventFo
       function noteTask({ kind, nodeId, taskId }: NodeRunProgress): void {
         if (taskId) onRuntimeTask({ kind, nodeId, taskId })
       }
-      const run: Executor = (owned, hooks) => {
+      const run: Executor = async (owned, hooks) => {
+        if (!recovery && !(await isWithinPrice(plan, owned))) {
+          return withLocalFailureIdentity<NodeExecutionFailure>(PRICE_EXCEEDED, owned)
+        }
         hasBegun = true
         return runNode(owned, hooks)
       }

@@ -13,6 +13,7 @@ import { startDescriptorDigest } from '../catalogue/start-admission.ts'
 import { exact, sameCanonical } from '../schema/fields.ts'
 import { cleanStartDescriptor } from '../schema/start-descriptor.ts'
 import { parseArguments } from './arguments-text.ts'
+import { costOfGeneration, type GenerationCost } from './generation-cost.ts'
 import {
   cleanGenerationArgumentsV2,
   createAssistantProviderCanvasGenerationPlanV2,
@@ -97,6 +98,8 @@ export interface GenerationActionInput extends PlanCall {
   readonly startDescriptor: unknown
   readonly argumentsText: string
   readonly source: MutationSource
+  /** What the user was told of a plan that is made again. Prices change, and with them how they are worked out. */
+  readonly cost?: GenerationCost
 }
 
 function compileRequest({ bundle, draft }: MutationSource, call: PlanCall, args: GenerationArguments) {
@@ -120,7 +123,7 @@ function compileRequest({ bundle, draft }: MutationSource, call: PlanCall, args:
     nodeRef: args.nodeRef,
     nodeDigest: args.nodeDigest,
   })
-  return { ...compiled, workflowScopeKey }
+  return { ...compiled, workflowScopeKey, mediaCatalogFacts }
 }
 
 /** The members of a record that have a value, of those that a plan may hold. */
@@ -147,12 +150,9 @@ export function createGenerationActionPlanV2(input: GenerationActionInput): Gene
     descriptorDigest === start.nodeCapabilityDescriptorDigest
   if (!isOfQuery) fail('source of another call')
 
-  const { confirmationSummary, inputSignature, kind, nodeId, request, workflowScopeKey } = compileRequest(
-    input.source,
-    call,
-    args,
-  )
-  const { cost, inputSummary, modelTitle, nodeTitle, replacesExistingOutput, specLabel } = confirmationSummary
+  const compiled = compileRequest(input.source, call, args)
+  const { confirmationSummary, inputSignature, kind, nodeId, request, workflowScopeKey } = compiled
+  const { inputSummary, modelTitle, nodeTitle, replacesExistingOutput, specLabel } = confirmationSummary
   const generationPlan = createAssistantProviderCanvasGenerationPlanV2({
     actionId: stableId(identity, 'action'),
     scope: call.scope,
@@ -167,7 +167,7 @@ export function createGenerationActionPlanV2(input: GenerationActionInput): Gene
       node: present(request.node, REQUEST_NODE_KEYS),
     } as unknown as GenerationPlan['request'],
     confirmationSummary: {
-      cost,
+      cost: input.cost ?? costOfGeneration(compiled.mediaCatalogFacts, kind, request),
       inputSummary,
       modelTitle,
       nodeTitle,
@@ -265,6 +265,7 @@ export function assertGenerationActionSourceV2(
     ...cleanPlanCall(plan, fail),
     ...evidence,
     argumentsText: JSON.stringify(args),
+    cost: plan.primitiveIntent.generationPlan.confirmationSummary.cost,
   })
   if (!sameCanonical(again, plan)) fail('generation plan differs from its original source')
 }

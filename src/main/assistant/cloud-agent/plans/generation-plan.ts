@@ -11,6 +11,7 @@ import { asList, asRecord, isOneOf, isRecord, pickMembers, type UnknownRecord } 
 import { copyAssistantCanvasQueryDataV2 } from '../../context/cloud-captures/capture-rules.ts'
 import { RUN_GENERATION_TOOL_NAME } from '../catalogue/tool-names.ts'
 import { sameCanonical } from '../schema/fields.ts'
+import type { GenerationCost } from './generation-cost.ts'
 
 // One paid run of one node, down to the request that is sent. Its identity follows from the tool call: however often the
 // call is taken up again, it can pay for no second run.
@@ -104,7 +105,7 @@ export interface GenerationPlanInput {
   readonly nodeId: string
   readonly kind: MediaKind
   readonly request: Omit<NodeExecutionRequest, 'executionIdentity'>
-  readonly confirmationSummary: UnquotedSummary
+  readonly confirmationSummary: Omit<UnquotedSummary, 'cost'> & { readonly cost: GenerationCost }
 }
 
 export interface GenerationPlan extends GenerationPlanInput {

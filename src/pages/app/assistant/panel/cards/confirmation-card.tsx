@@ -27,6 +27,9 @@ const TITLES: Readonly<Partial<Record<ActionIntent['schema'], string>>> = {
   'assistant-main-graph-confirmation-v1': '修改画布前确认',
 }
 
+/** A cloud run's record says of its figure that it is exact, which needs no word on a card. */
+const readable = (summary: string) => summary.replace(' 积分（exact）', ' 积分')
+
 const LAYOUT_SUMMARY = '助手想调整选中节点的位置；可通过撤销恢复。'
 
 export function ConfirmationCard({ run }: { readonly run: RunProjection }) {
@@ -70,7 +73,7 @@ function PlainCard({ intent, runId }: { readonly intent: PlainIntent; readonly r
         </>
       }
     >
-      <p className="chat-card-text">{'summary' in intent ? intent.summary : LAYOUT_SUMMARY}</p>
+      <p className="chat-card-text">{'summary' in intent ? readable(intent.summary) : LAYOUT_SUMMARY}</p>
     </DecisionCard>
   )
 }

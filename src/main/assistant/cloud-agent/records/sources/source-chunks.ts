@@ -1,10 +1,10 @@
 import { sha256 } from '#primitives'
-import { deepFreeze, digest } from '#shared/kit/canonical-json.ts'
+import { canonicalJson, deepFreeze, digest } from '#shared/kit/canonical-json.ts'
 import { matches } from '#shared/kit/records.ts'
 import { type AcceptedToolIdentity } from '../../../records/tools/accepted-identity.ts'
 import type { QueryStorageBinding } from '../../../context/saved-canvas/storage-binding.ts'
 import { toolIdentityOf } from '../../plans/plan-fields.ts'
-import { DIGEST, exact, fail, sameCanonical } from '../../schema/fields.ts'
+import { DIGEST, exact, fail } from '../../schema/fields.ts'
 import { misfit } from '../../schema/run-records.ts'
 import { cleanImmutableQueryData } from '../../wire/verified-queries.ts'
 import { cleanSealedReference } from '../queries/openings.ts'
@@ -85,20 +85,20 @@ export function cutSource(source: SavedSource, bytes: Buffer): readonly SourceCh
   })
 }
 
-function isSameFile(first: SourceChunk, next: SourceChunk): boolean {
-  const [one, other] = [first, next].map(({ chunkDigest: _own, contentBase64: _bytes, index: _place, ...file }) => file)
-  return sameCanonical(one, other)
-}
+/** What all pieces of one file say alike. */
+const fileOf = ({ chunkDigest: _own, contentBase64: _bytes, index: _place, ...file }: SourceChunk): string =>
+  canonicalJson(file)
 
 export const assertNextChunk = (earlier: readonly SourceChunk[], chunk: SourceChunk): void => {
-  const isNext = chunk.index === earlier.length && isSameFile(earlier[0] ?? chunk, chunk)
+  const isNext = chunk.index === earlier.length && fileOf(earlier[0] ?? chunk) === fileOf(chunk)
   if (!isNext) misfit('mutation source chunk is out of order')
 }
 
 /** The text of the file that cleaned pieces make up. */
 export function joinSource(chunks: readonly SourceChunk[]): string {
   const first = chunks[0]!
-  const isWhole = chunks.every((chunk, index) => chunk.index === index && isSameFile(first, chunk))
+  const file = fileOf(first)
+  const isWhole = chunks.every((chunk, index) => chunk.index === index && fileOf(chunk) === file)
   const bytes = Buffer.concat(chunks.map(bytesOf))
   if (!isWhole || bytes.length !== first.totalBytes || sha256(bytes) !== first.fileDigest) {
     return misfit('mutation source differs from its file digest')

@@ -13,8 +13,8 @@ it('shows details over several frames, the middle first, and leaves them out at 
     view = { zoom, visibleNodeIds, heldBack }
     return heldBack.size
   }
-  expect([look(0.15), look(0.24), look(0.24)]).toEqual([0, 35, 30])
+  expect([look(0.15), look(0.24), look(0.24)]).toEqual([0, 39, 34])
   expect([drawnZoomOf(view, 'n20'), drawnZoomOf(view, 'n0')]).toEqual([0.24, 0.15])
-  expect(Array.from({ length: 8 }, () => look(0.5))).toEqual([35, 30, 25, 20, 15, 10, 5, 0])
-  expect([look(0.24), look(0.5), look(0.1)]).toEqual([0, 35, 0])
+  expect(Array.from({ length: 9 }, () => look(0.5))).toEqual([39, 34, 29, 24, 19, 14, 9, 4, 0])
+  expect([look(0.24), look(0.5), look(0.1)]).toEqual([0, 39, 0])
 })

@@ -2,7 +2,7 @@ import type { SceneSnapshot } from '#shared/canvas/scene/types.ts'
 import { distanceBetween } from '../links/bezier.ts'
 import { FAR_ZOOM, showsTextAt } from './look.ts'
 
-/** A card's outline, title and text cost about half a millisecond when they first show. */
+/** A text takes some milliseconds until it shows for the first time. */
 const CARDS_PER_FRAME = 5
 
 /** Cards that are still drawn as from further away, each with the zoom that it is drawn for. */
@@ -21,7 +21,8 @@ const levelAt = (zoom: number): number => (zoom > FAR_ZOOM ? 1 : 0) + (showsText
 
 /**
  * When the user zooms in, hundreds of cards get their details at the same zoom. They come over several frames, the
- * middle of the view first; going back costs nothing and is never held up.
+ * middle of the view first; going back costs nothing and is never held up. The first card comes alone: it also makes
+ * shaders and fonts ready for the others, which takes as long as several cards.
  */
 export function holdBackDetails(
   last: DetailView,
@@ -34,6 +35,7 @@ export function holdBackDetails(
   const zoomBefore = (nodeId: string) => (last.visibleNodeIds.has(nodeId) ? drawnZoomOf(last, nodeId) : FAR_ZOOM)
   const waiting = [...visibleNodeIds].filter((nodeId) => levelAt(zoomBefore(nodeId)) < wanted)
   if (waiting.length <= CARDS_PER_FRAME) return NONE_HELD_BACK
+  const due = waiting.length === visibleNodeIds.size ? 1 : CARDS_PER_FRAME
   const middle = { x: (viewport.width / 2 - viewport.x) / zoom, y: (viewport.height / 2 - viewport.y) / zoom }
   const byDistance = waiting
     .map((nodeId) => {
@@ -42,5 +44,5 @@ export function holdBackDetails(
       return { nodeId, distance: centre ? distanceBetween(centre, middle) : Infinity }
     })
     .toSorted((a, b) => a.distance - b.distance)
-  return new Map(byDistance.slice(CARDS_PER_FRAME).map(({ nodeId }) => [nodeId, zoomBefore(nodeId)]))
+  return new Map(byDistance.slice(due).map(({ nodeId }) => [nodeId, zoomBefore(nodeId)]))
 }

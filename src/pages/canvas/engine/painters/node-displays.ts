@@ -46,8 +46,10 @@ export interface NodeDisplayNeeds extends MaterialLayerNeeds, Pick<PresentedFram
   readonly performanceInstrumentation?: Pick<MeasuringHooks, 'onNodeDisplay'>
 }
 
-/** An opened canvas can show hundreds. A pan brings fewer at a time: each such frame puts the draw list together anew. */
-const CARDS_BUILT_PER_FRAME = 72
+/** An opened canvas can show hundreds, which come over several frames. */
+const CARDS_BUILT_PER_FRAME = 40
+/** As many as a pan brings are built at once: every frame that adds cards puts the draw list together anew. */
+const CARDS_BUILT_AT_ONCE = 72
 
 export type NodeDisplays = ReturnType<typeof createNodeDisplays>
 
@@ -65,7 +67,7 @@ export function createNodeDisplays(needs: NodeDisplayNeeds) {
   const residency = createNodeResidency({ evict })
   /** In view and still to be built. */
   const waiting = new Set<NodeDisplay>()
-  let builtInFrame = 0
+  let buildsLeft = CARDS_BUILT_PER_FRAME
   const isVisible = (nodeId: string) => getView().visibleNodeIds.has(nodeId)
   const resolveState = (nodeId: string) => displays.get(nodeId)?.state ?? null
 
@@ -116,8 +118,8 @@ export function createNodeDisplays(needs: NodeDisplayNeeds) {
   }
 
   function build(display: NodeDisplay): void {
-    if (builtInFrame < CARDS_BUILT_PER_FRAME) {
-      builtInFrame += 1
+    if (buildsLeft > 0) {
+      buildsLeft -= 1
       return paint(display)
     }
     if (waiting.size === 0) needs.markDirty('surface')
@@ -170,13 +172,20 @@ export function createNodeDisplays(needs: NodeDisplayNeeds) {
     else rest(state)
   }
 
+  function countMissing(last: SurfaceView): number {
+    const { visibleNodeIds } = getView()
+    if (visibleNodeIds === last.visibleNodeIds) return 0
+    return [...visibleNodeIds].filter((nodeId) => displays.get(nodeId)?.state === null).length
+  }
+
   function followView(last: SurfaceView): void {
-    const due = [...waiting]
-    waiting.clear()
-    builtInFrame = 0
-    for (const display of due) if (isVisible(display.input.source.id)) build(display)
     const view = getView()
     const { visibleNodeIds, zoom, deviceScaleFactor, heldBack } = view
+    const due = [...waiting]
+    waiting.clear()
+    buildsLeft =
+      due.length === 0 && countMissing(last) <= CARDS_BUILT_AT_ONCE ? CARDS_BUILT_AT_ONCE : CARDS_BUILT_PER_FRAME
+    for (const display of due) if (isVisible(display.input.source.id)) build(display)
     const zoomed = zoom !== last.zoom && (Math.max(zoom, last.zoom) > FAR_ZOOM || isCompatibility())
     const looksChange = zoomed || heldBack !== last.heldBack
     if (visibleNodeIds === last.visibleNodeIds && !looksChange) return

@@ -40,7 +40,8 @@ export function normalizeTableData(data: unknown): TableNodeData {
 /** The rule of every live edit: ids are made unique and cells follow their columns. It never reads the clock. */
 export function normalizeTableContent(content: unknown): TableNodeData {
   const stored = asRecord(clonePlainData(content))
-  const template = tableTemplateContent(normalizeTableTemplate(stored.template))
+  const isFilled = asList(stored.columns).length > 0 && asList(stored.rows).length > 0
+  const template = isFilled ? { columns: [], rows: [] } : tableTemplateContent(normalizeTableTemplate(stored.template))
   const columnMappings = remapTableColumns(listOr(stored.columns, template.columns))
   const rowMappings = remapTableRows(stored.rows, columnMappings, template.rows)
   const grid = {
@@ -48,7 +49,7 @@ export function normalizeTableContent(content: unknown): TableNodeData {
     columns: columnMappings.map(({ item }) => item),
     rows: rowMappings.map(({ item }) => item),
   }
-  return assembleTable(stored, grid, template.updatedAt)
+  return assembleTable(stored, grid, 0)
 }
 
 const listOr = (value: unknown, fallback: readonly unknown[]) => (asList(value).length ? asList(value) : fallback)

@@ -56,6 +56,8 @@ export interface ApplicationEvents {
 export interface EngineSettings {
   readonly hardwareAcceleration?: boolean
   readonly autoplayWithoutGesture?: boolean
+  /** Else a page reads of its own heap a rounded size, up to twenty minutes old. */
+  readonly preciseHeapSizes?: boolean
   readonly diskCacheFolder?: string
   readonly diskCacheBytes?: number
 }

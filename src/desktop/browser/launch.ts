@@ -74,8 +74,6 @@ const COMMON_FLAGS = [
   // On Windows the browser may start itself anew, and would lose its pipe by that.
   '--do-not-de-elevate',
   '--edge-skip-compat-layer-relaunch',
-  // Else a page reads of its own heap a rounded size, up to twenty minutes old.
-  '--enable-precise-memory-info',
   '--enable-unsafe-swiftshader',
   '--force-dark-mode',
   '--hide-crash-restore-bubble',
@@ -113,6 +111,7 @@ function startFlags({ profileFolder, settings, hidden, debuggingPort }: LaunchOp
     debuggingPort && '--remote-debugging-port=0',
     hidden && ['--headless=new', '--mute-audio', '--no-proxy-server', '--host-resolver-rules=MAP * ~NOTFOUND'],
     (hidden || settings.autoplayWithoutGesture) && '--autoplay-policy=no-user-gesture-required',
+    settings.preciseHeapSizes && '--enable-precise-memory-info',
     settings.hardwareAcceleration === false && '--disable-gpu',
     !hidden && settings.diskCacheFolder !== undefined && `--disk-cache-dir=${settings.diskCacheFolder}`,
     settings.diskCacheBytes !== undefined && `--disk-cache-size=${settings.diskCacheBytes}`,

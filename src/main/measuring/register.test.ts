@@ -156,12 +156,13 @@ it('ends the start when what was asked for cannot be measured', async () => {
       [...canvas, '…output=report.txt'],
       [...canvas, '…output=mine.kelpflow.JSON'],
       [...canvas, `…output=${project}/report.json`],
+      [...canvas, `…output=${import.meta.filename}/new/report.json`],
       ['…test=real-workflow-local-v1', '…workflow=/missing.kelpflow.json'],
     ].map((switches) => start(switches).catch((error: unknown) => asRecord(error)['code'])),
   )
   expect(codes.join(' ')).toBe(
     'WORKFLOW_REQUIRED WORKFLOW_REQUIRED SWITCHES_NOT_FOR_SCENARIO SWITCHES_NOT_FOR_SCENARIO ' +
-      'OUTPUT_PATH_REFUSED OUTPUT_PATH_REFUSED OUTPUT_PATH_REFUSED SOURCE_UNREADABLE',
+      'OUTPUT_PATH_REFUSED OUTPUT_PATH_REFUSED OUTPUT_PATH_REFUSED OUTPUT_PATH_REFUSED SOURCE_UNREADABLE',
   )
   await expect(start([...canvas, '…manifest=/session.json'])).rejects.toThrow('formal session manifest')
 })

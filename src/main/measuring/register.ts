@@ -1,6 +1,7 @@
 import { dirname } from 'node:path'
 import type { DesktopHost, HostWindow } from '#desktop/host.ts'
 import { PERFORMANCE_CHANNELS } from '#shared/bridge/performance.ts'
+import { errorCode } from '#shared/kit/errors.ts'
 import { asRecord } from '#shared/kit/values.ts'
 import type { MeasuringContext } from '#shared/measuring/context.ts'
 import { isSpatialCanvasPerformanceOptions } from '#shared/measuring/spatial-options.ts'
@@ -11,7 +12,7 @@ import { type MeasuredSource, prepareMeasurement } from './launch/prepare.ts'
 import { completeStandardReport, completeV3Report } from './report/completion.ts'
 import { collectCanvasV3PerformanceEnvironment, rendererDetailsOf } from './report/environment.ts'
 import { writeDurableJson } from './report/report-file.ts'
-import { reportPath } from './launch/report-path.ts'
+import { assertWritable, reportPath } from './launch/report-path.ts'
 import { readSourceIntegrity } from './report/source-integrity.ts'
 import { buildLocalWorkflowRendererSnapshot } from './source/report-sources.ts'
 import { registerCanvasPerformanceInputSegment } from './window/input-segment.ts'
@@ -93,8 +94,8 @@ export function createMeasurement({ host, installation, options }: MeasurementNe
       writeDurableJson(path, completed.file)
       if (completed.hasPassed) end(0, `pass, ${path}`)
       else end(2, `fail, ${path}`)
-    } catch {
-      giveUp('it could not be written')
+    } catch (error) {
+      giveUp(`it could not be written (${errorCode(error) ?? 'unknown'})`)
     }
   }
 
@@ -132,6 +133,7 @@ export function createMeasurement({ host, installation, options }: MeasurementNe
     /** Before the window opens. Throws when there is nothing to measure. */
     async prepare(): Promise<void> {
       source = await prepareMeasurement(options, installation.root)
+      assertWritable(reportPath(application, options, new Date()))
     },
 
     /** Sets the window up when it is new, and back to its profile whenever its page asks for more room. */

@@ -16,6 +16,24 @@ import { readArgValue } from '#main/platform/launch-arguments.ts'
 import { configuredReportPath } from './report-path.ts'
 import { type CanvasFormalSessionManifest, loadCanvasFormalSessionManifest } from './formal-session.ts'
 
+/** How each of them begins. */
+export const CANVAS_PERFORMANCE_SWITCHES = '--canvas-performance-'
+
+const SWITCH_NAMES = [
+  'test',
+  'runs',
+  'mode',
+  'window-profile',
+  'layout-profile',
+  'probe',
+  'grid',
+  'minimap',
+  'workflow',
+  'output',
+  'manifest',
+] as const
+const ON_OR_OFF = [undefined, 'on', 'off'] as const
+
 export const DEFAULT_CANVAS_PERFORMANCE_RUNS = 3
 export const LONG_MEMORY_CANVAS_PERFORMANCE_RUNS = 2
 export const MAX_CANVAS_PERFORMANCE_RUNS = 3
@@ -29,16 +47,26 @@ export interface CanvasPerformanceOptions extends MeasuringOptions {
   readonly refusal?: unknown
 }
 
-/** `--canvas-performance-test=<scenario>` asks for the mode. A switch with an unknown value means it is not entered. */
+/** A mistyped switch would measure something else than was meant. */
+const isKnownSwitch = (argument: string): boolean =>
+  !argument.startsWith(CANVAS_PERFORMANCE_SWITCHES) ||
+  isOneOf(argument.slice(CANVAS_PERFORMANCE_SWITCHES.length).split('=', 1)[0], SWITCH_NAMES)
+
+/** `--canvas-performance-test=<scenario>` asks for the mode. With an unknown switch or value it is not entered. */
 export function readCanvasPerformanceOptions(args: readonly string[]): CanvasPerformanceOptions | null {
-  const read = (name: string) => readArgValue(args, `--canvas-performance-${name}`).trim() || undefined
+  const read = (name: (typeof SWITCH_NAMES)[number]) =>
+    readArgValue(args, `${CANVAS_PERFORMANCE_SWITCHES}${name}`).trim() || undefined
   const scenarioId = read('test')
   const mode = read('mode') ?? 'standard'
   const windowProfile = read('window-profile')
   const layoutProfile = read('layout-profile')
   const probe = read('probe')
   const runs = Number(read('runs') ?? DEFAULT_CANVAS_PERFORMANCE_RUNS)
+  const [grid, minimap] = [read('grid'), read('minimap')]
   const valid =
+    args.every(isKnownSwitch) &&
+    isOneOf(grid, ON_OR_OFF) &&
+    isOneOf(minimap, ON_OR_OFF) &&
     isOneOf(scenarioId, MEASURED_SCENARIO_IDS) &&
     isOneOf(mode, CANVAS_PERFORMANCE_MODES) &&
     isOneOf(windowProfile, [undefined, ...CANVAS_PERFORMANCE_WINDOW_PROFILE_IDS]) &&
@@ -53,8 +81,8 @@ export function readCanvasPerformanceOptions(args: readonly string[]): CanvasPer
     windowProfile,
     layoutProfile,
     surfaceKind: isOneOf(scenarioId, CANVAS_V3_PERFORMANCE_SCENARIO_IDS) ? 'v3' : undefined,
-    gridSnapEnabled: read('grid') === 'on',
-    miniMapVisible: read('minimap') === 'on',
+    gridSnapEnabled: grid === 'on',
+    miniMapVisible: minimap === 'on',
     workflowPath: isLocalScenario(scenarioId) ? read('workflow') : undefined,
     outputPath: read('output'),
   }

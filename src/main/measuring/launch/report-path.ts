@@ -1,4 +1,5 @@
-import { basename, extname, join, resolve, sep } from 'node:path'
+import { accessSync, constants, existsSync, statSync } from 'node:fs'
+import { basename, dirname, extname, join, resolve, sep } from 'node:path'
 import type { HostApplication } from '#desktop/host.ts'
 import { trimmedText } from '#shared/kit/values.ts'
 import type { MeasuringOptions } from '#shared/measuring/context.ts'
@@ -36,4 +37,12 @@ export function reportPath(
   const folder = options.surfaceKind === 'v3' ? 'canvas-v3-performance-reports' : 'canvas-performance-reports'
   const name = `${options.scenarioId}-${safeTimestamp(now)}.json`
   return configuredReportPath(options) ?? checkReportPath(join(application.folder('userData'), folder, name))
+}
+
+/** Throws where the report's folder cannot be written or made: that should not be found out after minutes of measuring. */
+export function assertWritable(path: string): void {
+  let folder = dirname(path)
+  while (!existsSync(folder) && folder !== dirname(folder)) folder = dirname(folder)
+  if (!statSync(folder).isDirectory()) throw refusal('The report needs a folder.')
+  accessSync(folder, constants.W_OK)
 }

@@ -1,9 +1,11 @@
+import { existsSync, mkdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, it, vi } from 'vitest'
 import { HOST_UNAVAILABLE } from '#desktop/host.ts'
 import { createFakeHost } from '#desktop/testing/fake-host.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { readUpdateWindowOptions } from './launch-options.ts'
-import { readLaunch } from './launch.ts'
+import { prepareLaunch, readLaunch } from './launch.ts'
 import { registerPrimaryAppLifecycle } from './lifecycle.ts'
 
 const attempt = (id: string, path = '/updates/../attempt.json') => [
@@ -24,8 +26,27 @@ it.each<[string[], object]>([
   [attempt('abcd1234', 'attempt.json'), { updateAck: null }],
   [['--canvas-performance-test=planning-30-v1', '--canvas-performance-runs=9'], { canvasPerformance: { runs: 3 } }],
   [['--canvas-performance-test=planning-31-v1'], { isNormal: true }],
+  [['--canvas-performance-test=planning-30-v1', '--canvas-performance-prob=overview'], { isNormal: true }],
+  [['--canvas-performance-test=v3-small-7-v1', '--canvas-performance-grid=yes'], { isNormal: true }],
 ])('reads %j', (args, launch) => {
   expect(readLaunch(args)).toMatchObject(launch)
+})
+
+it('starts a measurement without what an earlier one has left, and says when there is none', async () => {
+  const { application, machine } = createFakeHost()
+  const sessions = join(application.folder('temp'), 'tessary-canvas-performance')
+  const sessionOf = (processId: number) => join(sessions, `session-${processId}`, 'windows')
+  const [abandoned, running] = [sessionOf(4_194_305), sessionOf(process.ppid)]
+  for (const folder of [abandoned, running]) mkdirSync(folder, { recursive: true })
+  const written = vi.spyOn(process.stderr, 'write').mockReturnValue(true)
+
+  await prepareLaunch(application, ['--canvas-performance-test=planning-31-v1'])
+  expect(written.mock.calls).toEqual([[expect.stringMatching(/^Canvas performance: nothing is measured, .*\n$/)]])
+  expect([existsSync(abandoned), machine.engineSettings]).toEqual([true, {}])
+
+  await prepareLaunch(application, ['--canvas-performance-test=planning-30-v1'])
+  expect([existsSync(abandoned), existsSync(running), written.mock.calls.length]).toEqual([false, true, 1])
+  expect(machine.engineSettings).toEqual({ autoplayWithoutGesture: true, preciseHeapSizes: true })
 })
 
 it.each<[string[], object | null]>([

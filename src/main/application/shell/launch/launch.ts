@@ -1,10 +1,14 @@
-import { rmdirSync, rmSync } from 'node:fs'
+import { readdirSync, rmdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { HostApplication } from '#desktop/host.ts'
 import { errorCode } from '#shared/kit/errors.ts'
 import { orNull } from '#shared/kit/records.ts'
 import { isOneOf } from '#shared/kit/values.ts'
-import { readCanvasPerformanceOptions, type CanvasPerformanceOptions } from '#main/measuring/launch/options.ts'
+import {
+  CANVAS_PERFORMANCE_SWITCHES,
+  readCanvasPerformanceOptions,
+  type CanvasPerformanceOptions,
+} from '#main/measuring/launch/options.ts'
 import type { UpdateAckOptions } from '#main/updates/types.ts'
 import { readSelfTestOptions, readUpdateAckOptions, type SelfTestOptions } from './launch-options.ts'
 
@@ -39,6 +43,9 @@ export async function prepareLaunch(
 ): Promise<Launch | null> {
   installBrokenPipeGuard()
   if (launch.canvasPerformance) configureCanvasPerformanceApp(application)
+  else if (launch.isNormal && args.some((argument) => argument.startsWith(CANVAS_PERFORMANCE_SWITCHES))) {
+    process.stderr.write('Canvas performance: nothing is measured, since a switch or its value is unknown\n')
+  }
   application.setName(PRODUCT_TITLE)
   return !launch.isNormal || (await application.claimSingleInstance()) ? launch : null
 }
@@ -47,13 +54,33 @@ export async function prepareLaunch(
 function configureCanvasPerformanceApp(application: HostApplication): void {
   const sessions = join(application.folder('temp'), 'tessary-canvas-performance')
   const folder = join(sessions, `session-${process.pid}`)
+  removeAbandonedSessions(sessions)
   application.setFolder('browsingData', folder)
   process.once('exit', () => {
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
     // Refused while another measurement has its folder there.
     orNull(() => rmdirSync(sessions))
   })
-  application.configure({ autoplayWithoutGesture: true })
+  application.configure({ autoplayWithoutGesture: true, preciseHeapSizes: true })
+}
+
+/** Those of measurements that were killed. */
+function removeAbandonedSessions(sessions: string): void {
+  for (const name of orNull(() => readdirSync(sessions)) ?? []) {
+    const processId = Number(/^session-(\d+)$/.exec(name)?.[1])
+    if (processId > 0 && hasEnded(processId)) {
+      orNull(() => rmSync(join(sessions, name), { recursive: true, force: true, maxRetries: 5 }))
+    }
+  }
+}
+
+function hasEnded(processId: number): boolean {
+  try {
+    return !process.kill(processId, 0)
+  } catch (error) {
+    // Any other refusal comes from a living process, which may be another user's.
+    return errorCode(error) === 'ESRCH'
+  }
 }
 
 /** A script that started us and stopped reading must not end us at the next report line. */

@@ -15,8 +15,9 @@ const write = ({ session }: ShownCanvas, text: string) =>
 
 const textOf = ({ identity }: ShownCanvas) => readFileSync(join(identity.rootPath, identity.workflowFileName), 'utf8')
 
+/** Twice at once, as when a page that has just started is told to look again. */
 async function listed({ page }: HeadlessApplication) {
-  await page.library.refreshPersonal()
+  await Promise.all([page.library.refreshPersonal(), page.library.refreshPersonal()])
   const { status, canvases, recoveries } = page.library.getSnapshot().personal
   return [status, canvases.map(({ title }) => title).sort(), recoveries]
 }

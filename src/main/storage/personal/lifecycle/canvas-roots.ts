@@ -89,7 +89,7 @@ export async function readAhead(store: PersonalStore, worker: CanvasWorker, root
 export async function readChangedCanvases(
   store: PersonalStore,
   worker: CanvasWorker,
-  settleMoved: (rootPath: string) => boolean,
+  settleMoved: (rootPath: string) => Promise<boolean>,
 ): Promise<boolean> {
   let isComplete = true
   for (const rootPath of candidateRoots(store.personalParentPath)) {
@@ -100,7 +100,7 @@ export async function readChangedCanvases(
       )
     // The scans judge a canvas that cannot be read.
     if (!(await isRead())) {
-      const isSettled = orNull(() => settleMoved(rootPath))
+      const isSettled = await settleMoved(rootPath).catch(() => null)
       if (isSettled) await isRead()
       isComplete &&= isSettled !== null
     }

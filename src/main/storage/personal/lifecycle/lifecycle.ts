@@ -67,7 +67,7 @@ export function createManagedCanvasLifecycle(needs: LifecycleNeeds) {
     personalParentPath,
     readChangedCanvases() {
       ignoringFailure(() => pointDeletesHere(store))
-      return readChangedCanvases(store, needs.worker, (rootPath) => settleMovedCanvas(store, rootPath))
+      return readChangedCanvases(store, needs.worker, (rootPath) => settleMovedCanvas(store, needs.worker, rootPath))
     },
     listCanvases: scanVisibleManagedCanvasRoots.bind(null, store),
     getCanvas: getCanvas.bind(null, store),

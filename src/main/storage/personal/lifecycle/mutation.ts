@@ -15,6 +15,7 @@ import {
 import { type CanvasText, serializeCanvas } from '../../projects/canvases/canvas-jobs.ts'
 import { projectWorkflowSaveSteps } from '../../projects/canvases/canvas-save.ts'
 import { runAtOnce } from '../../projects/canvases/steps.ts'
+import { movedPayload } from '../../projects/roots/relocated-payload.ts'
 import { demand } from '../answers.ts'
 import { writeJsonDurable } from '../journal/durable-json.ts'
 import {
@@ -31,7 +32,6 @@ import {
   persistedCentralLedgerRecord,
   persistedRootAnchorRecord,
 } from '../journal/record-shapes.ts'
-import { movedPayload } from '../relocation/references.ts'
 import { assertCanvasMutationSafe } from '../recovery/copy-links.ts'
 import type { PersonalStore } from '../store.ts'
 import { managedCanvasTitle } from './canvas-record.ts'

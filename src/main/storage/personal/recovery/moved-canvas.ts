@@ -3,22 +3,25 @@ import { dirname, isAbsolute, join } from 'node:path'
 import { orNull } from '#shared/kit/records.ts'
 import { asRecord, asText } from '#shared/kit/values.ts'
 import { ignoringFailure } from '#main/platform/files/failures.ts'
-import { isNetworkPath, samePath } from '#main/platform/files/paths.ts'
+import { acquireCanonicalObjects, LONG_GATE_WAIT_MS } from '#main/platform/files/file-gate.ts'
+import { isNetworkPath, linkStatus, samePath } from '#main/platform/files/paths.ts'
+import { prettyJson } from '#main/platform/files/scoped-files.ts'
+import { replaceTextResponsive } from '#main/platform/files/staged-replacement.ts'
 import {
   managedMarkerPath,
   readManagedCanvasMarkerMetadata,
   readManagedPrimary,
 } from '../../grants/identity/personal-marker.ts'
-import { strictReadWorkflowFile } from '../../projects/canvases/canvas-file.ts'
-import { writeWorkflowPayloadDurable } from '../../projects/canvases/verified-write.ts'
+import type { CanvasWorker } from '../../projects/canvases/canvas-worker.ts'
+import { runWaiting } from '../../projects/canvases/steps.ts'
+import { canvasPaths, verifiedBackupSteps, workerAccess } from '../../projects/canvases/verified-write.ts'
 import { getProjectMemoryLayout } from '../../projects/layout.ts'
 import { relocateReference } from '../../projects/roots/relocated-payload.ts'
 import { isPresent, writeJsonDurable } from '../journal/durable-json.ts'
 import { ledgersOfCanvas, readLedgerRecords, rootPathHash, writeCentralLedger } from '../journal/ledger.ts'
 import { MUTATION_KINDS, targetCanvasId } from '../journal/record-shapes.ts'
 import { assertDeleteTombstoneFormat, getDeleteTombstoneDirectory } from '../journal/tombstone-format.ts'
-import { movedPayload } from '../relocation/references.ts'
-import { type PersonalStore, withRootLease } from '../store.ts'
+import type { PersonalStore } from '../store.ts'
 import { sweepAnchors } from './leftovers.ts'
 import { repairPersonalMutationLedger } from './mutation-repair.ts'
 
@@ -64,43 +67,61 @@ export function pointDeletesHere({ personalParentPath: parent }: PersonalStore):
 }
 
 /** A canvas file that is damaged, or another's, is left for the recoveries that know about such files. */
-function nameFilesHere(rootPath: string): void {
+async function nameFilesHere(worker: CanvasWorker, rootPath: string): Promise<void> {
   const { marker, markerFile } = readManagedCanvasMarkerMetadata(rootPath, { isMoved: true })
-  const { workflowFileName } = marker
-  const primary = orNull(() => strictReadWorkflowFile(join(rootPath, workflowFileName)))
-  if (primary?.payload.workflow.fileName !== workflowFileName) return
-  const payload = movedPayload(primary.payload, rootPath)
-  const { digest } = writeWorkflowPayloadDurable(rootPath, workflowFileName, payload)
-  writeJsonDurable(markerFile, { ...marker, primaryDigest: digest })
+  const paths = canvasPaths(rootPath, marker.workflowFileName)
+  const run = worker.jobsFor(Number(linkStatus(paths.filePath).size))
+  const text = await run('moveCanvas', paths.filePath, rootPath).catch(() => null)
+  if (text?.header.fileName !== marker.workflowFileName) return
+  const { digest } = text
+  await run('replaceFile', paths.filePath, await runWaiting(verifiedBackupSteps(paths, text, workerAccess(run))))
+  await run('verifyCanvas', paths.filePath, digest)
+  await replaceTextResponsive(rootPath, markerFile, prettyJson({ ...marker, primaryDigest: digest }))
 }
 
-/** The caller holds the root's lease. False for a folder that is no moved canvas. */
-function settle(store: PersonalStore, rootPath: string): boolean {
+function readMovedCanvas(rootPath: string) {
   const metadata = orNull(() => readManagedCanvasMarkerMetadata(rootPath, { isMoved: true }))
   const earlier = asText(metadata?.project.projectPath)
-  if (!metadata || samePath(earlier, rootPath) || isThere(managedMarkerPath(earlier))) return false
+  return metadata && !samePath(earlier, rootPath) && !isThere(managedMarkerPath(earlier)) && { metadata, earlier }
+}
+
+/** The caller holds the root's lease. */
+async function settle(store: PersonalStore, worker: CanvasWorker, rootPath: string): Promise<boolean> {
+  const moved = readMovedCanvas(rootPath)
+  if (!moved) return false
+  const { metadata, earlier } = moved
   const { canvasId } = metadata.marker
-  const project = { ...metadata.project, projectPath: rootPath }
-  const enter = () => writeJsonDurable(getProjectMemoryLayout(rootPath).projectFilePath, project)
+  const { projectFilePath } = getProjectMemoryLayout(rootPath)
+  const project = prettyJson({ ...metadata.project, projectPath: rootPath })
+  const enter = () => replaceTextResponsive(rootPath, projectFilePath, project)
   const isOpen = () => readLedgerRecords(store.userDataPath).some((record) => targetCanvasId(record) === canvasId)
 
   pointRecordsHere(store, dirname(earlier))
   const isBeingDeleted = pointDeletesHere(store).includes(canvasId)
   if (isOpen() || isBeingDeleted) {
     // What was cut off is settled by what the files hold, so they must not change before.
-    enter()
+    await enter()
     for (const record of ledgersOfCanvas(store.userDataPath, canvasId, MUTATION_KINDS))
       ignoringFailure(() => repairPersonalMutationLedger(store, record))
-    if (!isOpen() && !isBeingDeleted) nameFilesHere(rootPath)
+    if (!isOpen() && !isBeingDeleted) await nameFilesHere(worker, rootPath)
     return true
   }
   const openIds = new Set(readLedgerRecords(store.userDataPath).map(({ transactionId }) => transactionId))
   sweepAnchors(rootPath, openIds, () => readManagedPrimary(metadata).digest)
-  nameFilesHere(rootPath)
-  enter()
+  await nameFilesHere(worker, rootPath)
+  await enter()
   return true
 }
 
-/** False for a folder that is no moved canvas, or that is in use. Throws when it cannot be written to. */
-export const settleMovedCanvas = (store: PersonalStore, rootPath: string): boolean =>
-  withRootLease(rootPath, 'managed-canvas-recovery', false, () => settle(store, rootPath))
+/** False for a folder that is no moved canvas. Fails when it cannot be written to. */
+export async function settleMovedCanvas(store: PersonalStore, worker: CanvasWorker, rootPath: string) {
+  if (!readMovedCanvas(rootPath)) return false
+  // Another listing may be at it.
+  const lease = await acquireCanonicalObjects([rootPath], LONG_GATE_WAIT_MS, 'managed-canvas-recovery')
+  if (!lease) return false
+  try {
+    return await settle(store, worker, rootPath)
+  } finally {
+    lease.release()
+  }
+}

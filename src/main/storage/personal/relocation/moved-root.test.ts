@@ -4,9 +4,9 @@ import { pathToFileURL } from 'node:url'
 import { expect, it } from 'vitest'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
 import { documentShowing, jsonOf, putFile, testCanvas } from '../../projects/testing.ts'
+import { movedPayload } from '../../projects/roots/relocated-payload.ts'
 import { createTestStorage } from '../testing.ts'
 import { findMovedRoot } from './moved-root.ts'
-import { movedPayload } from './references.ts'
 
 const BELOW = 'UserData/TessaryCorvelune/我的画布'
 

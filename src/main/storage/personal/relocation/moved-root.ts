@@ -14,12 +14,6 @@ export interface MovedRoot {
   readonly isPerhapsOld: boolean
 }
 
-/** Where a path was and where it is now, without the folders that both ways end in. */
-export function movedTree(from: string, to: string): { readonly from: string; readonly to: string } {
-  const isSameName = parse(from).base === parse(to).base && dirname(from) !== from && dirname(to) !== to
-  return isSameName ? movedTree(dirname(from), dirname(to)) : { from, to }
-}
-
 /** `a/b/c`, `b/c` and `c`. */
 export const endsOf = (path: string): string[] => {
   const names = path.slice(parse(path).root.length).split(sep)

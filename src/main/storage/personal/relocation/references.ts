@@ -8,8 +8,6 @@ import { digestFile, sameDigest } from '#main/platform/files/file-digest.ts'
 import { isInsideOrSame, samePath } from '#main/platform/files/paths.ts'
 import { assertOrdinaryFilePath } from '#main/platform/files/stable-reads.ts'
 import { isWebAddress, ownedPath } from '../../references/carried-files.ts'
-import { relocateCopied, relocateReference } from '../../projects/roots/relocated-payload.ts'
-import { movedTree } from './moved-root.ts'
 import { ensure } from './root-canvases.ts'
 
 const ROOT_PLACEHOLDER = '$PERSONAL_CANVAS_ROOT'
@@ -21,18 +19,6 @@ const pathOf = (reference: string, canvasRoot: string) =>
 
 function rootedAt(payload: WorkflowPayload, projectRoot: string): WorkflowPayload {
   return { ...payload, draft: { ...payload.draft, projectRoot } }
-}
-
-/** For a canvas whose folder was moved. What lay beside it may have come along, or not. */
-export function movedPayload(payload: WorkflowPayload, canvasRoot: string): WorkflowPayload {
-  const earlier = asText(payload.draft.projectRoot)
-  if (!isAbsolute(earlier) || samePath(earlier, canvasRoot)) return payload
-  const around = movedTree(earlier, canvasRoot)
-  const moved = mapFileReferences(payload, ({ reference }) => {
-    const own = relocateReference(reference, canvasRoot, [earlier])
-    return own === reference ? relocateCopied(reference, around.to, around.from) : own
-  })
-  return rootedAt(moved, canvasRoot)
 }
 
 /** The same for a canvas wherever its folder lies. It is only ever digested, never written. */

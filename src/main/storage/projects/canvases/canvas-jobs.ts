@@ -16,7 +16,7 @@ import { replaceTextDurable } from '#main/platform/files/text-files.ts'
 import { getProjectMemoryLayout } from '../layout.ts'
 import { ensureWorkflowMemory } from '../memory-files.ts'
 import { ensureProjectMemory, refreshProjectRecord, updateProjectFile } from '../metadata-folder.ts'
-import { projectRelocatedPayload } from '../roots/relocated-payload.ts'
+import { movedPayload, projectRelocatedPayload } from '../roots/relocated-payload.ts'
 import { workflowPayloadHasPersistedActivity } from './canvas-activity.ts'
 import {
   assertWorkflowShape,
@@ -85,6 +85,12 @@ function encodeCanvas(json: FileContent, replacing: Replacing = {}) {
 /** The canvas file as it is on disk with one change, still to be saved. */
 function changeCanvas(filePath: string, change: PayloadMutationName, request: UnknownRecord) {
   const text = serializeCanvas(PAYLOAD_MUTATIONS[change](strictReadWorkflowFile(filePath).payload, request))
+  return { ...text, content: asBytes(text.content) }
+}
+
+/** The canvas as it has to be in `root`, after its folder was moved there. */
+function moveCanvas(filePath: string, root: string) {
+  const text = serializeCanvas(movedPayload(strictReadWorkflowFile(filePath).payload, root))
   return { ...text, content: asBytes(text.content) }
 }
 
@@ -167,6 +173,7 @@ function listCanvases(root: string): void {
 export const CANVAS_JOBS = Object.freeze({
   encodeCanvas,
   changeCanvas,
+  moveCanvas,
   verifyCanvas,
   readCanvas,
   readForPage,

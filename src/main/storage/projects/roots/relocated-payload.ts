@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs'
-import { isAbsolute, relative, resolve } from 'node:path'
+import { dirname, isAbsolute, parse, relative, resolve } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { orNull } from '#shared/kit/records.ts'
 import type { WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
@@ -57,4 +57,22 @@ export function projectRelocatedPayload(
     },
   )
   return { ...relocated, draft: { ...relocated.draft, projectRoot: root } }
+}
+
+/** Where a path was and where it is now, without the folders that both ways end in. */
+export function movedTree(from: string, to: string): { readonly from: string; readonly to: string } {
+  const isSameName = parse(from).base === parse(to).base && dirname(from) !== from && dirname(to) !== to
+  return isSameName ? movedTree(dirname(from), dirname(to)) : { from, to }
+}
+
+/** For a canvas whose folder was moved. What lay beside it may have come along, or not. */
+export function movedPayload(payload: WorkflowPayload, canvasRoot: string): WorkflowPayload {
+  const earlier = asText(payload.draft.projectRoot)
+  if (!isAbsolute(earlier) || samePath(earlier, canvasRoot)) return payload
+  const around = movedTree(earlier, canvasRoot)
+  const moved = mapFileReferences(payload, ({ reference }) => {
+    const own = relocateReference(reference, canvasRoot, [earlier])
+    return own === reference ? relocateCopied(reference, around.to, around.from) : own
+  })
+  return { ...moved, draft: { ...moved.draft, projectRoot: canvasRoot } }
 }

@@ -5,6 +5,7 @@ import type { Size } from '#shared/canvas/types.ts'
 import { createDefaultTextureLoader, fitWithin } from '../../textures/texture-loader.ts'
 import type { TextureHooks, TextureLoad } from '../../textures/texture-source-pool.ts'
 import { readSourceFile } from '../source-file.ts'
+import { readPictureSize } from './picture-header.ts'
 
 /** Longer sides in pixels. The last is the most that the loader gives. */
 const PICTURE_SIDES = [128, 384, 1024, 4096] as const
@@ -31,22 +32,6 @@ async function textureOf(picture: ImageBitmapSource, natural: Size, side: number
   const source = new ImageSource({ resource: bitmap, autoGenerateMipmaps: true, scaleMode: 'linear' })
   source.once('destroy', () => bitmap.close())
   return new Texture({ source })
-}
-
-const PNG_MARK = 0x89504e47
-const PNG_WIDTH_AT = 16
-const HEADER_BYTES = 65_536
-
-/** Null for other files, and for a picture that may be shown turned. */
-async function sizeInPngHeader(file: Blob): Promise<Size | null> {
-  const header = new DataView(await file.slice(0, HEADER_BYTES).arrayBuffer())
-  if (header.byteLength <= PNG_WIDTH_AT + 8 || header.getUint32(0) !== PNG_MARK) return null
-  for (let at = 8; at + 8 <= header.byteLength; at += header.getUint32(at) + 12) {
-    const kind = String.fromCharCode(...new Uint8Array(header.buffer, at + 4, 4))
-    if (kind === 'eXIf') return null
-    if (kind === 'IDAT') return { width: header.getUint32(PNG_WIDTH_AT), height: header.getUint32(PNG_WIDTH_AT + 4) }
-  }
-  return null
 }
 
 /** An image element is never drawn here, but it takes in the whole file on the page's thread. */
@@ -82,7 +67,7 @@ export function createSizedTextureLoader({
   /** From its bytes a picture is decoded and scaled off the page's thread. */
   async function decodeAtSide({ sourceUrl, signal }: TextureLoad, side: number): Promise<Texture> {
     const file = await readSourceFile(sourceUrl, signal)
-    const natural = (await sizeInPngHeader(file)) ?? (await sizeOfElement(file))
+    const natural = (await readPictureSize(file)) ?? (await sizeOfElement(file))
     const texture = await textureOf(file, natural, side)
     if (side <= THUMBNAIL_SIDE && Math.max(natural.width, natural.height) >= LARGE_SIDE)
       smallPictures?.noteLarge(sourceUrl)

@@ -45,7 +45,9 @@ export function createFrameCapture(core: WorkspaceCore, bridge: Partial<Pick<Des
 
   // Asking takes the canvas root, which a canvas without a video is spared. It waits until the opening has ended.
   const recovery = setTimeout(() => {
-    if (core.session.flushDraft().nodes.some(isVideoSource)) void controller.recoverPending()
+    const nodes = [...core.sceneStore.getSnapshot().nodesById.values()]
+    const hasVideo = nodes.some(({ definitionId: type, content: data }) => isVideoSource({ type, data }))
+    if (hasVideo) void controller.recoverPending()
   })
   core.owned.add(() => clearTimeout(recovery))
   return Object.freeze({ controller, isAvailable: () => getClient() !== undefined })

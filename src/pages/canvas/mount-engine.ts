@@ -46,6 +46,7 @@ export function mountEngine(
         performanceInstrumentation: measuring,
       }),
     canvasAcceleration: settings().canvasAcceleration,
+    rendererAhead: host.rendererAhead,
     getGridSnapEnabled: () => settings().canvasTools.gridSnapEnabled,
     getViewportLocked: workspace.isCanvasLocked,
     videoPosterCoordinator: workspace.generation.posters,

@@ -85,6 +85,7 @@ function workspaceHost(
   canvas: ShownCanvas,
   assistant: AssistantCanvas,
   chat: ReturnType<typeof createChatSeat>,
+  rendererAhead: WorkspaceHost['rendererAhead'],
 ): WorkspaceHost {
   const { identity, scopeKey } = canvas
   const shown = () => app.stage.getSnapshot().shown
@@ -120,6 +121,7 @@ function workspaceHost(
       return app.assistant.conversation.getSnapshot().phase === 'ready' ? chat.addNode : undefined
     },
     onTyping: canvas.autosave.markTyped,
+    rendererAhead,
     onRegisterCanvasSurfaceReadiness: canvas.registerSurface,
     openModelSettings: () => app.openSettings('models'),
     refreshModels: app.modelCatalog.refresh,
@@ -128,11 +130,15 @@ function workspaceHost(
   })
 }
 
-export function CanvasFrame({ canvas }: { readonly canvas: ShownCanvas }) {
+export interface CanvasFrameProps extends Pick<WorkspaceHost, 'rendererAhead'> {
+  readonly canvas: ShownCanvas
+}
+
+export function CanvasFrame({ canvas, rendererAhead }: CanvasFrameProps) {
   const app = useApp()
   const [assistant] = useState(() => assistantCanvas(app, canvas))
   const [chat] = useState(() => createChatSeat(app, canvas, assistant))
-  const [host] = useState(() => workspaceHost(app, canvas, assistant, chat))
+  const [host] = useState(() => workspaceHost(app, canvas, assistant, chat, rendererAhead))
   useEffect(() => assistant.listen(), [assistant])
   useEffect(() => chat.take(), [chat])
   useEffect(() => {

@@ -1,4 +1,5 @@
-import { useEffect } from 'react'
+import { useEffect, useState } from 'react'
+import { createRendererAhead } from '#pages/canvas/engine/renderer/renderer-ahead.ts'
 import { classNames } from '#pages/ui/class-names.ts'
 import { ProgressBar } from '#pages/ui/progress.tsx'
 import { useStore } from '#pages/ui/use-store.ts'
@@ -11,10 +12,16 @@ import { Welcome } from './welcome.tsx'
 import './shell.css'
 
 export function Shell() {
-  const { stage, sidebarCollapsed, resourcePanelOpen } = useApp()
+  const { settings, stage, sidebarCollapsed, resourcePanelOpen } = useApp()
   const { shown, entering } = useStore(stage)
   const collapsed = useStore(sidebarCollapsed)
   const resourcesOpen = useStore(resourcePanelOpen)
+
+  const [rendererAhead] = useState(createRendererAhead)
+  useEffect(() => {
+    const { canvasAcceleration } = settings.getSnapshot()
+    if (entering !== null && canvasAcceleration !== 'compatibility') rendererAhead.begin()
+  }, [entering, rendererAhead, settings])
 
   useEffect(() => {
     function saveOnShortcut(event: KeyboardEvent) {
@@ -36,7 +43,7 @@ export function Shell() {
       )}
     >
       <Sidebar />
-      {shown ? <CanvasFrame key={shown.mountKey} canvas={shown} /> : <Welcome />}
+      {shown ? <CanvasFrame key={shown.mountKey} canvas={shown} rendererAhead={rendererAhead} /> : <Welcome />}
       {shown && <AssistantMount canvas={shown} />}
       {entering !== null && (
         <div className="project-entry-overlay" role="status">

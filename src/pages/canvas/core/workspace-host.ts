@@ -3,6 +3,7 @@ import type { PublicDesktopSettings } from '#shared/settings/desktop-settings.ts
 import type { ReadableStore, Store } from '#shared/kit/store.ts'
 import type { MeasuringHooks } from '#shared/measuring/hooks.ts'
 import type { Toasts } from '#pages/ui/toasts.tsx'
+import type { RendererAhead } from '../engine/renderer/renderer-ahead.ts'
 import type { ImageReports } from '../document/presentation-confirmation.ts'
 import type { AssistantFocusCueController } from './focus/focus-cue-controller.ts'
 import type { WorkspaceCore } from './workspace-core.ts'
@@ -74,6 +75,8 @@ export interface WorkspaceHost {
   readonly registerDraftFlush: (editors: EditorFlushes) => () => void
   /** An open editor holds something that the scene does not: the canvas is not saved. */
   readonly onTyping?: () => void
+  /** Has begun the renderer of this canvas while that was fetched. */
+  readonly rendererAhead?: Pick<RendererAhead, 'take'>
   readonly onRegisterCanvasSurfaceReadiness: (ready: Promise<unknown>) => void
   /** Answers the function that takes the registration back. */
   readonly registerAssistantAttention?: (controller: AssistantFocusCueController) => () => void

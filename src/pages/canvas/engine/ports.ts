@@ -3,6 +3,7 @@
 import type { PortRole } from '#shared/canvas/scene/definitions/registry.ts'
 import type { SceneInteraction, SceneSnapshot, SceneViewport, SelectionTarget } from '#shared/canvas/scene/types.ts'
 import type { Frame, Point } from '#shared/canvas/types.ts'
+import type { Slices } from '#shared/kit/slices.ts'
 import type { FrameScheduler, MarkDirty } from './frame/frame-scheduler.ts'
 import type { SpatialIndex } from './frame/spatial-index.ts'
 import type { DisplayHooks } from './renderer/node-layer-input.ts'
@@ -56,6 +57,8 @@ export interface MaterialNodeLayer extends DisplayHooks, PresentedFrames {
   readonly inspectCollapsedGroup: (groupId: string) => readonly string[]
   readonly presentAudioWaveformOverlays?: () => void
   readonly getPendingTextureCount: () => number
+  /** Before the first frame: builds the cards in view, slice by slice, so that their pictures are asked for. */
+  readonly buildWaiting?: (slices: Slices) => Promise<void>
   /** After every display object was destroyed. */
   readonly dispose: () => void
 }

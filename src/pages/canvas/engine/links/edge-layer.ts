@@ -1,6 +1,6 @@
 import { codedError } from '#shared/kit/errors.ts'
 import type { MeasuringHooks } from '#shared/measuring/hooks.ts'
-import { clearSurface } from '../renderer/canvas-surface.ts'
+import { clearSurface, fitSurface } from '../renderer/canvas-surface.ts'
 import type { FrameInput } from '../renderer/frame-results.ts'
 import {
   createEdgeFrameBuilder,
@@ -94,7 +94,13 @@ export function createEdgeLayer(needs: EdgeLayerNeeds): EdgeLayer {
 
   return Object.freeze<EdgeLayer>({
     renderFrame,
-    prepare: builder.prepare,
+    async prepare(snapshot, slices) {
+      await builder.prepare(snapshot, slices)
+      if (disposed || snapshot.edgesById.size === 0) return
+      // The first touch of a surface takes as long as all else that a frame does.
+      fitSurface(canvas, snapshot.viewport)
+      clearSurface(context, canvas)
+    },
     hitTest: builder.hitTest,
     findIntersecting: builder.findIntersecting,
     dispose() {
@@ -102,7 +108,8 @@ export function createEdgeLayer(needs: EdgeLayerNeeds): EdgeLayer {
       lastFrame = null
       scheduleLoop()
       builder.dispose()
-      clearSurface(context, canvas)
+      // It goes with the canvas; clearing it would take longer than all else here.
+      canvas.width = 0
     },
   })
 }

@@ -243,6 +243,7 @@ export function createMaterialNodeLayer(needs: MaterialNodeLayerNeeds): PaintedN
     hasFailedTexture: (nodeId) => resolveState(nodeId)?.textureLoadFailed ?? false,
     hasPicture: (nodeId) => Boolean(resolveState(nodeId)?.sprite.getTexture()),
     getTableLevel: tables.getLevel,
+    buildWaiting: nodes.buildWaiting,
     getPendingTextureCount: () =>
       textures.textureRegistry.getPendingCount() + nodes.getWaitingCount() + view.heldBack.size,
     dispose: owned.dispose,

@@ -3,6 +3,7 @@ import { equalFrames } from '#shared/canvas/layout/frames.ts'
 import { visibleNodeFrame } from '#shared/canvas/layout/node-frames.ts'
 import { productionNodeKind } from '#shared/canvas/nodes/node-types.ts'
 import type { Frame } from '#shared/canvas/types.ts'
+import type { Slices } from '#shared/kit/slices.ts'
 import type { MeasuringHooks } from '#shared/measuring/hooks.ts'
 import type { MaterialLayerNeeds, PresentedFrames } from '../ports.ts'
 import type { NodeInput } from '../renderer/node-layer-input.ts'
@@ -126,6 +127,14 @@ export function createNodeDisplays(needs: NodeDisplayNeeds) {
     waiting.add(display)
   }
 
+  /** Builds at once what waits for the next frames. */
+  async function buildWaiting(slices: Slices): Promise<void> {
+    for (const display of waiting) {
+      paint(display)
+      if (slices.isOver()) await slices.next()
+    }
+  }
+
   function create(item: NodeInput): Container {
     const container = new Container()
     const display: NodeDisplay = { container, input: cardInputOf(item), state: null, stale: false, watched: false }
@@ -232,6 +241,7 @@ export function createNodeDisplays(needs: NodeDisplayNeeds) {
     destroy,
     followView,
     getWaitingCount: () => waiting.size,
+    buildWaiting,
     invalidate,
     paintNow,
     getPaintedFrame,

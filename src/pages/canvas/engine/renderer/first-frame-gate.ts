@@ -5,6 +5,8 @@ import type { FrameResult } from './frame-results.ts'
 export interface FirstFrameGateNeeds {
   readonly getPendingTextureCount: () => number
   readonly getPendingMediaCount?: () => number
+  /** Whether something had to load before the first frame already. */
+  readonly hadPendingWork?: () => boolean
   readonly requestPresentation?: () => void
   readonly waitForGpuCompletion?: () => Promise<void>
   readonly isDisposed: () => boolean
@@ -82,7 +84,7 @@ export function createFirstFrameGate(needs: FirstFrameGateNeeds): FirstFrameGate
     } else if (!lastFrameSettled) {
       if (!presentationRequested) requestPresentation?.()
       presentationRequested = true
-    } else if (sawPendingWork || Date.now() - firstFrameAt >= graceMs) {
+    } else if (sawPendingWork || needs.hadPendingWork?.() || Date.now() - firstFrameAt >= graceMs) {
       if (!waitForGpuCompletion || confirmedFrameCount === frameCount) close()?.resolve()
       else if (!waitingForGpu) void confirmOnGpu(waitForGpuCompletion)
     }

@@ -25,8 +25,8 @@ interface Synchronization {
 
 export interface RetainedNodeLayer {
   readonly synchronize: (request: Synchronization) => NodeLayerReceipt
-  /** Makes the objects of the first `synchronize` ahead of it, slice by slice. */
-  readonly prepare: (snapshot: SceneSnapshot, slices: Slices) => Promise<void>
+  /** Makes these objects of the first `synchronize` ahead of it, slice by slice; those not named may come later. */
+  readonly prepare: (snapshot: SceneSnapshot, slices: Slices, ids?: ReadonlySet<string>) => Promise<void>
   /**
    * Keeps only these nodes and groups in the scene graph, which walks even hidden children whenever its structure
    * changes. The others stay retained and are updated as before.
@@ -111,11 +111,11 @@ export function createRetainedNodeLayer(needs: RetainedNodeLayerNeeds = {}): Ret
   let lastReceipt: NodeLayerReceipt | null = null
   let disposed = false
 
-  function create(input: NodeLayerInput): void {
+  function create(input: NodeLayerInput, arrival = arrivals++): void {
     const object = hooks.createDisplayObject(input)
     if (!object) throw codedError('RENDERER_DISPLAY_OBJECT_INVALID', `${input.kind}:${input.id}`)
     retained[input.kind].set(input.id, object)
-    world.places.set(object, { tier: ITEM_KINDS.indexOf(input.kind), arrival: arrivals++ })
+    world.places.set(object, { tier: ITEM_KINDS.indexOf(input.kind), arrival })
     if (shownIds?.has(input.id) ?? true) world.addChild(object)
   }
 
@@ -126,17 +126,24 @@ export function createRetainedNodeLayer(needs: RetainedNodeLayerNeeds = {}): Ret
     retained[kind].delete(id)
   }
 
-  async function prepare(snapshot: SceneSnapshot, slices: Slices): Promise<void> {
+  async function prepare(snapshot: SceneSnapshot, slices: Slices, ids?: ReadonlySet<string>): Promise<void> {
     const { nodesById, groupsById } = snapshot
-    for (const id of [...groupsById.keys(), ...nodesById.keys()]) {
-      if (disposed || last) return
-      for (const kind of ITEM_KINDS) {
-        const input = currentInput(kind, id, snapshot)
-        if (!input || retained[kind].has(id)) continue
-        create(input)
+    // Whatever is made first, the later one in the scene lies on top.
+    let arrival = 0
+    arrivals = Math.max(arrivals, groupsById.size + nodesById.size)
+    for (const [kind, items] of [
+      ['group', groupsById],
+      ['node', nodesById],
+    ] as const) {
+      for (const id of items.keys()) {
+        const place = arrival++
+        if (retained[kind].has(id) || ids?.has(id) === false) continue
+        if (disposed || last) return
+        const input = currentInput(kind, id, snapshot)!
+        create(input, place)
         prepared.set(input.source, input.selected)
+        if (slices.isOver()) await slices.next()
       }
-      if (slices.isOver()) await slices.next()
     }
   }
 

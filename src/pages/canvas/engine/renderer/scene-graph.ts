@@ -18,6 +18,13 @@ export const BASE_RENDERER_OPTIONS = Object.freeze({
   skipExtensionImports: true,
 })
 
+export const WEBGL_OPTIONS = Object.freeze({
+  ...BASE_RENDERER_OPTIONS,
+  failIfMajorPerformanceCaveat: true,
+  powerPreference: 'high-performance',
+  preferWebGLVersion: 2,
+})
+
 /** The library's housekeeping clock would ask for every animation frame; it is turned by `presentWorld` instead. */
 export function stopHousekeepingClock(): void {
   Ticker.system.autoStart = false

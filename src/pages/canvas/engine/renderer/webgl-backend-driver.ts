@@ -3,13 +3,8 @@ import { codedError } from '#shared/kit/errors.ts'
 import { nextTask } from '#shared/kit/slices.ts'
 import type { FrameReceipt } from '../frame/frame-scheduler.ts'
 import { createGpuCompletionFence } from './gpu-completion-fence.ts'
-import {
-  BASE_RENDERER_OPTIONS,
-  presentWorld,
-  resizeSurface,
-  stopHousekeepingClock,
-  type SurfaceSize,
-} from './scene-graph.ts'
+import type { StartedRenderer } from './renderer-ahead.ts'
+import { presentWorld, resizeSurface, stopHousekeepingClock, type SurfaceSize, WEBGL_OPTIONS } from './scene-graph.ts'
 import { probeWebgl2Capability, type BackendCapability } from './webgl-capability.ts'
 
 export interface ContextLifecycleHandlers {
@@ -38,17 +33,13 @@ export interface WebglDriverNeeds {
   readonly worldContainer: Container
   readonly canvas?: HTMLCanvasElement
   readonly rendererOptions?: Partial<WebGLOptions>
+  /** Drawn with in place of a new one. */
+  readonly started?: StartedRenderer | null
 }
 
-const WEBGL_OPTIONS = Object.freeze({
-  ...BASE_RENDERER_OPTIONS,
-  failIfMajorPerformanceCaveat: true,
-  powerPreference: 'high-performance',
-  preferWebGLVersion: 2,
-})
-
-export function createWebglBackendDriver({ worldContainer, canvas, rendererOptions }: WebglDriverNeeds): BackendDriver {
-  const renderer = new WebGLRenderer()
+export function createWebglBackendDriver(needs: WebglDriverNeeds): BackendDriver {
+  const { worldContainer, canvas, rendererOptions, started } = needs
+  const renderer = started?.renderer ?? new WebGLRenderer()
   const listening = new AbortController()
   let initialized = false
   let disposed = false
@@ -74,12 +65,14 @@ export function createWebglBackendDriver({ worldContainer, canvas, rendererOptio
   }
 
   async function start(): Promise<void> {
+    // Where the processor draws, the page would stand still for the picture of an empty surface too.
+    if (canvas) canvas.style.visibility = 'hidden'
     stopHousekeepingClock()
     // Making a context takes a good part of a tenth of a second, so it does not join the task that mounts the canvas.
-    await nextTask()
-    if (disposed) return
+    if (!started) await nextTask()
+    if (disposed && !started) return
     try {
-      await renderer.init({ ...WEBGL_OPTIONS, ...rendererOptions, ...(canvas && { canvas }) })
+      await (started?.ready ?? renderer.init({ ...WEBGL_OPTIONS, ...rendererOptions, ...(canvas && { canvas }) }))
     } catch (error) {
       disposed = true
       destroyRenderer()
@@ -107,6 +100,7 @@ export function createWebglBackendDriver({ worldContainer, canvas, rendererOptio
       if (disposed) throw codedError('RENDERER_WEBGL_BACKEND_DISPOSED')
       if (!initialized) throw codedError('RENDERER_WEBGL_BACKEND_NOT_READY', 'await renderer.ready before presenting')
       requireContext('WebGL2 context is unavailable before presentation')
+      renderer.canvas.style.visibility = ''
       presentWorld(renderer, worldContainer)
       const backendCapability = requireContext('WebGL2 context was lost during presentation')
       return Object.freeze({ backendCapability, frameId: frameReceipt.frameId, status: 'presented' })

@@ -118,7 +118,11 @@ it('makes the objects of the first snapshot ahead of it, and then updates only w
   const nodes = ['a', 'b', 'c'].map((id) => testNode(id, 0, 0))
   const { sceneStore, edit } = testSession({ nodes })
   const layer = createRetainedNodeLayer()
+  await layer.prepare(sceneStore.getSnapshot(), startSlices(0), new Set(['b']))
   await layer.prepare(sceneStore.getSnapshot(), startSlices(0))
+  const world = layer.getWorldContainer()
+  world.sortChildren()
+  expect(world.children.map(({ label }) => label)).toEqual(['node:a', 'node:b', 'node:c'])
   edit({ nodeUpserts: new Map([['b', testNode('b', 50, 0)]]), nodeRemovals: ['c'] })
   const receipt = layer.synchronize({ snapshot: sceneStore.getSnapshot() })
   expect(receipt).toMatchObject({ reason: 'initial', created: 1, updated: 1, destroyed: 1, retainedNodes: 2 })
@@ -127,10 +131,11 @@ it('makes the objects of the first snapshot ahead of it, and then updates only w
 describe('readiness', () => {
   beforeEach(() => void vi.useFakeTimers())
 
-  function setUpGate(pendingAtFirst: number) {
+  function setUpGate(pendingAtFirst: number, hadPendingWork = false) {
     const state = { pending: pendingAtFirst, requests: 0, gpuWaits: 0, ready: false }
     const gate = createFirstFrameGate({
       getPendingTextureCount: () => state.pending,
+      hadPendingWork: () => hadPendingWork,
       requestPresentation: () => (state.requests += 1),
       waitForGpuCompletion: async () => void (state.gpuWaits += 1),
       isDisposed: () => false,
@@ -148,6 +153,13 @@ describe('readiness', () => {
     expect(state.ready).toBe(false)
     await vi.advanceTimersByTimeAsync(1)
     expect(state).toMatchObject({ ready: true, gpuWaits: 1 })
+  })
+
+  it('needs no grace when everything had loaded before the first frame', async () => {
+    const { gate, state, frame } = setUpGate(0, true)
+    gate.markFirstFrameDone(frame)
+    await vi.advanceTimersByTimeAsync(0)
+    expect(state).toMatchObject({ ready: true, requests: 0 })
   })
 
   it('asks once for a frame with everything loaded, and then needs no grace', async () => {

@@ -6,6 +6,7 @@ import type { DirtyKind, FrameReceipt } from '../frame/frame-scheduler.ts'
 import type { CompatibilityRenderer } from './compatibility-renderer.ts'
 import { createContextRecovery, type RecoveryResult } from './context-recovery.ts'
 import type { FrameInput, FrameRequest, FrameResult, RendererReceipt } from './frame-results.ts'
+import type { StartedRenderer } from './renderer-ahead.ts'
 import type { RetainedNodeLayer } from './retained-node-layer.ts'
 import { sameSurfaceSize, type SurfaceSize } from './scene-graph.ts'
 import { createWebglBackendDriver, type BackendDriver } from './webgl-backend-driver.ts'
@@ -29,6 +30,7 @@ export interface WorldRendererNeeds {
   readonly prepare?: () => Promise<void>
   readonly canvas?: HTMLCanvasElement
   readonly rendererOptions?: Partial<WebGLOptions>
+  readonly startedRenderer?: StartedRenderer | null
 }
 
 interface RecoveryEvent {
@@ -85,7 +87,8 @@ export function createWorldRenderer(needs: WorldRendererNeeds): WorldRenderer {
   worldContainer.addChild(nodeLayer.getWorldContainer())
   const driver = startInCompatibility
     ? null
-    : (needs.backendDriver ?? createWebglBackendDriver({ worldContainer, canvas, rendererOptions }))
+    : (needs.backendDriver ??
+      createWebglBackendDriver({ worldContainer, canvas, rendererOptions, started: needs.startedRenderer }))
   const recovery = createContextRecovery(
     Math.max(1, finiteOr(needs.recoveryTimeoutMs, 2000)),
     driver ? 'stable' : 'fallback',
@@ -204,8 +207,7 @@ export function createWorldRenderer(needs: WorldRendererNeeds): WorldRenderer {
 
   async function start(): Promise<void> {
     try {
-      await driver?.ready
-      if (driver && !disposed) await needs.prepare?.()
+      await Promise.all([driver?.ready, driver && needs.prepare?.()])
     } catch (error) {
       initializationStatus = 'failed'
       throw error

@@ -16,17 +16,21 @@ export interface CanvasStage {
 }
 
 function element<Tag extends 'div' | 'canvas'>(tag: Tag, className: string, ...children: Element[]) {
-  const made = document.createElement(tag)
+  return dressed(document.createElement(tag), className, ...children)
+}
+
+function dressed<Made extends HTMLElement>(made: Made, className: string, ...children: Element[]): Made {
   made.className = className
   made.ariaHidden = 'true'
   made.append(...children)
   return made
 }
 
-export function createCanvasStage(root: HTMLElement): CanvasStage {
+/** `worldCanvas` is one that a renderer draws on already. */
+export function createCanvasStage(root: HTMLElement, worldCanvas?: HTMLCanvasElement): CanvasStage {
   const groupUnderlayCanvas = element('canvas', 'canvas-v3-group-underlay')
   const edgeCanvas = element('canvas', 'canvas-v3-edges')
-  const canvas = element('canvas', 'canvas-v3-world')
+  const canvas = dressed(worldCanvas ?? document.createElement('canvas'), 'canvas-v3-world')
   const marqueeElement = element('div', 'canvas-v3-marquee')
   const alignmentGuideElement = element('div', 'canvas-v3-alignment-guides')
   const layers = [

@@ -1,6 +1,7 @@
 import type { SceneSnapshot } from '#shared/canvas/scene/types.ts'
 import type { DisposalStore } from '#shared/kit/disposal.ts'
 import { startSlices } from '#shared/kit/slices.ts'
+import { pause } from '#shared/kit/waiting.ts'
 import type { MarkDirty } from '../frame/frame-scheduler.ts'
 import { createTimer } from '../frame/timer.ts'
 import type { EdgeLayer } from '../links/edge-layer.ts'
@@ -9,9 +10,21 @@ import { createCompatibilityRenderer } from '../renderer/compatibility-renderer.
 import type { RecoveryResult } from '../renderer/context-recovery.ts'
 import { createFirstFrameGate, type FirstFrameGate } from '../renderer/first-frame-gate.ts'
 import type { RenderFailureReport } from '../renderer/render-failure-report.ts'
+import type { StartedRenderer } from '../renderer/renderer-ahead.ts'
 import { createRetainedNodeLayer, type RetainedNodeLayer } from '../renderer/retained-node-layer.ts'
 import { createWorldRenderer, type WorldRenderer } from '../renderer/world-renderer.ts'
 import type { CanvasStage } from './canvas-stage.ts'
+import type { VisibleItems } from './visible-items.ts'
+
+const LONGEST_PICTURE_WAIT_MS = 400
+const PICTURE_CHECK_MS = 8
+
+/** A surface that begins at its size is not made anew in the first frame. */
+export const surfaceOptionsOf = ({ clientWidth, clientHeight }: HTMLElement) => ({
+  width: Math.max(1, clientWidth),
+  height: Math.max(1, clientHeight),
+  resolution: devicePixelRatio,
+})
 
 export interface DrawingNeeds {
   readonly root: HTMLElement
@@ -20,9 +33,13 @@ export interface DrawingNeeds {
   readonly materialLayer: MaterialNodeLayer
   readonly edgeLayer: EdgeLayer
   readonly compatibilityChosen: boolean
+  /** Draws on the stage's canvas. */
+  readonly startedRenderer: StartedRenderer | null
   readonly failures: RenderFailureReport
   readonly markDirty: MarkDirty
   readonly redrawEverything: () => void
+  /** Tells the layers what is in view now. */
+  readonly showView: () => VisibleItems
   readonly getPendingMediaCount?: () => number
 }
 
@@ -30,6 +47,8 @@ export interface Drawing {
   readonly nodeLayer: RetainedNodeLayer
   readonly renderer: WorldRenderer
   readonly firstFrameGate: FirstFrameGate
+  /** Nothing is drawn yet; the first frame is asked for when this is over. */
+  readonly isPreparing: () => boolean
 }
 
 /** The world renderer with its node layer, its way back from a lost context, and the gate of its first frame. */
@@ -38,6 +57,7 @@ export function startDrawing(needs: DrawingNeeds, owned: DisposalStore): Drawing
   const requestPresentation = () => markDirty('surface')
   const onStartFailure = (error: unknown) => failures.fail('initialize', error)
   const deadlineTimer = createTimer()
+  let [isPreparing, hadPendingWork] = [!compatibilityChosen, false]
   owned.add(deadlineTimer.stop)
 
   // No frame need come by itself while the context is away, so a timer keeps the deadline.
@@ -50,9 +70,21 @@ export function startDrawing(needs: DrawingNeeds, owned: DisposalStore): Drawing
   /** A large canvas would hold the page if all of it were made in the first frame. */
   async function prepare(): Promise<void> {
     const [snapshot, slices] = [getSnapshot(), startSlices()]
+    await slices.next()
+    await nodeLayer.prepare(snapshot, slices, needs.showView().ids)
+    await materialLayer.buildWaiting?.(slices)
     await nodeLayer.prepare(snapshot, slices)
     await edgeLayer.prepare(snapshot, slices)
-    await slices.next()
+    await awaitPictures()
+  }
+
+  /** Where the processor draws, a frame holds the page for so long that pictures which are nearly there come later. */
+  async function awaitPictures(): Promise<void> {
+    const deadline = performance.now() + LONGEST_PICTURE_WAIT_MS
+    while (materialLayer.getPendingTextureCount() > 0 && !owned.isDisposed() && performance.now() < deadline) {
+      hadPendingWork = true
+      await pause(PICTURE_CHECK_MS)
+    }
   }
 
   const advanceTo = (at: number) => void renderer.advanceRecovery({ at })
@@ -69,12 +101,8 @@ export function startDrawing(needs: DrawingNeeds, owned: DisposalStore): Drawing
       }),
       canvas: stage.canvas,
       prepare,
-      // A surface that begins at its size is not made anew in the first frame.
-      rendererOptions: {
-        width: Math.max(1, root.clientWidth),
-        height: Math.max(1, root.clientHeight),
-        resolution: devicePixelRatio,
-      },
+      rendererOptions: surfaceOptionsOf(root),
+      startedRenderer: needs.startedRenderer,
       startInCompatibility: compatibilityChosen,
       onRecoveryChange,
     }),
@@ -84,6 +112,7 @@ export function startDrawing(needs: DrawingNeeds, owned: DisposalStore): Drawing
     createFirstFrameGate({
       getPendingTextureCount: materialLayer.getPendingTextureCount,
       getPendingMediaCount: needs.getPendingMediaCount,
+      hadPendingWork: () => hadPendingWork,
       requestPresentation,
       isDisposed: owned.isDisposed,
       rendererReady: renderer.ready,
@@ -93,5 +122,7 @@ export function startDrawing(needs: DrawingNeeds, owned: DisposalStore): Drawing
         : { waitForGpuCompletion: renderer.whenGpuWorkDone }),
     }),
   )
-  return { nodeLayer, renderer, firstFrameGate }
+  const endPreparation = () => void (isPreparing = false)
+  renderer.ready.then(endPreparation, endPreparation)
+  return { nodeLayer, renderer, firstFrameGate, isPreparing: () => isPreparing }
 }

@@ -32,6 +32,7 @@ export interface FrameLoopNeeds {
   readonly refreshEntries: SceneFollowerNeeds['refreshEntries']
   readonly groupUnderlay: Pick<GroupUnderlayLayer, 'render'>
   readonly renderer: Pick<WorldRenderer, 'renderFrame'>
+  readonly isPreparing?: () => boolean
   readonly toolbars: Pick<FloatingToolbars, 'position'>
   readonly qualityRun: Pick<IdleScheduler, 'request' | 'syncInteraction'>
   readonly firstFrameGate: Pick<FirstFrameGate, 'markFirstFrameDone'>
@@ -102,6 +103,7 @@ export function createFrameLoop(needs: FrameLoopNeeds): FrameLoop {
   }
 
   function drawWorld({ snapshot, receipt, accordion, full, has }: FramePlan): FrameResult | null {
+    if (needs.isPreparing?.()) return null
     if (has(...WORLD_KINDS) || accordion.changedGroupIds.length > 0) needs.groupUnderlay.render(snapshot)
     if (!has(...WORLD_KINDS, 'edge', 'animation') && receipt.changedIds.length === 0) return null
     const result = needs.renderer.renderFrame({

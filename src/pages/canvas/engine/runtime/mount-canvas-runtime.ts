@@ -24,13 +24,13 @@ import {
 import { createFloatingToolbars } from '../toolbars/floating-toolbars.ts'
 import { createCanvasStage, watchViewportMetrics } from './canvas-stage.ts'
 import { createCollapsedMemberActions } from './collapsed-members.ts'
-import { startDrawing } from './drawing.ts'
+import { startDrawing, surfaceOptionsOf } from './drawing.ts'
 import { acceptDroppedFiles } from './file-drop.ts'
 import { createFrameLoop, type FrameLoop } from './frame-loop.ts'
 import { createQualityRun } from './quality-run.ts'
 import type { CanvasRuntime, CanvasRuntimeNeeds } from './runtime-types.ts'
 import { followScene, presentedEntryResolver } from './scene-follower.ts'
-import { createVisibleItemTracker } from './visible-items.ts'
+import { createVisibleItemTracker, type VisibleItems } from './visible-items.ts'
 
 /**
  * Brings a canvas to life inside a root element. Null when not even a Canvas2D surface can be had: that is reported
@@ -112,7 +112,8 @@ function assemble<Layer extends MaterialNodeLayer>(needs: CanvasRuntimeNeeds<Lay
   const compatibilityChosen = needs.canvasAcceleration === 'compatibility'
   let isCompatibility = () => compatibilityChosen
 
-  const stage = owned.own(createCanvasStage(root))
+  const startedRenderer = compatibilityChosen ? null : (needs.rendererAhead?.take(surfaceOptionsOf(root)) ?? null)
+  const stage = owned.own(createCanvasStage(root, startedRenderer?.canvas))
   const materialLayer = owned.own(
     needs.createMaterialLayer({
       getSnapshot,
@@ -133,6 +134,12 @@ function assemble<Layer extends MaterialNodeLayer>(needs: CanvasRuntimeNeeds<Lay
     syncSceneEntries(spatialIndex, snapshot, ids, resolveSpatialEntry)
   const visibleItems = createVisibleItemTracker(spatialIndex)
   const getVisibleNodeIds = () => visibleItems.get().nodeIds
+  function showView(): VisibleItems {
+    const { viewport, nodesById } = getSnapshot()
+    const visible = visibleItems.follow(viewport)
+    materialLayer.syncViewportVisibility(visible.nodeIds, viewport, nodesById.size)
+    return visible
+  }
   owned.add(followScene({ sceneStore, refreshEntries, markDirty }))
 
   const groupUnderlay = owned.own(
@@ -153,7 +160,10 @@ function assemble<Layer extends MaterialNodeLayer>(needs: CanvasRuntimeNeeds<Lay
     performanceInstrumentation: needs.performanceInstrumentation,
   })
   const redrawEverything = () => frameLoop.redrawEverything()
-  const drawing = startDrawing({ ...common, stage, edgeLayer, compatibilityChosen, failures, redrawEverything }, owned)
+  const drawing = startDrawing(
+    { ...common, stage, startedRenderer, showView, edgeLayer, compatibilityChosen, failures, redrawEverything },
+    owned,
+  )
   isCompatibility = drawing.renderer.isCompatibility
 
   const input: CanvasInputController = owned.own(

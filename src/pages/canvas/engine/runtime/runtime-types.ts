@@ -17,6 +17,7 @@ import type {
   PointerMenuPress,
 } from '../ports.ts'
 import type { RenderFailureRecord } from '../renderer/render-failure-report.ts'
+import type { RendererAhead } from '../renderer/renderer-ahead.ts'
 import type { WorldRenderer } from '../renderer/world-renderer.ts'
 import type { ToolbarElements } from '../toolbars/floating-toolbars.ts'
 import type { PresentedGenerationFrame } from './frame-loop.ts'
@@ -39,6 +40,8 @@ export interface CanvasRuntimeNeeds<Layer extends MaterialNodeLayer> extends Too
 
   /** The setting of that name. */
   readonly canvasAcceleration?: 'auto' | 'gpu' | 'compatibility'
+  /** What has made a renderer for this canvas, unless Canvas2D was chosen. */
+  readonly rendererAhead?: Pick<RendererAhead, 'take'>
   readonly getGridSnapEnabled?: () => boolean
   /** A locked canvas is neither panned nor zoomed by pointer and wheel. */
   readonly getViewportLocked?: () => boolean

@@ -35,6 +35,8 @@ await withTestDesktop(async (env) => {
     }
   }
 })
+// The timers of a page that has run in this process go on for as long as it does.
+process.exit()
 
 function describe({ name, value, baseline, limit, unit = 'ms' }) {
   const ratio = value / baseline

@@ -1,34 +1,49 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { onTestFinished } from 'vitest'
+import { inject, onTestFinished } from 'vitest'
 import type { FakeDialogAnswer } from '#desktop/testing/fake-host.ts'
 import { type App, createApp } from '#pages/app/app.ts'
 import { createPageBridge } from '#pages/bridge/page-bridge.ts'
 import { type LocalServiceOptions, startLocalService } from '#service/service.ts'
 import { createKillSwitch } from '../killing.ts'
+import { installedEntry, installedExecutable } from './installed-program.ts'
 import { type MainProcess, startMainProcess } from './main-process.ts'
 import type { Report } from './messages.ts'
 
-export type HeadlessApplication = Awaited<ReturnType<typeof startHeadless>>
+export type HeadlessApplication = Awaited<ReturnType<typeof openHeadless>>
+
+interface HeadlessOptions {
+  readonly env?: NodeJS.ProcessEnv
+  readonly launchArguments?: readonly string[]
+  readonly service?: Partial<LocalServiceOptions>
+}
 
 /**
  * The real main process in a process of its own, with the page's own logic in this one and no browser. Folders, user
  * data and the local service are as real as in a journey, and go with the test.
  */
-export async function startHeadless({
-  env = {},
-  launchArguments = [],
-  service: serviceOptions = {},
-}: {
-  readonly env?: NodeJS.ProcessEnv
-  readonly launchArguments?: readonly string[]
-  readonly service?: Partial<LocalServiceOptions>
-} = {}) {
+export const startHeadless = (options: HeadlessOptions = {}) =>
+  openHeadless(options, { program: inject('headlessProgram'), killSwitch: createKillSwitch(), atEnd: onTestFinished })
+
+/** The same for whoever is no test. */
+export async function openHeadless(
+  { env = {}, launchArguments = [], service: serviceOptions = {} }: HeadlessOptions,
+  {
+    program,
+    killSwitch,
+    atEnd,
+  }: {
+    readonly program: string
+    readonly killSwitch?: ReturnType<typeof createKillSwitch>
+    /** Gets what ends and removes everything. */
+    readonly atEnd: (end: () => Promise<void>) => void
+  },
+) {
   const root = realpathSync(mkdtempSync(path.join(tmpdir(), 'headless-')))
   let running: MainProcess | undefined
   let finished = false
-  onTestFinished(async () => {
+  atEnd(async () => {
     finished = true
     await kill()
     await service?.stop()
@@ -38,7 +53,6 @@ export async function startHeadless({
     mkdirSync(path.join(root, ...names), { recursive: true })
     return path.join(root, ...names)
   }
-  const killSwitch = createKillSwitch()
   const storage = createPageStorage()
   const dialogs: Extract<Report, { kind: 'dialog' }>[] = []
   const startService = () => startLocalService({ dataFolder: folder('service'), ...serviceOptions })
@@ -49,7 +63,8 @@ export async function startHeadless({
   async function launch(programFolder?: string): Promise<App> {
     if (finished) throw new Error('This test is over: nothing starts any more.')
     running = startMainProcess({
-      programFolder,
+      program: programFolder === undefined ? program : installedEntry(programFolder),
+      ...(programFolder !== undefined && { execPath: installedExecutable(programFolder) }),
       launchArguments,
       env: {
         HEADLESS_ROOT: root,
@@ -58,7 +73,7 @@ export async function startHeadless({
         TESSARY_CLOUD_BASE_URL: service!.baseUrl,
         TESSARY_LOCAL_SERVICE: '1',
         TESSARY_CLOUD_TASK_POLL_INTERVAL_MS: '100',
-        ...killSwitch.env,
+        ...killSwitch?.env,
         ...env,
       },
       onDialog: (dialog) => dialogs.push(dialog),
@@ -99,9 +114,11 @@ export async function startHeadless({
     kill,
     /** Does something that kills the main process after a durable step, by the names in `kill-switch.js`. */
     async killAfter(step: string, letGo: () => Promise<unknown>): Promise<void> {
-      await killSwitch.killAfter(step, letGo)
+      await killSwitch!.killAfter(step, letGo)
       await running!.ended
     },
+    /** Of the main process, in milliseconds, since this was asked last. */
+    longestPause: () => running!.longestPause(),
     /** Quits from the tray, as a user does: the shown canvas is saved first. */
     async quit(): Promise<void> {
       running!.tell({ kind: 'click-tray', label: '退出Tessary Hub' })

@@ -15,8 +15,8 @@ declare module 'vitest' {
   }
 }
 
-/** Builds the real main process once for a run, with only the desktop host exchanged. */
-export default async function buildHeadlessApplication(project: TestProject): Promise<() => void> {
+/** Builds the real main process, with only the desktop host exchanged. */
+export async function buildHeadlessProgram() {
   const folder = realpathSync(mkdtempSync(path.join(tmpdir(), 'tessary-headless-')))
   const outDir = path.join(folder, 'main')
   prepareApplicationFolder(folder)
@@ -31,7 +31,7 @@ export default async function buildHeadlessApplication(project: TestProject): Pr
   await build({
     ...common,
     define: { EXTENSION_TRUST: JSON.stringify(trustTable()) },
-    resolve: { alias: { '#desktop/create-host.ts': path.join(import.meta.dirname, 'host.ts') } },
+    resolve: { alias: { '#desktop/create-host.ts': path.resolve('tests/support/headless/host.ts') } },
     build: {
       ssr: true,
       outDir,
@@ -45,6 +45,15 @@ export default async function buildHeadlessApplication(project: TestProject): Pr
       },
     },
   })
-  project.provide('headlessProgram', path.join(outDir, 'start.js'))
-  return () => rmSync(folder, { recursive: true, force: true })
+  return {
+    program: path.join(outDir, 'start.js'),
+    remove: () => rmSync(folder, { recursive: true, force: true }),
+  }
+}
+
+/** Once for a run of the tests. */
+export default async function provideHeadlessProgram(project: TestProject): Promise<() => void> {
+  const { program, remove } = await buildHeadlessProgram()
+  project.provide('headlessProgram', program)
+  return remove
 }

@@ -1,3 +1,4 @@
+import { monitorEventLoopDelay } from 'node:perf_hooks'
 import type { DesktopHost } from '#desktop/host.ts'
 import { createFakeHost } from '#desktop/testing/fake-host.ts'
 import type { FakeWindow } from '#desktop/testing/fake-window.ts'
@@ -15,6 +16,7 @@ export function createDesktopHost(): DesktopHost {
   const host = createFakeHost({ root: process.env['HEADLESS_ROOT'] })
   const { machine, application, windows, dialogs } = host
   const shutdownWork = new Set<() => unknown>()
+  const pauses = monitorEventLoopDelay({ resolution: 5 })
   let window: FakeWindow | undefined
 
   async function end(): Promise<void> {
@@ -26,7 +28,11 @@ export function createDesktopHost(): DesktopHost {
     if (order.kind === 'answer-dialog') machine.dialogAnswers.push(order.answer)
     else if (order.kind === 'click-tray') machine.trays.at(-1)?.click(order.label)
     else if (order.kind === 'send') window?.page.post(order.name, ...order.args)
-    else if (order.kind === 'subscribe') {
+    else if (order.kind === 'longest-pause') {
+      report({ kind: 'answer', id: order.id, value: pauses.max / 1_000_000 })
+      pauses.enable()
+      pauses.reset()
+    } else if (order.kind === 'subscribe') {
       window?.page.subscribe(order.name, (payload) => report({ kind: 'event', name: order.name, payload }))
     } else {
       const { id, name, args } = order

@@ -1,9 +1,7 @@
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
-import { inject } from 'vitest'
 import { defer, type Deferred } from '#shared/kit/waiting.ts'
 import type { PageTransport } from '#shared/bridge/transport.ts'
-import { installedEntry, installedExecutable } from './installed-program.ts'
 import type { Order, Report } from './messages.ts'
 
 export interface MainProcess {
@@ -11,14 +9,18 @@ export interface MainProcess {
   readonly tell: (order: Order) => void
   /** Rejects when the process ends before its window is open. */
   readonly opened: Promise<void>
+  /** In milliseconds, since it was asked last. */
+  readonly longestPause: () => Promise<number>
   readonly kill: () => void
   readonly ended: Promise<unknown>
 }
 
 export interface MainProcessOptions {
   readonly env: NodeJS.ProcessEnv
-  /** A program that `installProgram()` has put there. */
-  readonly programFolder?: string
+  /** The file that `buildHeadlessProgram()` has answered, or its copy. */
+  readonly program: string
+  /** What runs it, unless it is what runs this process. */
+  readonly execPath?: string
   readonly launchArguments?: readonly string[]
   readonly onDialog: (dialog: Extract<Report, { kind: 'dialog' }>) => void
 }
@@ -27,10 +29,9 @@ const ENDED = 'The main process has ended.'
 
 /** Starts the main process. This process is the page in its window. */
 export function startMainProcess(options: MainProcessOptions): MainProcess {
-  const { env, launchArguments = [], programFolder, onDialog } = options
-  const program = programFolder === undefined ? inject('headlessProgram') : installedEntry(programFolder)
+  const { env, execPath, launchArguments = [], onDialog, program } = options
   const child = fork(program, launchArguments, {
-    ...(programFolder !== undefined && { execPath: installedExecutable(programFolder) }),
+    ...(execPath !== undefined && { execPath }),
     env: { ...process.env, ...env },
     execArgv: ['--enable-source-maps'],
     serialization: 'advanced',
@@ -69,15 +70,17 @@ export function startMainProcess(options: MainProcessOptions): MainProcess {
     requests.clear()
   })
 
+  function ask(orderOf: (id: number) => Order): Promise<unknown> {
+    const id = (requestCount += 1)
+    const answer = defer<unknown>()
+    if (child.connected) requests.set(id, answer)
+    else answer.reject(new Error(ENDED))
+    tell(orderOf(id))
+    return answer.promise
+  }
+
   const transport: PageTransport = {
-    request(name, ...args) {
-      const id = (requestCount += 1)
-      const answer = defer<unknown>()
-      if (child.connected) requests.set(id, answer)
-      else answer.reject(new Error(ENDED))
-      tell({ kind: 'request', id, name, args })
-      return answer.promise
-    },
+    request: (name, ...args) => ask((id) => ({ kind: 'request', id, name, args })),
     send: (name, ...args) => tell({ kind: 'send', name, args }),
     callSync: (name) => syncAnswers[name],
     subscribe(name, listener) {
@@ -92,7 +95,8 @@ export function startMainProcess(options: MainProcessOptions): MainProcess {
     pathOfFile: (file) => (file instanceof DroppedFile ? file.path : ''),
     launchArguments: [],
   }
-  return { transport, tell, opened: window.promise, kill: () => child.kill('SIGKILL'), ended }
+  const longestPause = async () => (await ask((id) => ({ kind: 'longest-pause', id }))) as number
+  return { transport, tell, opened: window.promise, longestPause, kill: () => child.kill('SIGKILL'), ended }
 }
 
 /** What a user drops, picks or pastes: the page hands it over as it would a `File`. */

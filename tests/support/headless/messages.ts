@@ -9,6 +9,8 @@ export type Order =
   | { readonly kind: 'subscribe'; readonly name: string }
   | { readonly kind: 'answer-dialog'; readonly answer: Exclude<FakeDialogAnswer, Error> }
   | { readonly kind: 'click-tray'; readonly label?: string }
+  /** Answers with the longest time, in milliseconds, for which the process was held since it was asked last. */
+  | { readonly kind: 'longest-pause'; readonly id: number }
 
 export type Report =
   /** The main window has been opened. Only these synchronous calls exist, and their answers never change. */

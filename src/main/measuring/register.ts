@@ -3,7 +3,7 @@ import type { DesktopHost, HostWindow } from '#desktop/host.ts'
 import { PERFORMANCE_CHANNELS } from '#shared/bridge/performance.ts'
 import { errorCode } from '#shared/kit/errors.ts'
 import { asRecord } from '#shared/kit/values.ts'
-import type { MeasuringContext } from '#shared/measuring/context.ts'
+import { type MeasuringContext, WATCHDOG_MS } from '#shared/measuring/context.ts'
 import { isSpatialCanvasPerformanceOptions } from '#shared/measuring/spatial-options.ts'
 import type { Installation } from '#main/platform/installation.ts'
 import type { PageEvent, Registrar } from '#main/platform/requests/trusted-ipc.ts'
@@ -21,8 +21,6 @@ import {
   reapplyCanvasPerformanceWindowProfile,
   refreshWindowEnvironment,
 } from './window/window-profile.ts'
-
-const WATCHDOG_MS = 480_000
 
 /** In a start without a measurement both contexts are empty, and nothing else is answered. */
 export function registerWithoutMeasurement({ registrar }: { readonly registrar: Pick<Registrar, 'handle'> }): void {

@@ -47,6 +47,16 @@ test.each([
   expect(v3Report.scenario.summary).toEqual({ nodeCount: 130, imageCount: 20, videoCount: 6, audioCount: 4 })
 })
 
+test('a machine too slow for every run hands over those that it had time for', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  let now = 1_000_000
+  vi.spyOn(performance, 'now').mockImplementation(() => now)
+  const runV3 = vi.fn(() => Promise.resolve((now += 170_000)))
+  const context = contextOf('v3-media-130-v1')
+  const report = await measureV3(context, canvasOf(context), { runV3 } as unknown as Producers)
+  expect([report.runs.length, report.failure]).toEqual([2, { code: 'OUT_OF_TIME' }])
+})
+
 test('a canvas that does not open is reported too', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   const open = () => Promise.reject(codedError('CANVAS_NOT_READY'))

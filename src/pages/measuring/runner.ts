@@ -1,8 +1,8 @@
-import { errorCode } from '#shared/kit/errors.ts'
+import { codedError, errorCode } from '#shared/kit/errors.ts'
 import { isOneOf } from '#shared/kit/values.ts'
 import type { MediaKind } from '#shared/media/media-kinds.ts'
 import { hasValidConnectionPreviewPerformanceEvidence } from '#shared/measuring/connection-preview-checks.ts'
-import type { MeasuringContext, MeasuringRequest } from '#shared/measuring/context.ts'
+import { type MeasuringContext, type MeasuringRequest, WATCHDOG_MS } from '#shared/measuring/context.ts'
 import { MEASURING_FAILURE_CODES, type MeasuringFailureCode, type V3ScenarioId } from '#shared/measuring/ids.ts'
 import {
   STANDARD_CHECKS,
@@ -69,11 +69,24 @@ function verdictsOf({ mode, scenarioId }: MeasuringRequest, runs: readonly Stand
 
 type OpenCanvas = () => Promise<MeasuredCanvas>
 
-/** Measures as often as the launch has asked for. Answers what ended that early. */
+/** For the start of the page before, and for the report afterwards. */
+const SPARE_MS = 30_000
+
+/**
+ * Measures as often as the launch has asked for, and as there is time: a slow machine's report has fewer runs, where it
+ * would else come too late. Answers what ended it early.
+ */
 async function repeat({ request }: MeasuringContext, open: OpenCanvas, measure: (turn: RunTurn) => Promise<void>) {
+  const latestEnd = performance.now() + WATCHDOG_MS - SPARE_MS
+  let longestRun = 0
   try {
     const canvas = await open()
-    for (let runIndex = 0; runIndex < request.runs; runIndex += 1) await measure({ canvas, runIndex })
+    for (let runIndex = 0; runIndex < request.runs; runIndex += 1) {
+      const startedAt = performance.now()
+      if (startedAt + longestRun > latestEnd) throw codedError('OUT_OF_TIME')
+      await measure({ canvas, runIndex })
+      longestRun = Math.max(longestRun, performance.now() - startedAt)
+    }
     return null
   } catch (error) {
     console.error('The measurement has ended early:', error)

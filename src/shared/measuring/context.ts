@@ -4,6 +4,9 @@ import type { UnknownRecord } from '#shared/kit/values.ts'
 import type { LayoutProfileId, MeasuredScenarioId, MeasuringMode, MeasuringProbe, WindowProfileId } from './ids.ts'
 import type { AnonymousRect, CanvasPerformanceWindowEnvironment } from './spatial-evidence.ts'
 
+/** From the start of the window. What has not been handed over by then is lost. */
+export const WATCHDOG_MS = 480_000
+
 type MeasuredMedia = 'audio' | 'image' | 'video'
 
 /** A user's canvas in counts and geometry, without a text of it. */

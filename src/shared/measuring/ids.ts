@@ -121,6 +121,7 @@ export const MEASURING_FAILURE_CODES = [
   'SCRIPT_INCOMPLETE',
   'MEDIA_UNAVAILABLE',
   'INPUT_NOT_SERVED',
+  'OUT_OF_TIME',
   'PAGE_FAILED',
 ] as const
 export type MeasuringFailureCode = (typeof MEASURING_FAILURE_CODES)[number]

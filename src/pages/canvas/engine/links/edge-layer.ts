@@ -1,6 +1,5 @@
 import { codedError } from '#shared/kit/errors.ts'
 import type { MeasuringHooks } from '#shared/measuring/hooks.ts'
-import { clearSurface, fitSurface } from '../renderer/canvas-surface.ts'
 import type { FrameInput } from '../renderer/frame-results.ts'
 import {
   createEdgeFrameBuilder,
@@ -94,13 +93,7 @@ export function createEdgeLayer(needs: EdgeLayerNeeds): EdgeLayer {
 
   return Object.freeze<EdgeLayer>({
     renderFrame,
-    async prepare(snapshot, slices) {
-      await builder.prepare(snapshot, slices)
-      if (disposed || snapshot.edgesById.size === 0) return
-      // The first touch of a surface takes as long as all else that a frame does.
-      fitSurface(canvas, snapshot.viewport)
-      clearSurface(context, canvas)
-    },
+    prepare: builder.prepare,
     hitTest: builder.hitTest,
     findIntersecting: builder.findIntersecting,
     dispose() {

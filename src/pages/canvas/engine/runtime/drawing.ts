@@ -108,6 +108,9 @@ export function startDrawing(needs: DrawingNeeds, owned: DisposalStore): Drawing
     }),
   )
 
+  const endPreparation = () => void (isPreparing = false)
+  // Before the gate asks for the first frame.
+  renderer.ready.then(endPreparation, endPreparation)
   const firstFrameGate = owned.own(
     createFirstFrameGate({
       getPendingTextureCount: materialLayer.getPendingTextureCount,
@@ -122,7 +125,5 @@ export function startDrawing(needs: DrawingNeeds, owned: DisposalStore): Drawing
         : { waitForGpuCompletion: renderer.whenGpuWorkDone }),
     }),
   )
-  const endPreparation = () => void (isPreparing = false)
-  renderer.ready.then(endPreparation, endPreparation)
   return { nodeLayer, renderer, firstFrameGate, isPreparing: () => isPreparing }
 }

@@ -41,11 +41,14 @@ export function mountCanvasRuntime<Layer extends MaterialNodeLayer>(
 ): CanvasRuntime<Layer> | null {
   const owned = createDisposalStore(reportError)
   let onFrame = (_receipt: FrameReceipt) => {}
+  let isFirstFrameDue = () => false
   const scheduler = owned.own(
     createFrameScheduler({
       owner: owned,
-      requestFrame: (deliver) => requestAnimationFrame(deliver),
-      cancelFrame: (handle) => cancelAnimationFrame(handle),
+      // The first frame takes so long that it does not share its task with what the browser makes of it.
+      requestFrame: (deliver) =>
+        isFirstFrameDue() ? -window.setTimeout(() => deliver(performance.now())) : requestAnimationFrame(deliver),
+      cancelFrame: (handle) => (handle < 0 ? clearTimeout(-handle) : cancelAnimationFrame(handle)),
       now: () => performance.now(),
       onFrame: (receipt) => onFrame(receipt),
     }),
@@ -62,8 +65,13 @@ export function mountCanvasRuntime<Layer extends MaterialNodeLayer>(
 
   onChange(null)
   try {
-    const { runtime, frameLoop } = assemble(needs, { owned, markDirty, scheduleBeforeFrame, failures })
-    onFrame = frameLoop.onFrame
+    const { runtime, frameLoop, isPreparing } = assemble(needs, { owned, markDirty, scheduleBeforeFrame, failures })
+    let isDrawn = false
+    isFirstFrameDue = () => !isDrawn && !isPreparing()
+    onFrame = (receipt) => {
+      isDrawn ||= !isPreparing()
+      frameLoop.onFrame(receipt)
+    }
     frameLoop.redrawEverything()
     return runtime
   } catch (error) {
@@ -225,5 +233,5 @@ function assemble<Layer extends MaterialNodeLayer>(needs: CanvasRuntimeNeeds<Lay
     ready: drawing.firstFrameGate.promise,
     dispose: owned.dispose,
   })
-  return { runtime, frameLoop }
+  return { runtime, frameLoop, isPreparing: drawing.isPreparing }
 }

@@ -2,6 +2,7 @@ import { mkdir, readFile } from 'node:fs/promises'
 import { isAbsolute, join, resolve } from 'node:path'
 import { canonicalJson } from '#shared/kit/canonical-json.ts'
 import { codedError, errorCode } from '#shared/kit/errors.ts'
+import { startSlices } from '#shared/kit/slices.ts'
 import { publishJsonAtomicAsync, withOpenFile, writeFileDurableAsync } from './atomic-publish.ts'
 import {
   type JournalCursor,
@@ -74,11 +75,16 @@ export function openJournalFiles(location: JournalLocation): JournalFiles {
     return bytes && verifyManifestBytes(bytes, location)
   }
 
-  function appendLines(records: readonly JournalRecord[], verifiedLength: number): Promise<void> {
-    const text = records.map((record) => `${canonicalJson(record)}\n`).join('')
+  async function appendLines(records: readonly JournalRecord[], verifiedLength: number): Promise<void> {
+    const lines: Buffer[] = []
+    const slices = startSlices()
+    for (const record of records) {
+      if (slices.isOver()) await slices.next()
+      lines.push(Buffer.from(`${canonicalJson(record)}\n`))
+    }
     return withOpenFile(journalPath, 'a', async (file) => {
       try {
-        await file.writeFile(text)
+        await file.writeFile(Buffer.concat(lines))
       } catch (error) {
         await cutBack(verifiedLength)
         throw error

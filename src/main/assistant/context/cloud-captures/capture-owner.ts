@@ -23,6 +23,7 @@ import { canvasScopeOf } from '../../store/thread-of-run.ts'
 import { readSavedCanvas, type CanvasFileStorage } from '../saved-canvas/read-canvas.ts'
 import {
   assistantCanvasQueryStorageBindingCurrentV2,
+  canvasFactsDigestOf,
   createAssistantCanvasQueryStorageReaderV2,
   queryStorageBindingOf,
   type QueryStorageBinding,
@@ -371,7 +372,8 @@ export function registerAssistantCanvasQueryCaptureIpcV2({
       const { scope } = capture.identity
       const saved = readSavedCanvas(storage, { sender: capture.lease.page }, scope, (canvas) => {
         const { fileDigest, raw } = canvas
-        return Object.freeze({ raw, fileDigest, storageBinding: queryStorageBindingOf(scope, canvas) })
+        const storageBinding = queryStorageBindingOf(scope, canvas, canvasFactsDigestOf(canvas))
+        return Object.freeze({ raw, fileDigest, storageBinding })
       })
       const isCurrent =
         saved && assistantCanvasQueryStorageBindingCurrentV2(capture.storageBinding, saved.storageBinding)

@@ -8,7 +8,13 @@ import { asRecord, isRecord, type UnknownRecord } from '#shared/kit/values.ts'
 import { sameRootFolder, snapshotsMatch } from '#main/storage/grants/identity/snapshot.ts'
 import type { CanvasStorageSnapshot, SenderEvent } from '#main/storage/grants/types.ts'
 import { canvasScopeOf } from '../../store/thread-of-run.ts'
-import { MAX_CANVAS_BYTES, readSavedCanvas, type CanvasFileStorage, type SavedCanvas } from './read-canvas.ts'
+import {
+  type CanvasFileStorage,
+  type CanvasPlace,
+  createSavedFactsReader,
+  MAX_CANVAS_BYTES,
+  type SavedCanvas,
+} from './read-canvas.ts'
 
 // Which file a capture is evidence about, and whether it still says the same after the canvas was saved again.
 
@@ -78,7 +84,7 @@ const remembered = new Map<string, string>()
 
 type ReadCanvas = Pick<SavedCanvas, 'fileDigest' | 'payload'>
 
-const canvasFactsDigestOf = (canvas: ReadCanvas): string => atOnce(canvasFactsInSteps(canvas))
+export const canvasFactsDigestOf = (canvas: ReadCanvas): string => atOnce(canvasFactsInSteps(canvas))
 
 /** `fileDigest` is that of the very text that the payload was read from. */
 export function* canvasFactsInSteps({ fileDigest, payload }: ReadCanvas): Steps<string> {
@@ -90,20 +96,27 @@ export function* canvasFactsInSteps({ fileDigest, payload }: ReadCanvas): Steps<
   return factsDigest
 }
 
-export const queryStorageBindingOf = (scope: RunScope, canvas: SavedCanvas): QueryStorageBinding =>
+export const queryStorageBindingOf = (
+  scope: RunScope,
+  { context, snapshot }: CanvasPlace,
+  canvasFactsDigest: string,
+): QueryStorageBinding =>
   deepFreeze<QueryStorageBinding>({
     schema: SCHEMA,
     canvas: canvasScopeOf(scope),
-    authorityEpoch: canvas.context.authorityEpoch,
-    identityRevision: canvas.context.identityRevision,
-    storage: canvas.snapshot,
-    canvasFactsDigest: canvasFactsDigestOf(canvas),
+    authorityEpoch: context.authorityEpoch,
+    identityRevision: context.identityRevision,
+    storage: snapshot,
+    canvasFactsDigest,
   })
 
-export const createAssistantCanvasQueryStorageReaderV2 =
-  (storage: CanvasFileStorage) =>
-  (page: SenderEvent, scope: RunScope): QueryStorageBinding | null =>
-    readSavedCanvas(storage, page, scope, (canvas) => queryStorageBindingOf(scope, canvas))
+export function createAssistantCanvasQueryStorageReaderV2(storage: CanvasFileStorage) {
+  const readFacts = createSavedFactsReader(storage, canvasFactsDigestOf)
+  return (page: SenderEvent, scope: RunScope): QueryStorageBinding | null => {
+    const read = readFacts(page, scope)
+    return read && queryStorageBindingOf(scope, read, read.facts)
+  }
+}
 
 const same = (a: unknown, b: unknown): boolean => canonicalJson(a ?? null) === canonicalJson(b ?? null)
 

@@ -20,6 +20,7 @@ import type { PreflightNeeds } from './personal/evidence/preflight.ts'
 import { registerPersonalCanvases } from './personal/register.ts'
 import type { OpeningNeeds } from './personal/requests/opening.ts'
 import { BUILT_WORKER_PATH, createCanvasWorker } from './projects/canvases/canvas-worker.ts'
+import { findCanvas } from './projects/canvases/found-canvas.ts'
 import { type ProjectNeeds, registerProjects } from './projects/register.ts'
 import { lookupProjectFolderById } from './projects/roots/folder-lookup.ts'
 import { createSafePathGuard, type SafePathGuard } from './projects/roots/safe-path-guard.ts'
@@ -88,6 +89,7 @@ export function registerStorage(needs: StorageNeeds) {
     thumbnailCacheRoot: () => locations.startup.thumbnailCacheRoot,
   })
   const worker = createCanvasWorker({ workerPath: BUILT_WORKER_PATH })
+  storage.bindCanvasFinder((filePath) => findCanvas(worker, filePath))
   const packages = createPackages({
     host,
     ...guard,

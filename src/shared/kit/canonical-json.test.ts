@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { canonicalJson, deepFreeze, digest, frozenJsonClone, snapshotExact } from './canonical-json.ts'
+import { canonicalJson, deepFreeze, digest, frozenJsonClone, sameJson, snapshotExact } from './canonical-json.ts'
 import { canvasScope, runScope, scopeDigest, threadScope } from './runtime-scopes.ts'
 
 const cyclic: unknown[] = []
@@ -39,6 +39,16 @@ it('trusts only what is frozen all the way down', () => {
   expect([canonicalJson(outer), canonicalJson(copy)]).toEqual(['{"inner":{"count":2}}', '{"inner":{"count":1}}'])
   expect(frozenJsonClone([copy])[0]).toBe(copy)
   expect(Object.isFrozen(deepFreeze(outer).inner)).toBe(true)
+})
+
+it.each<[unknown, unknown, boolean]>([
+  [{ a: [1, { b: null }], c: 0 }, { c: -0, a: [1, { b: null }] }, true],
+  [{ a: null }, { b: null }, false],
+  [{ a: 1 }, { a: 1, b: 1 }, false],
+  [{ 0: 1 }, [1], false],
+  [[], {}, false],
+])('compares %j with %j, with and without their texts', (left, right, isSame) => {
+  expect([sameJson(left, right), sameJson(frozenJsonClone(left), frozenJsonClone(right))]).toEqual([isSame, isSame])
 })
 
 it.each([

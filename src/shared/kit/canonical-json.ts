@@ -149,6 +149,25 @@ export function canonicalJson(value: unknown): string {
   return encode(value, [])
 }
 
+/** Of data that was validated. */
+function isSameChecked(left: unknown, right: unknown): boolean {
+  if (left === right) return true
+  if (!isContainer(left) || !isContainer(right) || Array.isArray(left) !== Array.isArray(right)) return false
+  const keys = Object.keys(left)
+  return (
+    keys.length === Object.keys(right).length &&
+    keys.every(
+      (key) => Object.hasOwn(right, key) && isSameChecked((left as UnknownRecord)[key], (right as UnknownRecord)[key]),
+    )
+  )
+}
+
+/** Whether two values have one canonical text. For validated data, none is written. */
+export function sameJson(left: unknown, right: unknown): boolean {
+  const areChecked = [left, right].every((value) => isContainer(value) && immutableJsonData.has(value))
+  return areChecked ? isSameChecked(left, right) : canonicalJson(left) === canonicalJson(right)
+}
+
 /** SHA-256 over the domain, a zero byte and the canonical text. */
 export function digest(domain: string, value: unknown): string {
   if (typeof domain !== 'string' || domain.trim() === '') throw invalid('digest domain is required')

@@ -1,5 +1,6 @@
 import type { CanvasTransactionReceipt, CompletionAnswer } from '#shared/bridge/canvas-storage.ts'
 import type { Result } from '#shared/bridge/channel.ts'
+import type { FoundCanvas } from '../projects/storage-needs.ts'
 import type { CanvasStorageLocator, CanvasStorageSnapshot, Sender, VerifiedStorageRecord } from './types.ts'
 
 // Capabilities that build on this folder and that it has to call back: each binds itself to the runtime once.
@@ -36,7 +37,11 @@ export interface CanvasNavigationOwner {
   readonly restored: (sender: Sender, switchId: string) => void
 }
 
+/** Bound with `bindCanvasFinder`: a strict read of a canvas file by another thread. */
+export type CanvasFinder = (filePath: string) => Promise<FoundCanvas>
+
 export interface Ports {
+  findCanvas?: CanvasFinder
   personal: PersonalCanvasPort
   observation: FileObservationPort
   navigation?: CanvasNavigationOwner

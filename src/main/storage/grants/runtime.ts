@@ -1,11 +1,18 @@
 import type { Release } from '#shared/kit/disposal.ts'
 import { ignoringFailure } from '#main/platform/files/failures.ts'
+import type { FoundCanvas } from '../projects/storage-needs.ts'
 import { createActivationPreparation } from './activation.ts'
 import { type AuthorityNeeds, createCanvasStorageAuthority } from './grants/authority.ts'
 import { readManagedCanvasMarker, storageKindForRoot } from './identity/personal-marker.ts'
 import { locatorKey } from './identity/snapshot.ts'
 import { createStorageIdentityResolver, type StorageIdentityNeeds } from './identity/storage-identity.ts'
-import { type CanvasNavigationOwner, type FileObservationPort, type PersonalCanvasPort, unboundPorts } from './ports.ts'
+import {
+  type CanvasFinder,
+  type CanvasNavigationOwner,
+  type FileObservationPort,
+  type PersonalCanvasPort,
+  unboundPorts,
+} from './ports.ts'
 import { createSaveHooks } from './save-hooks.ts'
 import { withSavedCanvasPublication } from './saved-publication.ts'
 import { createCanvasSwitches } from './switches.ts'
@@ -64,6 +71,10 @@ export function createCanvasStorageRuntime(needs: RuntimeNeeds) {
     readPersonalCanvasId: (root: string) => readManagedCanvasMarker(root).marker.canvasId,
     personalParentPath: () => ports.personal.personalParentPath(),
 
+    /** Undefined: nobody can, and who needs the canvas reads it himself. */
+    findCanvas: (filePath: string): Promise<FoundCanvas> | undefined => ports.findCanvas?.(filePath),
+
+    bindCanvasFinder: (finder: CanvasFinder) => void (ports.findCanvas = finder),
     bindPersonalCanvases: (personal: PersonalCanvasPort) => void (ports.personal = personal),
     bindFileObservation: (observation: FileObservationPort) => void (ports.observation = observation),
     bindCanvasNavigationOwner: (owner: CanvasNavigationOwner) => void (ports.navigation = owner),

@@ -1,6 +1,6 @@
 import { utf8Length } from '#primitives'
 import type { NodeKind } from '#shared/canvas/types.ts'
-import { canonicalJson, deepFreeze, digest } from '#shared/kit/canonical-json.ts'
+import { deepFreeze, digest } from '#shared/kit/canonical-json.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { HEX64_PATTERN, isPlainObject, matches, orNull } from '#shared/kit/records.ts'
 import {
@@ -490,5 +490,3 @@ export function projectAssistantNodeCapabilityDescriptorOverviewV2(value: unknow
     schema: DESCRIPTOR_SCHEMA,
   })
 }
-
-export const sameJson = (a: unknown, b: unknown): boolean => canonicalJson(a) === canonicalJson(b)

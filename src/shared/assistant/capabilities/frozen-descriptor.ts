@@ -1,9 +1,9 @@
 import { utf8Length } from '#primitives'
-import { deepFreeze } from '#shared/kit/canonical-json.ts'
+import { deepFreeze, sameJson } from '#shared/kit/canonical-json.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { mediaFactsDigest } from '../catalogue/bundle.ts'
 import type { MediaCatalogFacts } from '../catalogue/types.ts'
-import { descriptorDigestOf, sameJson, type PublicDescriptor } from './descriptor.ts'
+import { descriptorDigestOf, type PublicDescriptor } from './descriptor.ts'
 import {
   buildNodeCapabilityDescriptor,
   compactDescriptor,

@@ -1,5 +1,5 @@
 import { utf8Length } from '#primitives'
-import { canonicalJson, deepFreeze } from '#shared/kit/canonical-json.ts'
+import { canonicalJson, deepFreeze, sameJson } from '#shared/kit/canonical-json.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { HEX64_PATTERN, matches, plainRecord } from '#shared/kit/records.ts'
 import { withoutAbsent, type UnknownRecord } from '#shared/kit/values.ts'
@@ -13,7 +13,6 @@ import {
   compactPublicDescriptor,
   projectAssistantNodeCapabilityDescriptorV2,
   readAssistantNodeCapabilityDescriptorV2,
-  sameJson,
   type PublicDescriptor,
 } from './descriptor.ts'
 import type { CapabilityKind } from './policy.ts'

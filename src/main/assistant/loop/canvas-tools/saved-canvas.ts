@@ -1,8 +1,9 @@
 import { deepFreeze } from '#shared/kit/canonical-json.ts'
 import type { CanvasScope, RunScope } from '#shared/kit/runtime-scopes.ts'
+import { givingWay } from '#shared/kit/steps.ts'
 import { pause } from '#shared/kit/waiting.ts'
 import type { MessageEvent } from '#desktop/host.ts'
-import type { WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
+import type { WorkflowHeader, WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
 import { sameIdentity } from '#main/platform/files/owned-paths.ts'
 import { sameRootFolder, snapshotsMatch } from '#main/storage/grants/identity/snapshot.ts'
 import { createReadMemory } from '#main/storage/grants/identity/read-memory.ts'
@@ -10,6 +11,7 @@ import { generationWorkflowScopeKey } from '#main/storage/grants/identity/workfl
 import type { CanvasStorageRuntime } from '#main/storage/grants/runtime.ts'
 import type { CanvasStorageSnapshot } from '#main/storage/grants/types.ts'
 import { openStrictWorkflowFile } from '#main/storage/projects/canvases/canvas-file.ts'
+import { wholePayload } from '#main/storage/projects/canvases/found-canvas.ts'
 import { canvasScopeOf } from '../../store/thread-of-run.ts'
 import type { CanvasEnvironment, CanvasReadback } from './broker.ts'
 
@@ -17,12 +19,15 @@ const MAX_READBACK_BYTES = 8_388_608
 /** More than one change ever adds. */
 const ROOM_BYTES = 524_288
 
+/** Below this a read takes a few milliseconds. */
+const LARGE_BYTES = 262_144
+
 const SAVE_MS = 10_000
 const SAVE_CHECK_MS = 20
 
 export interface ReadbackStorage extends Pick<
   CanvasStorageRuntime,
-  'resolveCurrentAssistantOwnedContext' | 'resolveStorageIdentity' | 'storageSnapshot'
+  'findCanvas' | 'resolveCurrentAssistantOwnedContext' | 'resolveStorageIdentity' | 'storageSnapshot'
 > {
   readonly authority: Pick<CanvasStorageRuntime['authority'], 'isBeingWritten'>
 }
@@ -57,14 +62,27 @@ export function createHarnessCanvasFileOwner(storage: ReadbackStorage): CaptureR
       return isSamePlace(now, origin) ? now : fail()
     }
 
+    const isOwn = ({ id, fileName }: WorkflowHeader) =>
+      storageKind === 'personal' ? fileName === workflowFileName : id === canvasId
+
+    /** A large file is read beside everything else, before somebody asks for it. `read` says what is wrong with it. */
+    async function readAhead(): Promise<void> {
+      const { primaryDigest, primaryIdentity, primaryPath } = check()
+      const size = Number(primaryIdentity.size)
+      if (size < LARGE_BYTES || size > MAX_READBACK_BYTES || memory.recall(primaryPath)) return
+      const found = await storage.findCanvas(primaryPath)
+      const isCurrent = found?.digest === primaryDigest && sameIdentity(found.identity, primaryIdentity)
+      if (isCurrent && isOwn(found.header)) {
+        memory.remember(primaryPath, found.identity, await givingWay(wholePayload(found)))
+      }
+    }
+
     function readFile({ primaryPath, primaryDigest, primaryIdentity }: CanvasStorageSnapshot): WorkflowPayload {
       const known = memory.recall(primaryPath)
       if (known) return known
       const file = openStrictWorkflowFile(primaryPath, primaryDigest)
       try {
-        const { id, fileName } = file.payload.workflow
-        const isOwn = storageKind === 'personal' ? fileName === workflowFileName : id === canvasId
-        if (!sameIdentity(file.identity, primaryIdentity) || !isOwn) fail()
+        if (!sameIdentity(file.identity, primaryIdentity) || !isOwn(file.payload.workflow)) fail()
         file.verify()
         const payload = deepFreeze(file.payload)
         memory.remember(primaryPath, file.identity, payload)
@@ -80,6 +98,7 @@ export function createHarnessCanvasFileOwner(storage: ReadbackStorage): CaptureR
           await pause(SAVE_CHECK_MS)
           waited += SAVE_CHECK_MS
         }
+        await readAhead().catch(() => {})
       },
       isReadable: () => Number(check().primaryIdentity.size) <= MAX_READBACK_BYTES,
       hasRoom: () => Number(check().primaryIdentity.size) <= MAX_READBACK_BYTES - ROOM_BYTES,

@@ -1,4 +1,4 @@
-import { canonicalJson, frozenJsonClone } from '#shared/kit/canonical-json.ts'
+import { frozenJsonClone, sameJson } from '#shared/kit/canonical-json.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { createQueue } from '#shared/kit/waiting.ts'
 import { replayHarnessJournal } from '../../records/journal/replay.ts'
@@ -43,7 +43,7 @@ export function createHarnessJournal(port: HarnessJournalPort, taskId: string): 
     if ((await port.append(taskId, before.version, event)).duplicate) throw failJournal('ALREADY_RECORDED')
     const after = await port.load(taskId)
     const last = after.events.at(-1)
-    if (after.version !== version || canonicalJson(last) !== canonicalJson(event)) throw failJournal('READBACK')
+    if (after.version !== version || !sameJson(last, event)) throw failJournal('READBACK')
     return replayHarnessJournal(after, taskId)
   }
 

@@ -1,4 +1,4 @@
-import { canonicalJson, frozenJsonClone, snapshotExact } from '#shared/kit/canonical-json.ts'
+import { frozenJsonClone, snapshotExact } from '#shared/kit/canonical-json.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { isHarnessRun } from '../harness/owned-run.ts'
 import { replayHarnessJournal } from '../journal/replay.ts'
@@ -13,7 +13,7 @@ import { applyDecision, applyOffer } from './offers.ts'
 import type { MainGenerationPlan } from './plan.ts'
 import { applyAmendment, applyPause } from './spending/pauses.ts'
 import { BEGINNING, withStage } from './stages.ts'
-import { restoreDrafts } from './stored-drafts.ts'
+import { readStoredEvent, restoreDrafts } from './stored-drafts.ts'
 import { applyReferences } from './submission/reference-events.ts'
 import { applyMainGenerationV2 } from './submission/submission-events.ts'
 import { applyVoiceConsent } from './submission/voice-events.ts'
@@ -80,9 +80,7 @@ export const applyGeneration: RunReducer = (draft, payload) => {
   const isNext = isHarnessRun(draft) && version === previous.version + 1 && Number.isSafeInteger(now)
   const isText = typeof eventJson === 'string' && Buffer.byteLength(eventJson) <= MAX_EVENT_BYTES
   if (!isNext || !isText) return failState()
-  const stored: unknown = JSON.parse(eventJson)
-  if (canonicalJson(stored) !== eventJson) failState()
-  const event = restoreDrafts(stored, originalDrafts) as GenerationEvent
+  const event = restoreDrafts(readStoredEvent(eventJson) ?? failState(), originalDrafts) as GenerationEvent
   const kernel = replayHarnessJournal(harness ?? { version: 0, events: [] }, record.scope.runId)
   const state = copyGenerationState(previous)
   const reduce = Object.hasOwn(REDUCERS, event.type) ? REDUCERS[event.type] : undefined

@@ -45,7 +45,17 @@ export function storeDrafts(event: unknown): StoredEvent {
     drafts.set(draftDigest(draft), draft)
     return draftDigest(draft)
   })
-  return { eventJson: canonicalJson(stored), drafts }
+  latestText = canonicalJson(stored)
+  return { eventJson: latestText, drafts }
+}
+
+/** An event is folded right after it was written. */
+let latestText: string | undefined
+
+/** What a stored text says. Null unless it is canonical. */
+export function readStoredEvent(eventJson: string): unknown {
+  const stored: unknown = JSON.parse(eventJson)
+  return eventJson === latestText || canonicalJson(stored) === eventJson ? stored : null
 }
 
 /** A draft that is missing stays a digest: its plan then fails its own check, and the rest of the run stays readable. */

@@ -1,10 +1,9 @@
-import { canonicalJson } from '#shared/kit/canonical-json.ts'
 import { MAIN_HARNESS_PROTOCOL } from '#shared/assistant/runtime/run-terms.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { exactRecord, type Fail } from '#shared/kit/records.ts'
 import { isOneOf } from '#shared/kit/values.ts'
 import type { JournalCursor } from '#main/platform/files/journal-records.ts'
-import { restoreDrafts } from '../generation/stored-drafts.ts'
+import { readStoredEvent, restoreDrafts } from '../generation/stored-drafts.ts'
 import { isHarnessRun } from '../harness/owned-run.ts'
 import { assertReady } from '../media/message-preparation.ts'
 import { hasUndispatchedModelRequest } from '../model/call-identity.ts'
@@ -56,8 +55,7 @@ function readEvent(eventJson: unknown, drafts: DerivedRunState['originalDrafts']
   if (typeof eventJson !== 'string' || Buffer.byteLength(eventJson) > MAX_EVENT_BYTES) return badInput()
   let stored: unknown
   try {
-    stored = JSON.parse(eventJson)
-    if (canonicalJson(stored) !== eventJson) badInput()
+    stored = readStoredEvent(eventJson)
     exactRecord(stored, ['taskId', 'type', 'payload'], badInput)
   } catch {
     return badInput()

@@ -4,11 +4,13 @@ import { build } from 'vite'
 import { expect, it, onTestFinished } from 'vitest'
 import { withListsRead } from '#desktop/json-list.ts'
 import { workflowJsonPieces } from '#shared/bridge/workflow-payload.ts'
+import { atOnce } from '#shared/kit/steps.ts'
 import { prettyJson } from '#main/platform/files/scoped-files.ts'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
 import { testCanvas, textOf } from '../testing.ts'
 import { projectWorkflowSaveSteps } from './canvas-save.ts'
 import { createCanvasWorker } from './canvas-worker.ts'
+import { wholePayload } from './found-canvas.ts'
 import { packCanvas, unpackCanvas } from './packed-canvas.ts'
 import { runResponsively } from './steps.ts'
 import { canvasPaths } from './verified-write.ts'
@@ -58,7 +60,9 @@ it.each<[string, ((canvas: unknown) => string) | null]>([
   const packed = packCanvas(canvas, write ? Buffer.from(write(canvas)) : undefined)
   expect(JSON.stringify(packed.frame).length).toBeLessThan(1000)
   expect(packed.lists[0]!.ends.length).toBeGreaterThan(2)
-  expect(withListsRead(unpackCanvas(packed))).toEqual(canvas)
+  const payload = unpackCanvas(packed)
+  expect(withListsRead(payload)).toEqual(canvas)
+  expect(atOnce(wholePayload({ payload }))).toEqual(canvas)
 })
 
 it('fails its jobs when the thread cannot start', async () => {

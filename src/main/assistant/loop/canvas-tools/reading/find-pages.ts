@@ -74,6 +74,26 @@ function withDetail(
   }
 }
 
+function searchCapture(capture: FindCapture, scope: RunScope, args: JsonObject, prior?: FindPage) {
+  const { source, references } = rebindCapture(capture, scope)
+  const request = prior ? (prior.request as unknown as QueryRequest) : requestOf(source, args)
+  const session = prior
+    ? restoreCanvasV3AssistantNodeQuerySession({ ...prior.state, source } as unknown as QuerySessionState, references)
+    : createCanvasV3AssistantNodeQuerySession(source, references)
+  const cursor = prior && { cursor: prior.nextInternalCursor! }
+  return { source, request, session, page: session.read({ ...request, ...cursor }, source.binding) }
+}
+
+/** The first texts and tables that a search finds. */
+export function findReadable(capture: FindCapture, scope: RunScope, args: JsonObject, limit: number): string[] {
+  const { page, source } = searchCapture(capture, scope, args)
+  const idOf = (nodeRef: string) => source.nodes.find((node) => node.descriptor.nodeRef === nodeRef)?.privateId
+  return page.descriptors
+    .filter(({ kind }) => isOneOf(kind, READABLE))
+    .slice(0, limit)
+    .map(({ nodeRef }) => idOf(nodeRef) ?? failPage())
+}
+
 export function findPage(
   capture: FindCapture,
   scope: RunScope,
@@ -81,14 +101,8 @@ export function findPage(
   prior?: FindPage,
   flags: FindFlags = {},
 ): FindPage {
-  const { source, references } = rebindCapture(capture, scope)
+  const { page, request, session, source } = searchCapture(capture, scope, args, prior)
   const { captureId, readAt } = capture.inventory
-  const request = prior ? (prior.request as unknown as QueryRequest) : requestOf(source, args)
-  const session = prior
-    ? restoreCanvasV3AssistantNodeQuerySession({ ...prior.state, source } as unknown as QuerySessionState, references)
-    : createCanvasV3AssistantNodeQuerySession(source, references)
-  const cursor = prior && { cursor: prior.nextInternalCursor! }
-  const page = session.read({ ...request, ...cursor }, source.binding)
 
   const bindings = new Map<string, ReadNodeBinding>()
   let rows = page.descriptors.map((descriptor): Row => {

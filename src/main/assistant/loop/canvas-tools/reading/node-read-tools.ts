@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { NODE_KINDS } from '#shared/assistant/capabilities/policy.ts'
 import type { ToolSource } from '#shared/assistant/formats/tool-source.ts'
 import { canonicalJson, deepFreeze, digest, frozenJsonClone, type JsonObject } from '#shared/kit/canonical-json.ts'
@@ -11,7 +12,7 @@ import type {
   HarnessToolPreparation,
 } from '#main/assistant/records/tools/types.ts'
 import { type DetailArguments, readPage } from './detail-pages.ts'
-import { findPage } from './find-pages.ts'
+import { findPage, findReadable } from './find-pages.ts'
 import {
   isQueryText,
   isReadLimit,
@@ -201,13 +202,10 @@ export function createHarnessNodeReadTools(options: NodeReadOptions): readonly N
         capture: going.capture,
         page: findPage(going.capture as HarnessQueryCapture, scope, args, going.prior as FindPage, flags),
       }
-    const firstReadable = (capture: HarnessQueryCapture) =>
-      findPage(capture, scope, args)
-        .nodeBindings.filter(({ kind }) => isOneOf(kind, ['text', 'table']))
-        .slice(0, MAX_DETAILS)
-        .map(({ nodeId }) => nodeId)
+    const firstReadable = (capture: HarnessQueryCapture) => findReadable(capture, scope, args, MAX_DETAILS)
     const content: CaptureOptions = flags.queryContent ? { detailTargets: firstReadable } : {}
     const capture = await domain.capture(source, { signal, ...content })
+    await nextTurn()
     return { capture, page: findPage(capture, scope, args, undefined, flags) }
   }
 
@@ -264,6 +262,7 @@ export function createHarnessNodeReadTools(options: NodeReadOptions): readonly N
       name === FIND_NODES
         ? await readFind(source, call.args, signal, going)
         : await (name === READ_NODE ? readNode : readGraph)(input, source, going)
+    await nextTurn()
     if (signal.aborted) return rejected('读取已停止。')
     const { page } = read
     const snapshot: NodeReadSnapshot = deepFreeze({ schema, source, capture: retained(read.capture, page), page })

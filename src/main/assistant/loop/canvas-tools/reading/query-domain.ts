@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { QueryCaptureRequest } from '#shared/assistant/formats/query-capture.ts'
 import type { ToolSource } from '#shared/assistant/formats/tool-source.ts'
 import type { QueryCaptureAnswers } from '#shared/assistant/query/capture-answers.ts'
@@ -6,11 +7,13 @@ import type { QueryScope } from '#shared/assistant/query/types.ts'
 import { deepFreeze, digest } from '#shared/kit/canonical-json.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
+import { givingWay } from '#shared/kit/steps.ts'
 import { withoutAbsent } from '#shared/kit/values.ts'
 import { createAssistantCanvasQueryReferencesV2 } from '#main/assistant/context/query-references.ts'
-import { cleanAssistantCanvasQuerySourceV2 } from '#main/assistant/context/query-source.ts'
+import { cleanQuerySource } from '#main/assistant/context/query-source.ts'
 import type { CanvasBroker } from '../broker.ts'
 import { type CaptureBegin, cleanInventory, matchInventory } from './capture-inventory.ts'
+import { keepCheckedSource } from './rebound-capture.ts'
 import type { CaptureOptions, HarnessQueryCapture, HarnessQueryDomain } from './types.ts'
 
 const LIFETIME_MS = 300_000
@@ -67,17 +70,15 @@ export function createHarnessQueryDomain({
     const opened = await ask('begin', { queryScope, readAt, expiresAt })
     try {
       const { inventory, descriptor, creationContext } = cleanInventory(opened, begin)
+      await nextTurn()
       const references = createAssistantCanvasQueryReferencesV2(identity)
       const named = inventory.entries.map((entry) => ({ ...entry, ref: references.ref(entry.kind, entry.privateId) }))
       const shown = await ask('complete', { references: named })
-      const querySource = cleanAssistantCanvasQuerySourceV2(shown.source, {
-        descriptor,
-        references,
-        scope: queryScope,
-        readAt,
-        expiresAt,
-      })
+      const rules = { descriptor, references, scope: queryScope, readAt, expiresAt }
+      const querySource = await givingWay(cleanQuerySource(shown.source, rules))
       matchInventory(querySource, inventory)
+      keepCheckedSource(querySource)
+      await nextTurn()
       const detail = (id: string) => ask('detail', { nodeRef: references.ref('node', id) })
       const { mediaCatalogFacts, userInteractionRevision } = shown
       const admitted = withoutAbsent<HarnessQueryCapture>({

@@ -29,6 +29,9 @@ export const nodeRef = (scope: RunScope, nodeId: string): string => graphObjectR
 /** Checking a large canvas again costs more than reading it. Captures are immutable. */
 const sources = new WeakMap<PagedCapture['source'], QuerySource>()
 
+/** Of a capture that was checked when it was taken. */
+export const keepCheckedSource = (source: QuerySource): void => void sources.set(source, source)
+
 /** A capture as its run may read it, also one that the journal kept. */
 export function rebindCapture(
   { descriptor, inventory, references: state, source }: PagedCapture,

@@ -128,16 +128,22 @@ it.each(['reserve-requested', 'reserved', 'accepted', 'materialized', 'verified'
   },
 )
 
-it('killed when nobody knows whether it was ordered: the stop frees its thread and its node', async () => {
-  const { app, ask, ended, restart, run, savedNode } = await openGeneration()
-  const decide = await ask()
-  await app.killAfter('generation submitted', async () => void decide('approve').catch(() => {}))
-  await restart()
-  const { conversation, tasks } = app.page.assistant
-  await until('the run', () => conversation.getSnapshot().thread?.activeRunId && run())
-  await tasks.stop(run()!.runId)
-  expect(await ended()).toMatchObject({ status: 'recovery-required' })
-  await until('the free node', () => savedNode().runOwner === undefined)
-  expect(savedNode()).toMatchObject({ runStatus: 'error', runMessage: COPY.GENERATION_OUTCOME_UNKNOWN.message })
-  expect(app.service.requests(ORDERS)).toEqual([])
-})
+it.each(['the answer is lost', 'the application is killed'])(
+  'when %s, nobody knows whether it was ordered: the run ends by itself, and its node is free',
+  async (mishap) => {
+    const { app, ask, ended, restart, savedNode } = await openGeneration()
+    const decide = await ask()
+    const isLost = mishap === 'the answer is lost'
+    if (isLost) {
+      app.service.addFault({ ...ORDERS, kind: 'status-after', status: 502 })
+      await decide('approve')
+    } else {
+      await app.killAfter('generation submitted', async () => void decide('approve').catch(() => {}))
+      await restart()
+    }
+    expect(await ended()).toMatchObject({ status: 'recovery-required' })
+    await until('the free node', () => savedNode().runOwner === undefined)
+    expect(savedNode()).toMatchObject({ runStatus: 'error', runMessage: COPY.GENERATION_OUTCOME_UNKNOWN.message })
+    expect(app.service.requests(ORDERS)).toHaveLength(isLost ? 1 : 0)
+  },
+)

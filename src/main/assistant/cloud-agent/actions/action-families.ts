@@ -67,6 +67,8 @@ export type AssertSaved = (
 ) => Promise<void>
 
 export interface GenerationActionOwner {
+  /** There is nothing left to wait for. */
+  readonly isLost: (owner: ToolOwnerResponseV2) => Promise<boolean>
   /** Its caller may hold the run's lease. */
   readonly envelope: (owner: ToolOwnerResponseV2, status: EnvelopeStatus) => Promise<ClaimedEnvelope>
   readonly report: (

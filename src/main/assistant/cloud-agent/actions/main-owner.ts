@@ -157,11 +157,12 @@ export function createAssistantProviderCanvasActionMainOwnerV2(
     generations ? generations.envelope(owner, status) : claimEnvelopeOf(owner, status)
 
   /** Whether the page may still be at it, or has to look at what was really done. */
-  async function reconcileStatus({ current, claim, grant }: ToolOwnerResponseV2 & { readonly current?: boolean }) {
+  async function reconcileStatus(owner: ToolOwnerResponseV2 & { readonly current?: boolean }) {
+    const { current, claim, grant } = owner
     const run = await runStore.getRun({ scope: grant.scope })
     const end = Math.min(grant.reportDeadline, claim!.claimedAt + reportWindow)
     const isOver = current === false || !run || run.terminal || run.stopIntent || clock() >= end
-    return isOver ? 'reconcile-final' : 'reconcile-only'
+    return isOver || (await generations?.isLost(owner)) ? 'reconcile-final' : 'reconcile-only'
   }
 
   async function finish(owner: ToolOwnerResponseV2 & { readonly current?: boolean }): Promise<ActionAnswer> {

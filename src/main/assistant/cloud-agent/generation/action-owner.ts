@@ -240,6 +240,13 @@ export function createGenerationActionOwnerV2({
   }
 
   return Object.freeze({
+    /** Whether the paid request may have left and nobody will ever learn what became of it. */
+    async isLost(owner: ToolOwnerResponseV2): Promise<boolean> {
+      const view = await readStage(ownedOf(owner))
+      const isRunning = executions.has(owner.grant.actionGrantDigest)
+      return view.stage !== 'none' && isOneOf(view.stage, SENT) && view.taskId === undefined && !isRunning
+    },
+
     /** Takes no lease: its caller may hold it. */
     async envelope(owner: ToolOwnerResponseV2, status: ClaimedEnvelope['status']): Promise<ClaimedEnvelope> {
       const owned = ownedOf(owner)

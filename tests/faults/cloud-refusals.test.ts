@@ -82,3 +82,15 @@ it('after a generation that was declined the model may still make a node', async
   ])
   expect(ended).toMatchObject({ status: 'succeeded' })
 })
+
+it('a model that asks for what is so already hears it, and makes its next change', async () => {
+  const layout = (given: object) => call('layout_nodes', { nodeRefs, ...given, snapshotDigest })
+  const script = [layout({ layout: 'vertical' }), layout({ layout: 'move', direction: 'down', distance: 40 })]
+  const { ended, nodes, results } = await follow(testNode('text', 'a'), script, [])
+  expect(results).toMatchObject([
+    { status: 'failed', reasonCode: 'INVALID_ARGUMENTS', mutationCount: 0 },
+    { mutationCount: 1 },
+  ])
+  expect(ended).toMatchObject({ status: 'succeeded', undo: 'available' })
+  expect(nodes).toMatchObject([{ position: { y: 40 } }])
+})

@@ -138,9 +138,21 @@ function capturedCanvas({ bundle, draft }: MutationSource, scope: PlanCall['scop
   }
 }
 
-/** A choice that the catalogue does not offer is the model's mistake; any other refusal is a matter of evidence. */
+/** These say that the evidence behind a plan does not hold together. */
+const UNPROVEN = [
+  'active-gesture',
+  'before-facts-changed',
+  'configuration-stale',
+  'current-settings-unavailable',
+  'invalid-operation',
+  'invalid-private-source',
+  'scope-incomplete',
+  'target-binding-invalid',
+] as const
+
+/** Any other refusal is the model's mistake: it asks for what this canvas cannot take, or already is. */
 function failPlanning(reason: string): never {
-  if (reason === 'configuration-invalid') throw codedError(CONFIGURATION_ARGUMENTS_INVALID)
+  if (!isOneOf(reason, UNPROVEN)) throw codedError(CONFIGURATION_ARGUMENTS_INVALID, reason)
   return fail(`change cannot be planned (${reason})`)
 }
 

@@ -1,7 +1,8 @@
 import { CONFIGURATION_ARGUMENTS_INVALID } from '#shared/assistant/capabilities/expected-configuration.ts'
 import type { JournalRecord } from '#main/platform/files/journal-records.ts'
+import { isOneOf } from '#shared/kit/values.ts'
 import { UPDATE_NODE_TOOL_NAME } from '../../catalogue/tool-names.ts'
-import { cleanAssistantProviderCanvasMutationArgumentsV2 } from '../../plans/mutation-arguments.ts'
+import { cleanAssistantProviderCanvasMutationArgumentsV2, MUTATION_TOOLS } from '../../plans/mutation-arguments.ts'
 import { createAssistantProviderCanvasMutationPlanV2 } from '../../plans/mutation-plan.ts'
 import type { ProviderStartDescriptor } from '../../types.ts'
 import { cleanImmutableQueryData } from '../../wire/verified-queries.ts'
@@ -20,38 +21,34 @@ export interface RunEvidence {
 }
 
 /**
- * Whether an update asks for settings that the saved node's model does not offer. The arguments alone do not say so: the
- * update is planned again on the canvas that the run has kept for it.
+ * Whether the canvas cannot take what the model asks for, such as settings that a node's model does not offer, or nodes
+ * put where they are. The arguments alone do not say so: the change is planned again on the canvas that the run has kept
+ * for it.
  */
-export function areSettingsRefused(
+export function isChangeRefused(
   evidence: PreclaimEvidence,
   argumentsText: string,
   { records, start, state }: RunEvidence,
 ): boolean {
-  const { identity, requestSequence } = evidence
-  if (evidence.toolName !== UPDATE_NODE_TOOL_NAME) return false
-  const { configuration, nodeRef } = cleanAssistantProviderCanvasMutationArgumentsV2(
-    UPDATE_NODE_TOOL_NAME,
-    argumentsText,
-  )
-  if (configuration === undefined) return false
+  const { identity, reasonCode, requestSequence, toolName } = evidence
+  if (!isOneOf(toolName, MUTATION_TOOLS)) return false
+  const { configuration, nodeRef } = cleanAssistantProviderCanvasMutationArgumentsV2(toolName, argumentsText)
+  // The user was asked about a change that had been planned.
+  if (reasonCode === 'CONFIRMATION_REJECTED' && configuration === undefined) return false
   return cleanImmutableQueryData('canvas-preclaim-update-v2', evidence, () => {
     const found = findSource(state, records, identity, start)
     if (found.status !== 'sealed') return false
     const { source } = found
     const { queryReference: sourceReference } = source.reference
-    const details = readAssistantMutationDetailEvidenceV2({
-      current: state,
-      start,
-      sourceReference,
-      requestSequence,
-      nodeRef,
-    })
+    const details =
+      toolName === UPDATE_NODE_TOOL_NAME
+        ? readAssistantMutationDetailEvidenceV2({ current: state, start, sourceReference, requestSequence, nodeRef })
+        : []
     return isRefusedAs(CONFIGURATION_ARGUMENTS_INVALID, () =>
       createAssistantProviderCanvasMutationPlanV2({
         ...identity,
         requestSequence,
-        toolName: UPDATE_NODE_TOOL_NAME,
+        toolName,
         startDescriptor: start,
         argumentsText,
         source,

@@ -15,7 +15,7 @@ import {
   isSourceBoundPreclaimV2,
   type PreclaimEvidence,
 } from './evidence.ts'
-import { areSettingsRefused, type RunEvidence } from './recorded-update.ts'
+import { isChangeRefused, type RunEvidence } from './recorded-update.ts'
 import { isRefusedAs } from './refused-as.ts'
 
 // Whoever says that a call ended without a change is held against what the run accepted and was started with, whenever
@@ -59,7 +59,7 @@ function areArgumentsRefused(evidence: PreclaimEvidence, argumentsText: string, 
       ? cleanGenerationActionArgumentsV2(argumentsText)
       : cleanAssistantProviderCanvasMutationArgumentsV2(toolName, argumentsText),
   )
-  return areWrong || areSettingsRefused(evidence, argumentsText, run)
+  return areWrong || isChangeRefused(evidence, argumentsText, run)
 }
 
 export function assertMutationPreclaimSourceV2(evidence: PreclaimEvidence, run: RunEvidence): void {

@@ -57,7 +57,7 @@ async function connect(script = SCRIPT, options: CloudRunOptions = {}) {
 const EVENTS = { path: `${RUNS}/*`, method: 'GET' } as const
 
 /** Each connection brings one event, until the call is whole; then there is none for as many attempts. */
-function loseStream(service: Pick<LocalService, 'addFault'>, attempts = 3): void {
+function loseStream(service: Pick<LocalService, 'addFault'>, attempts = 4): void {
   service.addFault({ kind: 'cut-off', path: RUNS })
   service.addFault({ kind: 'cut-off', ...EVENTS, times: 3 })
   service.addFault({ kind: 'close-before', ...EVENTS, times: attempts })
@@ -108,7 +108,7 @@ describe('a run of the service', () => {
     const { service, startProcess, sent } = await connect([{ calls: [PROMPT] }, ANSWER])
     loseStream(service)
     const ended = startProcess(
-      answering(() => until('the loss of the stream', () => service.requests(EVENTS).length === 6)),
+      answering(() => until('the loss of the stream', () => service.requests(EVENTS).length === 7)),
     ).run()
     expect(await ended).toMatchObject({ result: { ok: true } })
     expect(sent()).toEqual({ starts: 1, results: 1 })
@@ -124,8 +124,8 @@ describe('a run of the service', () => {
 
   it('keeps the result of a tool until the service can be reached, also over a restart', async () => {
     const { service, startProcess, readState, sent } = await connect([{ calls: [PROMPT] }, ANSWER])
-    loseStream(service, 7)
-    const execute = () => until('the loss of the stream', () => service.requests(EVENTS).length >= 6)
+    loseStream(service, 9)
+    const execute = () => until('the loss of the stream', () => service.requests(EVENTS).length >= 7)
     const { result } = await startProcess(answering(execute)).run()
     expect([result, sent()]).toMatchObject([{ ok: false, code: 'PROVIDER_STREAM_INTERRUPTED' }, { results: 0 }])
     expect(result).not.toHaveProperty('toolResultUncertain')
@@ -136,7 +136,7 @@ describe('a run of the service', () => {
 
   it.each([
     ['', 0],
-    [', also while its stream is lost', 6],
+    [', also while its stream is lost', 7],
   ])('ends when nobody can tell whether its tool was executed%s', async (_when, lost) => {
     const { service, startProcess, readState, bill } = await connect([{ calls: [PROMPT] }, ANSWER])
     if (lost > 0) loseStream(service)
@@ -198,7 +198,7 @@ describe('a stop', () => {
     const stop = new AbortController()
     const waiting = answering(async (_request, { signal }) => pause(60_000, signal))
     const ended = startProcess(waiting).run({ signal: stop.signal })
-    await until('the loss of the stream', () => service.requests(EVENTS).length === 6)
+    await until('the loss of the stream', () => service.requests(EVENTS).length === 7)
     // Nobody reads the stream any more.
     await pause(100)
     stop.abort()

@@ -23,7 +23,7 @@ import { readStream } from './stream-reading.ts'
 
 const UNAVAILABLE = 'PROVIDER_STREAM_SERVICE_UNAVAILABLE'
 /** Before each new attempt. An event that comes in starts the count anew. */
-const RESUME_DELAYS_MS = [100, 500, 2_000]
+const RESUME_DELAYS_MS = [100, 500, 2_000, 5_000]
 
 const interrupted = (cause: unknown) => new ProcessStreamClientError('PROVIDER_STREAM_INTERRUPTED', { cause })
 

@@ -18,9 +18,13 @@ import { createProviderToolAcknowledgementRecorder, createProviderToolResultReco
 
 /** The service took a result if it says so in the stream; until then nobody knows. */
 const VERDICT_MS = 8_000
-/** Before a refused result is posted again. A stream that breaks off meanwhile has been taken up again by then. */
-const REFUSED_MS = 4_000
-const MAX_POSTS = 3
+/** Longer than a client tries to take its stream up again. */
+const CONNECTED_MS = 15_000
+/**
+ * After each post that was refused, until the next one: a gateway may be without its service for a minute. A stream that
+ * breaks off has been taken up again before any of them is over.
+ */
+const REFUSED_MS = [VERDICT_MS, VERDICT_MS, 16_000, 30_000] as const
 
 export interface ExecutionHooks {
   /** Fires when nobody waits for the result any more. */
@@ -170,14 +174,15 @@ export function createToolCalls(options: ToolCallsOptions) {
    * A refused result is posted again, unless the stream says that the service has it: a gateway can refuse what was taken.
    * Any other failure is settled by the stream or not at all.
    */
-  async function deliver(toolCallId: string, posts = 1): Promise<void> {
+  async function deliver(toolCallId: string, pauses: readonly number[] = REFUSED_MS): Promise<void> {
     try {
       await submit(toolCallId)
     } catch (error) {
       const isRefused = errorCode(error) === 'PROVIDER_STREAM_TOOL_RESULT_REJECTED'
-      if (await isTold(toolCallId, isRefused ? REFUSED_MS : VERDICT_MS)) return
-      if (!isRefused || posts === MAX_POSTS || stopping.signal.aborted) throw error
-      await deliver(toolCallId, posts + 1)
+      const [pauseMs = VERDICT_MS, ...later] = isRefused ? pauses : []
+      if (await untilAborted(stopping.signal, isTold(toolCallId, pauseMs), () => error)) return
+      if (later.length === 0) throw error
+      await deliver(toolCallId, later)
     }
   }
 
@@ -195,7 +200,7 @@ export function createToolCalls(options: ToolCallsOptions) {
     }
     if (tool.submissionState === 'not-ready') await busyWith('executing', execute(call))
     // Not for ever: there are gateways that show a stream with its first event, which waits for this result.
-    await untilAborted(stopping.signal, within(VERDICT_MS, options.connected()), () => stopping.signal.reason)
+    await untilAborted(stopping.signal, within(CONNECTED_MS, options.connected()), () => stopping.signal.reason)
     await busyWith('posting', deliver(toolCallId))
     const isAcknowledged = options.owner().startDescriptor.toolCatalogVersion === CATALOG_V2
     if (isAcknowledged) await verdictOn(toolCallId).promise

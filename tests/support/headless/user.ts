@@ -128,7 +128,7 @@ export async function seatAssistant(
     canvas,
     host,
     undo,
-    settle: access.reader.saveWhole,
+    settle: access.reader.saveAndSettle,
     projectKey,
     getChatCanvas: () => null,
   })

@@ -48,7 +48,7 @@ function createChatSeat(app: App, canvas: ShownCanvas, { access, host, undo }: A
       canvas,
       host,
       undo,
-      settle: access.reader.saveWhole,
+      settle: access.reader.saveAndSettle,
       projectKey: projectKeyOf(app, canvas),
       getChatCanvas: () => chatCanvas,
     })

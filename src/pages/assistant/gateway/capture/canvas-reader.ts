@@ -43,7 +43,10 @@ export function createCanvasReader(needs: CanvasReaderNeeds) {
   return Object.freeze({
     capture,
     look,
-    saveWhole,
+    /** For a picture that is taken right after: the user may have begun to pan during the save. */
+    async saveAndSettle(): Promise<void> {
+      await saveWhole().finally(() => settleCanvas(needs))
+    },
     async lookAtSaved(workflowScopeKey: string): Promise<AssistantCanvasCapture> {
       for (let looks = 1; ; looks += 1) {
         const { ready } = await saveWhole()

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import {
   digest,
   failingAs,
@@ -8,9 +9,7 @@ import {
 } from '#shared/kit/canonical-json.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { HEX64_PATTERN, matches } from '#shared/kit/records.ts'
-import { atOnce, givingWay, type Steps } from '#shared/kit/steps.ts'
 import { codePointLength } from '#shared/kit/values.ts'
-import { strictUtf8Text } from './utf8-text.ts'
 
 // The stored forms of a journal: its hash-chained lines and its manifest.
 
@@ -116,9 +115,8 @@ export function buildRecord(input: unknown, { store, scopeDigest }: JournalIdent
 }
 
 function decodeStrictly(bytes: Uint8Array, label: string, atFileStart = true): string {
-  const text = strictUtf8Text(bytes)
-  if (text === null) throw tailInvalid(`${label} is not valid UTF-8`)
-  return atFileStart && text.startsWith('\ufeff') ? text.slice(1) : text
+  const decoder = new TextDecoder('utf-8', { fatal: true, ignoreBOM: !atFileStart })
+  return failingAs(TAIL_INVALID, `${label} is not valid UTF-8`, () => decoder.decode(bytes))
 }
 
 function verifyLine(line: string, previous: JournalCursor, identity: JournalIdentity): JournalRecord {
@@ -136,27 +134,33 @@ function verifyLine(line: string, previous: JournalCursor, identity: JournalIden
   return record as JournalRecord
 }
 
-function* verifyLines(
+export function verifyJournalBytes(
   bytes: Buffer,
   identity: JournalIdentity,
   prefix: VerifiedPrefix = NOTHING,
-): Steps<readonly JournalRecord[]> {
+): readonly JournalRecord[] {
   if (bytes.length > 0 && bytes.at(-1) !== LINE_FEED) throw tailInvalid('journal has a partial tail')
   const text = decodeStrictly(bytes.subarray(prefix.byteLength), 'journal', prefix.byteLength === 0)
   const records = [...prefix.records]
-  for (const line of text.split('\n').slice(0, -1)) {
-    yield
-    records.push(verifyLine(line, cursorOf(records), identity))
-  }
+  for (const line of text.split('\n').slice(0, -1)) records.push(verifyLine(line, cursorOf(records), identity))
   return Object.freeze(records)
 }
 
-export const verifyJournalBytes = (...given: Parameters<typeof verifyLines>): readonly JournalRecord[] =>
-  atOnce(verifyLines(...given))
-
 /** The same, with a turn for everybody else between its parts. */
-export const verifyJournalInTurns = (...given: Parameters<typeof verifyLines>): Promise<readonly JournalRecord[]> =>
-  givingWay(verifyLines(...given))
+export async function verifyJournalInTurns(
+  bytes: Buffer,
+  identity: JournalIdentity,
+  prefix: VerifiedPrefix = NOTHING,
+): Promise<readonly JournalRecord[]> {
+  let known = prefix
+  while (known.byteLength < bytes.length) {
+    const end = bytes.indexOf(LINE_FEED, known.byteLength + BYTES_PER_TURN) + 1
+    const part = end === 0 ? bytes : bytes.subarray(0, end)
+    known = { byteLength: part.length, records: verifyJournalBytes(part, identity, known) }
+    await nextTurn()
+  }
+  return known.records
+}
 
 export function manifestFor({ store, journal, scopeDigest }: JournalIdentity, cursor: JournalCursor): object {
   return { schema: MANIFEST_SCHEMA, store, journal, scopeDigest, cursor }

@@ -6,7 +6,6 @@ import { type FileContent, replaceFileDurable } from './atomic-publish.ts'
 import { fileError } from './failures.ts'
 import { linkStatusIfPresent } from './paths.ts'
 import { prettyJson } from './scoped-files.ts'
-import { utf8Text } from './utf8-text.ts'
 
 // No file of a canvas root is ever written under its final name: a crash leaves the old content or the new.
 
@@ -73,5 +72,5 @@ export function createJsonIfMissing(filePath: string, value: unknown): void {
 
 /** Null when the file cannot be read or parsed. */
 export function readJsonOrNull(filePath: string): unknown {
-  return orNull((): unknown => JSON.parse(utf8Text(readFileSync(filePath))))
+  return orNull((): unknown => JSON.parse(readFileSync(filePath, 'utf8')))
 }

@@ -9,7 +9,6 @@ import type { FileIdentity } from '#main/platform/files/owned-paths.ts'
 import { isSingleName, linkStatus } from '#main/platform/files/paths.ts'
 import { prettyJson } from '#main/platform/files/scoped-files.ts'
 import { readJsonOrNull } from '#main/platform/files/text-files.ts'
-import { utf8Text } from '#main/platform/files/utf8-text.ts'
 import { getProjectMemoryLayout, type ProjectMemoryLayout } from '../layout.ts'
 import { assertManagedProjectPath } from '../managed-paths.ts'
 import { workflowMemoryId } from '../memory-files.ts'
@@ -90,7 +89,7 @@ export function openStrictWorkflowFile(filePath: string, expectedDigest = ''): O
   try {
     const bytes = readBytes()
     return {
-      ...assertStrictWorkflowPayload(utf8Text(bytes), expectedDigest, bytes),
+      ...assertStrictWorkflowPayload(bytes.toString(), expectedDigest, bytes),
       bytes,
       identity,
       descriptor,
@@ -114,7 +113,7 @@ export function strictReadWorkflowFile(filePath: string, expectedDigest = ''): S
 export function readPrimaryWorkflowPayload(root: string, fileName: string): UnknownRecord {
   const filePath = getWorkflowFilePath(root, fileName)
   if (!linkStatus(filePath).isFile()) throw new Error('画布主文件不是可验证的普通文件。')
-  const payload: unknown = JSON.parse(utf8Text(readFileSync(filePath)))
+  const payload: unknown = JSON.parse(readFileSync(filePath, 'utf8'))
   if (!isRecord(payload)) throw new Error('画布主文件内容无效。')
   return payload
 }

@@ -49,6 +49,7 @@ export type LibraryBridge = Pick<
 >
 
 const RECENT_KEPT = 32
+const MOST_READS = 3
 const LIST_FAILED = '无法读取“我的画布”，请重试。'
 
 export const folderName = (folderPath: string): string => folderPath.split(/[\\/]/).findLast(Boolean) ?? folderPath
@@ -79,11 +80,13 @@ export function createLibrary(bridge: LibraryBridge, storage: Storage): Library 
   const patchPersonal = (change: Partial<PersonalSpace>) =>
     patch({ personal: { ...getSnapshot().personal, ...change } })
 
+  const isSameProject = (one: ProjectLocation, other: ProjectLocation) =>
+    one.identityKey === other.identityKey || one.folderPath === other.folderPath
+
   /** Takes the place of the same folder, also when that was listed under its former path. */
   function putProject(project: Project, formerPath = project.folderPath): Project {
     const { projects } = getSnapshot()
-    const isSame = (other: Project) =>
-      other.identityKey === project.identityKey || [formerPath, project.folderPath].includes(other.folderPath)
+    const isSame = (other: Project) => isSameProject(project, other) || formerPath === other.folderPath
     const index = projects.findIndex(isSame)
     const next = projects.filter((other) => !isSame(other)).toSpliced(Math.max(index, 0), 0, project)
     patch({ projects: next })
@@ -101,12 +104,16 @@ export function createLibrary(bridge: LibraryBridge, storage: Storage): Library 
     return { ...unlistedProject(found), status: 'ready', canvases: workflows, hasArchivedCanvases }
   }
 
-  async function refreshProject(location: ProjectLocation): Promise<Project> {
+  /** A list that was read while the project's canvases changed may lack that change, and is read again. */
+  async function refreshProject(location: ProjectLocation, readsLeft = MOST_READS): Promise<Project> {
+    const findListed = () => getSnapshot().projects.find((other) => isSameProject(location, other))
+    const before = findListed()
     const project = await readProject(location).catch((error: unknown): Project => ({
       ...unlistedProject(location),
       status: 'failed',
       error: userSentence(error, '无法读取项目画布列表，请检查项目文件后重试。'),
     }))
+    if (readsLeft > 1 && findListed() !== before) return refreshProject(location, readsLeft - 1)
     return putProject(project, location.folderPath)
   }
 
@@ -142,10 +149,10 @@ export function createLibrary(bridge: LibraryBridge, storage: Storage): Library 
     getSnapshot,
     subscribe,
     async refresh() {
-      await Promise.all([refreshPersonal(), ...getSnapshot().projects.map(refreshProject)])
+      await Promise.all([refreshPersonal(), ...getSnapshot().projects.map((project) => refreshProject(project))])
     },
     refreshPersonal,
-    refreshProject,
+    refreshProject: (location) => refreshProject(location),
     locateProject,
     noteProjectCanvas(folderPath, canvas) {
       const withCanvas = (project: Project) => ({

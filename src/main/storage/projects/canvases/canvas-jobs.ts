@@ -12,7 +12,7 @@ import {
 import type { FileIdentity } from '#main/platform/files/owned-paths.ts'
 import { prettyJson } from '#main/platform/files/scoped-files.ts'
 import type { FileContent } from '#main/platform/files/atomic-publish.ts'
-import { replaceTextDurable } from '#main/platform/files/text-files.ts'
+import { readJsonOrNull, replaceTextDurable } from '#main/platform/files/text-files.ts'
 import { getProjectMemoryLayout } from '../layout.ts'
 import { ensureWorkflowMemory } from '../memory-files.ts'
 import { ensureProjectMemory, refreshProjectRecord, updateProjectFile } from '../metadata-folder.ts'
@@ -20,6 +20,7 @@ import { movedPayload, projectRelocatedPayload } from '../roots/relocated-payloa
 import { workflowPayloadHasPersistedActivity } from './canvas-activity.ts'
 import {
   assertWorkflowShape,
+  getWorkflowFilePath,
   openStrictWorkflowFile,
   readJsonObjectOrThrow,
   readWorkflowPayload,
@@ -130,16 +131,23 @@ function replaceFile(filePath: string, content: FileContent): Pick<CanvasText, '
   return { content }
 }
 
-function summarizeCanvas(root: string, fileName: string, fileTime: number): WorkflowSummary {
-  const payload = readWorkflowPayload(root, fileName)
+/** `isOwn` says that the canvas file itself was read, and not its backup. */
+function summarizeCanvas(
+  root: string,
+  fileName: string,
+  fileTime: number,
+): { readonly summary: WorkflowSummary; readonly isOwn: boolean } {
+  const own = readJsonOrNull(getWorkflowFilePath(root, fileName))
+  const payload = own ?? readWorkflowPayload(root, fileName)
   if (!payload) throw new Error('Workflow payload is unreadable')
   const header = asRecord(asRecord(payload).workflow)
-  return {
+  const summary = {
     id: asText(header.id, basename(fileName, WORKFLOW_FILE_SUFFIX)),
     title: asText(header.title, UNTITLED_CANVAS),
     fileName,
     updatedAt: finiteOr(header.updatedAt, fileTime),
   }
+  return { summary, isOwn: own !== null }
 }
 
 /** Any JSON object will do: a canvas that cannot be opened can still be deleted. */

@@ -1,15 +1,10 @@
-import { type Dirent, statSync } from 'node:fs'
+import type { Dirent } from 'node:fs'
 import { lstat, readdir } from 'node:fs/promises'
 import { WORKFLOW_FILE_SUFFIX, type WorkflowSummary } from '#shared/bridge/workflow-payload.ts'
 import { fileError } from '#main/platform/files/failures.ts'
 import { getWorkflowFilePath } from './canvas-file.ts'
-import { CANVAS_JOBS } from './canvas-jobs.ts'
 import type { CanvasWorker } from './canvas-worker.ts'
 import { tellCopiesApart } from './foreign-copies.ts'
-
-export function readWorkflowSummary(root: string, fileName: string): WorkflowSummary {
-  return CANVAS_JOBS.summarizeCanvas(root, fileName, statSync(getWorkflowFilePath(root, fileName)).mtimeMs)
-}
 
 /** The code of a list that fails for one file; the message names it. */
 export const CANVAS_NOT_LISTABLE = 'CANVAS_NOT_LISTABLE'
@@ -35,9 +30,10 @@ export async function listProjectWorkflowSummaries(
     const state = [stat.ino, stat.size, stat.mtimeMs, stat.ctimeMs].join(' ')
     const known = knownSummaries.get(filePath)
     if (known?.state === state) return known.summary
-    const summary = await jobsFor(stat.size)('summarizeCanvas', root, entry.name, stat.mtimeMs)
     // Two writes within the clock's step leave the same state.
-    if (Date.now() - stat.ctimeMs > CLOCK_STEP_MS) knownSummaries.set(filePath, { state, summary })
+    const isSettled = Date.now() - stat.ctimeMs > CLOCK_STEP_MS
+    const { summary, isOwn } = await jobsFor(stat.size)('summarizeCanvas', root, entry.name, stat.mtimeMs)
+    if (isSettled && isOwn) knownSummaries.set(filePath, { state, summary })
     return summary
   }
   const entries = await readdir(root, { withFileTypes: true })

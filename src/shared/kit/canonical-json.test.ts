@@ -1,5 +1,13 @@
 import { expect, it } from 'vitest'
-import { canonicalJson, deepFreeze, digest, frozenJsonClone, sameJson, snapshotExact } from './canonical-json.ts'
+import {
+  canonicalJson,
+  deepFreeze,
+  digest,
+  frozenJsonClone,
+  parseFrozenJson,
+  sameJson,
+  snapshotExact,
+} from './canonical-json.ts'
 import { canvasScope, runScope, scopeDigest, threadScope } from './runtime-scopes.ts'
 
 const cyclic: unknown[] = []
@@ -49,6 +57,13 @@ it.each<[unknown, unknown, boolean]>([
   [[], {}, false],
 ])('compares %j with %j, with and without their texts', (left, right, isSame) => {
   expect([sameJson(left, right), sameJson(frozenJsonClone(left), frozenJsonClone(right))]).toEqual([isSame, isSame])
+})
+
+it('freezes what a text says, and refuses what no text of its own could hold', () => {
+  const parsed = parseFrozenJson('{"b":[1,{"a":"x"}],"a":null}')
+  expect(frozenJsonClone(parsed)).toBe(parsed)
+  expect(canonicalJson(parsed)).toBe('{"a":null,"b":[1,{"a":"x"}]}')
+  for (const text of ['[1e999]', '{"a":{"__proto__":1}}', '{']) expect(() => parseFrozenJson(text)).toThrow()
 })
 
 it.each([

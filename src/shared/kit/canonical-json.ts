@@ -200,6 +200,22 @@ function cloneRecord(record: UnknownRecord, path: object[]): UnknownRecord {
   return copy
 }
 
+function adoptParsed(value: unknown): void {
+  if (!isContainer(value)) return assertScalar(value)
+  for (const [key, member] of Object.entries(value)) {
+    if (!isAllowedKey(key)) throw invalid('record contains a forbidden key')
+    adoptParsed(member)
+  }
+  immutableJsonData.add(Object.freeze(value))
+}
+
+/** The same as a frozen copy of what the text says, without the copying. */
+export function parseFrozenJson(text: string): unknown {
+  const value: unknown = JSON.parse(text)
+  adoptParsed(value)
+  return value
+}
+
 /** Runs `work` so that every failure carries `code`: its own pass, others become `text` with the cause kept. */
 export function failingAs<Value>(code: string, text: string, work: () => Value): Value {
   try {

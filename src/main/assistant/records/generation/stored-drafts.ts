@@ -1,4 +1,4 @@
-import { canonicalJson, digest, frozenJsonClone } from '#shared/kit/canonical-json.ts'
+import { canonicalJson, digest, frozenJsonClone, parseFrozenJson } from '#shared/kit/canonical-json.ts'
 import { isPlainObject } from '#shared/kit/records.ts'
 import type { CanvasDraft } from '#shared/canvas/types.ts'
 import { GENERATION_PLAN_SCHEMA } from './plan.ts'
@@ -54,7 +54,7 @@ let latestText: string | undefined
 
 /** What a stored text says. Null unless it is canonical. */
 export function readStoredEvent(eventJson: string): unknown {
-  const stored: unknown = JSON.parse(eventJson)
+  const stored = parseFrozenJson(eventJson)
   return eventJson === latestText || canonicalJson(stored) === eventJson ? stored : null
 }
 

@@ -74,7 +74,9 @@ function withDetail(
   }
 }
 
-function searchCapture(capture: FindCapture, scope: RunScope, args: JsonObject, prior?: FindPage) {
+export type Search = ReturnType<typeof searchCapture>
+
+export function searchCapture(capture: PagedCapture, scope: RunScope, args: JsonObject, prior?: FindPage) {
   const { source, references } = rebindCapture(capture, scope)
   const request = prior ? (prior.request as unknown as QueryRequest) : requestOf(source, args)
   const session = prior
@@ -85,8 +87,7 @@ function searchCapture(capture: FindCapture, scope: RunScope, args: JsonObject, 
 }
 
 /** The first texts and tables that a search finds. */
-export function findReadable(capture: FindCapture, scope: RunScope, args: JsonObject, limit: number): string[] {
-  const { page, source } = searchCapture(capture, scope, args)
+export function readableOf({ page, source }: Search, limit: number): string[] {
   const idOf = (nodeRef: string) => source.nodes.find((node) => node.descriptor.nodeRef === nodeRef)?.privateId
   return page.descriptors
     .filter(({ kind }) => isOneOf(kind, READABLE))
@@ -100,8 +101,9 @@ export function findPage(
   args: JsonObject,
   prior?: FindPage,
   flags: FindFlags = {},
+  search = searchCapture(capture, scope, args, prior),
 ): FindPage {
-  const { page, request, session, source } = searchCapture(capture, scope, args, prior)
+  const { page, request, session, source } = search
   const { captureId, readAt } = capture.inventory
 
   const bindings = new Map<string, ReadNodeBinding>()

@@ -1,7 +1,14 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { NODE_KINDS } from '#shared/assistant/capabilities/policy.ts'
 import type { ToolSource } from '#shared/assistant/formats/tool-source.ts'
-import { canonicalJson, deepFreeze, digest, frozenJsonClone, type JsonObject } from '#shared/kit/canonical-json.ts'
+import {
+  canonicalJson,
+  deepFreeze,
+  digest,
+  frozenJsonClone,
+  isFrozenJson,
+  type JsonObject,
+} from '#shared/kit/canonical-json.ts'
 import { codedError, errorCode, errorMessage } from '#shared/kit/errors.ts'
 import { matches, orNull } from '#shared/kit/records.ts'
 import { asText, isOneOf, isRecord } from '#shared/kit/values.ts'
@@ -12,7 +19,7 @@ import type {
   HarnessToolPreparation,
 } from '#main/assistant/records/tools/types.ts'
 import { type DetailArguments, readPage } from './detail-pages.ts'
-import { findPage, findReadable } from './find-pages.ts'
+import { findPage, readableOf, type Search, searchCapture } from './find-pages.ts'
 import {
   isQueryText,
   isReadLimit,
@@ -163,6 +170,14 @@ export function createHarnessNodeReadTools(options: NodeReadOptions): readonly N
   const { scope, flags, sourceReader, domain } = options
   const schema = readSchemaOf(flags)
 
+  /** Each use of what was read asks for it, and a read of a large canvas is long. */
+  const executionRefs = new WeakMap<NodeReadSnapshot, string>()
+  function executionRefOf(snapshot: NodeReadSnapshot): string {
+    const known = executionRefs.get(snapshot) ?? `query-read-${digest(schema, snapshot)}`
+    if (isFrozenJson(snapshot)) executionRefs.set(snapshot, known)
+    return known
+  }
+
   /** What the model gets, once the kept read is proven to belong to the call. */
   function verified(
     taskId: string,
@@ -171,7 +186,7 @@ export function createHarnessNodeReadTools(options: NodeReadOptions): readonly N
     source: ToolSource,
   ): HarnessToolOutcome {
     const snapshot = prepared.readSnapshot as unknown as NodeReadSnapshot | undefined
-    const executionRef = `query-read-${digest(schema, snapshot ?? null)}`
+    const executionRef = snapshot ? executionRefOf(snapshot) : ''
     const isOwn =
       snapshot?.schema === schema &&
       canonicalJson(snapshot.source) === canonicalJson(source) &&
@@ -202,11 +217,15 @@ export function createHarnessNodeReadTools(options: NodeReadOptions): readonly N
         capture: going.capture,
         page: findPage(going.capture as HarnessQueryCapture, scope, args, going.prior as FindPage, flags),
       }
-    const firstReadable = (capture: HarnessQueryCapture) => findReadable(capture, scope, args, MAX_DETAILS)
+    let search: Search | undefined
+    function firstReadable(capture: HarnessQueryCapture) {
+      search = searchCapture(capture, scope, args)
+      return readableOf(search, MAX_DETAILS)
+    }
     const content: CaptureOptions = flags.queryContent ? { detailTargets: firstReadable } : {}
     const capture = await domain.capture(source, { signal, ...content })
     await nextTurn()
-    return { capture, page: findPage(capture, scope, args, undefined, flags) }
+    return { capture, page: findPage(capture, scope, args, undefined, flags, search) }
   }
 
   async function readNode(
@@ -266,7 +285,8 @@ export function createHarnessNodeReadTools(options: NodeReadOptions): readonly N
     if (signal.aborted) return rejected('读取已停止。')
     const { page } = read
     const snapshot: NodeReadSnapshot = deepFreeze({ schema, source, capture: retained(read.capture, page), page })
-    const executionRef = `query-read-${digest(schema, snapshot)}`
+    const executionRef = executionRefOf(snapshot)
+    await nextTurn()
     return { status: 'ready', executionRef, readSnapshot: snapshot as unknown as JsonObject }
   }
 

@@ -92,6 +92,7 @@ export function createHarnessQueryDomain({
         mutationBinding: forMutation ? creationContext : undefined,
       })
 
+      await nextTurn()
       const targets = graphTargets?.(querySource) ?? []
       const details: NonNullable<HarnessQueryCapture['nodeDetails']>[number][] = []
       for (const id of detailTargets?.(admitted) ?? []) details.push({ nodeId: id, ...(await detail(id)) } as never)

@@ -31,7 +31,7 @@ function useRun(runId: string): RunProjection | undefined {
 
 /** One task: its steps, its answer as it is written, and how it ended. An older one is read when it comes into view. */
 export function RunTurn({ entry }: { readonly entry: RunEntry }) {
-  const { answer, cards, runId } = entry
+  const { answer, askedAt, cards, runId } = entry
   const { conversation } = useSurface().assistant
   const run = useRun(runId)
   const element = useRef<HTMLDivElement>(null)
@@ -43,7 +43,7 @@ export function RunTurn({ entry }: { readonly entry: RunEntry }) {
     return () => observer.disconnect()
   }, [conversation, isMissing, runId])
 
-  const reply = run ? streamedReply(run) : null
+  const reply = run ? streamedReply(run, askedAt) : null
   const body = useMemo(() => {
     if (!answer) return reply?.text ?? ''
     return removeRepeatedPresentationContentV1(answer.body, presentedPrompts(cards))

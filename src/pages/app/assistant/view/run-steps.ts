@@ -74,10 +74,16 @@ export function currentDoing(run: RunProjection, steps: readonly RunStep[]): str
   return note || step?.summary || step?.title || '正在思考'
 }
 
-/** The reply while it is written: of the agent loop, or of a run of the cloud service. */
-export function streamedReply(run: RunProjection): { readonly text: string; readonly isGrowing: boolean } | null {
+/**
+ * The reply while it is written: of the agent loop, or of a run of the cloud service. What such a run had said by
+ * `askedAt` stands in a message above.
+ */
+export function streamedReply(
+  run: RunProjection,
+  askedAt: number,
+): { readonly text: string; readonly isGrowing: boolean } | null {
   const { mainPublicReply } = run
   if (mainPublicReply) return { text: mainPublicReply.text, isGrowing: mainPublicReply.current && !hasEnded(run) }
-  const item = run.items.findLast(({ source }) => source === 'provider-answer')
+  const item = run.items.findLast(({ source, startedAt }) => source === 'provider-answer' && startedAt >= askedAt)
   return item?.content ? { text: item.content, isGrowing: item.state === 'started' && !hasEnded(run) } : null
 }

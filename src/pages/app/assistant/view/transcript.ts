@@ -19,6 +19,8 @@ export interface RunEntry {
   readonly kind: 'run'
   readonly key: string
   readonly runId: string
+  /** When the user last said something to it. */
+  readonly askedAt: number
   readonly answer: ProjectedMessage | null
   readonly cards: readonly ProjectedMessage[]
 }
@@ -80,6 +82,7 @@ const entryOf = (runId: string, messages: readonly ProjectedMessage[], answer: R
   kind: 'run',
   key: runId,
   runId,
+  askedAt: messages.findLast((message) => message.role === 'user' && message.runId === runId)?.createdAt ?? 0,
   answer,
   cards: messages.filter((message) => isCard(message) && message.runId === runId),
 })

@@ -1,7 +1,9 @@
 import { PROVIDER_RUN_ID_PATTERN, TOOL_CALL_ID_PATTERN } from '#shared/assistant/provider/stream-events.ts'
 import { PROCESS_STREAMS_PATH, PROVIDER_RUN_ID_HEADER } from '#shared/assistant/provider/stream-routes.ts'
+import { errorCode } from '#shared/kit/errors.ts'
 import { matching, orNull, text } from '#shared/kit/records.ts'
-import { pause } from '#shared/kit/waiting.ts'
+import { isOneOf } from '#shared/kit/values.ts'
+import { pause, withRetries } from '#shared/kit/waiting.ts'
 import { PROVIDER_PROCESS_CLIENT_TIMING } from '#main/account/cloud/model-http/control-deadline.ts'
 import type { FetchResponse } from '#main/platform/http/node-fetch.ts'
 import type { ClientCore, StreamOutcome } from './client-core.ts'
@@ -24,6 +26,9 @@ import { readStream } from './stream-reading.ts'
 const UNAVAILABLE = 'PROVIDER_STREAM_SERVICE_UNAVAILABLE'
 /** Before each new attempt. An event that comes in starts the count anew. */
 const RESUME_DELAYS_MS = [100, 500, 2_000, 5_000]
+/** Counting changes nothing at the service, so it is asked again when it was away for a moment. */
+const COUNT_DELAYS_MS = [500, 2_000]
+const AWAY = ['PROVIDER_STREAM_INTERRUPTED', UNAVAILABLE] as const
 
 const interrupted = (cause: unknown) => new ProcessStreamClientError('PROVIDER_STREAM_INTERRUPTED', { cause })
 
@@ -81,10 +86,17 @@ export function createRunCourse(core: ClientCore): () => Promise<StreamOutcome> 
       onInputAdmission: onInputAdmission ?? refuseClient(CONFIG_INVALID),
       admissionClock,
     })
+    const count = () =>
+      withRetries({
+        attempt: () => admissions.preflight(publicBodyText, publicBodyDigest),
+        pauseAfter: (outcome, attempts) =>
+          outcome.status === 'rejected' && isOneOf(errorCode(outcome.reason), AWAY)
+            ? COUNT_DELAYS_MS[attempts - 1]
+            : undefined,
+        wait: (milliseconds) => pause(milliseconds, root.signal),
+      })
     const admission =
-      inputAdmission === undefined
-        ? await admissions.preflight(publicBodyText, publicBodyDigest)
-        : admissions.restore(inputAdmission, publicBodyDigest)
+      inputAdmission === undefined ? await count() : admissions.restore(inputAdmission, publicBodyDigest)
     live.admission = admission
     if (admission.fits) return true
     const failure = inputLimitFailureFromAdmissionV1(admission)

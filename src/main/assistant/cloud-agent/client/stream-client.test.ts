@@ -277,6 +277,16 @@ describe('a start', () => {
     expect(lost.log.filter((line) => line === 'POST ')).toHaveLength(1)
   })
 
+  it('follows a count that the service gave only when it was back', async () => {
+    const answers = [answering(502), answering(200, ADMISSION)]
+    const { start, log } = await startClient({
+      'POST /runtime/input-tokens': (exchange) => answers.shift()!(exchange),
+      'POST ': streaming(endOf(1)),
+    })
+    expect(await start()).toMatchObject({ status: 'completed' })
+    expect(log).toEqual(['POST /runtime/input-tokens', 'POST /runtime/input-tokens', 'POST '])
+  })
+
   it('does not follow an input that does not fit', async () => {
     const answer = { ...ADMISSION, admissionTokens: 7_000, fits: false }
     const onInputAdmission = vi.fn()

@@ -27,6 +27,7 @@ import { ASSISTANT_CHANNELS as CHANNELS } from '#shared/bridge/assistant.ts'
 import { testNode } from '#shared/canvas/testing.ts'
 import type { CanvasDraft } from '#shared/canvas/types.ts'
 import { readCanvasV3GenerationInputSignatureFromSaved } from '#shared/generation/requests/from-saved.ts'
+import { digest } from '#shared/kit/canonical-json.ts'
 import { generationNode } from '#shared/generation/requests/testing.ts'
 import { showCanvas } from './shown-canvas.ts'
 
@@ -174,8 +175,8 @@ describe('what the saved canvas proves of a cloud run', () => {
 describe('what a capture rests on', () => {
   it('outlives saves and new files beside the canvas, but no change of the canvas', async () => {
     const page = await openCanvas()
-    const readBinding = createAssistantCanvasQueryStorageReaderV2(page.storage)
-    const read = () => readBinding(page.event(), page.scope)
+    const bindings = createAssistantCanvasQueryStorageReaderV2(page.storage)
+    const read = () => bindings.read(page.event(), page.scope)
     const first = read()
     expect(first).toMatchObject({ canvas: { canvasId: 'a' }, canvasFactsDigest: expect.any(String) })
     writeFileSync(join(page.project.root, 'notes.txt'), 'mine')
@@ -202,6 +203,9 @@ describe('what a capture rests on', () => {
     const facts = digestAssistantCanvasWorkflowFactsV2
     const same = { workflow: { id: 'a', updatedAt: 2 }, draft: { viewport: 1, v2Canvas: { nodes: [], updatedAt: 3 } } }
     expect(facts(same)).toBe(facts(canvas))
+    const nodes = [{ id: 'b', data: { text: '雨 😀\ud800', empty: [{}, []] } }, 0]
+    const counted = { workflow: { id: 'a' }, draft: { v2Canvas: { nodes, edges: [] }, 'a"': {} } }
+    expect(facts(counted)).toBe(digest('assistant-canvas-query-storage-facts-v2', counted))
     expect(facts({ ...canvas, later: 1 })).not.toBe(facts(canvas))
     let deep: object = {}
     for (let depth = 0; depth < 100_000; depth += 1) deep = { deep }

@@ -125,7 +125,7 @@ export function registerAssistantCanvasQueryCaptureIpcV2({
   let heldBytes = 0
   let sweep: Promise<unknown> | null = null
   let isDisposed = false
-  const readStorageBinding = createAssistantCanvasQueryStorageReaderV2(storage)
+  const bindings = createAssistantCanvasQueryStorageReaderV2(storage)
   const leases = createPageLeases(router, (lease) => {
     for (const capture of held.values()) if (capture.lease === lease) release(capture.captureId, capture)
   })
@@ -146,13 +146,15 @@ export function registerAssistantCanvasQueryCaptureIpcV2({
     const now = clock()
     const isLive =
       !isDisposed && held.get(captureId) === capture && leases.isCurrent(lease) && now >= readAt && now < expiresAt
-    const binding = isLive ? readStorageBinding({ sender: lease.page }, identity.scope) : null
+    const binding = isLive ? bindings.read({ sender: lease.page }, identity.scope) : null
     if (binding && assistantCanvasQueryStorageBindingCurrentV2(storageBinding, binding)) return binding
     release(captureId, capture)
     return refuseCapture('STALE')
   }
 
   async function ask(capture: HeldCapture, phase: CapturePhase, payload: object): Promise<UnknownRecord> {
+    // The user may have saved since.
+    await bindings.readAhead({ sender: capture.lease.page }, capture.identity.scope)
     assertCurrent(capture)
     return askPage(capture, phase, payload, { clock, timeoutMs })
   }
@@ -265,8 +267,7 @@ export function registerAssistantCanvasQueryCaptureIpcV2({
     if (held.size >= MAX_HELD) return refuseCapture('LIMIT')
     const { captureId, openedAt: readAt, openedDigest, preparation } = opened
     const lease = leases.find(canvasScopeOf(identity.scope)) ?? refuseCapture('SCOPE_UNAVAILABLE')
-    const storageBinding =
-      readStorageBinding({ sender: lease.page }, identity.scope) ?? refuseCapture('SCOPE_UNAVAILABLE')
+    const storageBinding = bindings.read({ sender: lease.page }, identity.scope) ?? refuseCapture('SCOPE_UNAVAILABLE')
     const expiresAt = readAt + captureLifetimeForPreparation(preparation)
     if (!Number.isSafeInteger(readAt)) return refuseCapture('CONFLICT')
     const own = { identity, captureId, openedDigest, readAt, expiresAt, lease, storageBinding }
@@ -343,6 +344,8 @@ export function registerAssistantCanvasQueryCaptureIpcV2({
       await records.validatePreparation(opened.preparation)
       const known = findHeld(identity, opened)
       if (known) return known
+      const lease = leases.find(canvasScopeOf(identity.scope))
+      if (lease) await bindings.readAhead({ sender: lease.page }, identity.scope)
       if (held.size > 0) await releaseStale()
       return findHeld(identity, opened) ?? hold(identity, opened)
     },

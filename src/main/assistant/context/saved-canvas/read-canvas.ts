@@ -3,6 +3,7 @@ import type { CanvasDraft } from '#shared/canvas/types.ts'
 import { canonicalJson } from '#shared/kit/canonical-json.ts'
 import { orNull, refuseBare } from '#shared/kit/records.ts'
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
+import { atOnce, givingWay, type Steps } from '#shared/kit/steps.ts'
 import { asRecord } from '#shared/kit/values.ts'
 import { type FileIdentity, sameIdentity } from '#main/platform/files/owned-paths.ts'
 import { createReadMemory } from '#main/storage/grants/identity/read-memory.ts'
@@ -11,6 +12,7 @@ import type { CanvasStorageRuntime } from '#main/storage/grants/runtime.ts'
 import type { CanvasStorageSnapshot, SenderEvent } from '#main/storage/grants/types.ts'
 import type { AssistantOwnedContext } from '#main/storage/grants/work/assistant-scope.ts'
 import { openStrictWorkflowFile } from '#main/storage/projects/canvases/canvas-file.ts'
+import { wholePayload } from '#main/storage/projects/canvases/found-canvas.ts'
 import { canvasScopeOf } from '../../store/thread-of-run.ts'
 
 export const MAX_CANVAS_BYTES = 8_388_608
@@ -18,7 +20,7 @@ const REMEMBERED_FILES = 8
 
 export type CanvasFileStorage = Pick<
   CanvasStorageRuntime,
-  'resolveCurrentAssistantOwnedContext' | 'resolveStorageIdentity' | 'storageSnapshot'
+  'findCanvas' | 'resolveCurrentAssistantOwnedContext' | 'resolveStorageIdentity' | 'storageSnapshot'
 >
 
 export interface CanvasPlace {
@@ -42,6 +44,12 @@ function assertOwnFile({ context, snapshot }: CanvasPlace, { fileName, id }: Wor
   if (!isOwn || !sameIdentity(identity, snapshot.primaryIdentity)) fail()
 }
 
+function locate(storage: CanvasFileStorage, page: SenderEvent, scope: RunScope): CanvasPlace {
+  const context = storage.resolveCurrentAssistantOwnedContext(page, canvasScopeOf(scope))
+  const snapshot = storage.storageSnapshot(storage.resolveStorageIdentity(context))
+  return Number(snapshot.primaryIdentity.size) > MAX_CANVAS_BYTES ? fail() : { context, snapshot }
+}
+
 /** Null when `read` throws. It calls `assertUnmoved` once it has read. */
 function atCanvasFile<Result>(
   storage: CanvasFileStorage,
@@ -49,15 +57,10 @@ function atCanvasFile<Result>(
   scope: RunScope,
   read: (place: CanvasPlace, assertUnmoved: () => void) => Result,
 ): Result | null {
-  function locate(): CanvasPlace {
-    const context = storage.resolveCurrentAssistantOwnedContext(page, canvasScopeOf(scope))
-    return { context, snapshot: storage.storageSnapshot(storage.resolveStorageIdentity(context)) }
-  }
   return orNull(() => {
-    const place = locate()
-    if (Number(place.snapshot.primaryIdentity.size) > MAX_CANVAS_BYTES) return fail()
+    const place = locate(storage, page, scope)
     return read(place, () => {
-      const now = locate()
+      const now = locate(storage, page, scope)
       const isSame = canonicalJson(now.context) === canonicalJson(place.context)
       if (!isSame || !snapshotsMatch(now.snapshot, place.snapshot)) fail()
     })
@@ -95,29 +98,54 @@ export const readSavedCanvas = <Result>(
   read: (canvas: SavedCanvas) => Result,
 ): Result | null => atCanvasFile(storage, page, scope, (place, assertUnmoved) => readFile(place, assertUnmoved, read))
 
-/** The same for what follows from the file alone: as long as the file stays as it is, it is not read again. */
-export function createSavedFactsReader<Facts>(storage: CanvasFileStorage, factsOf: (canvas: SavedCanvas) => Facts) {
-  const memory = createReadMemory<{
-    readonly facts: Facts
-    readonly fileDigest: string
-    readonly header: WorkflowHeader
-    readonly identity: FileIdentity
-  }>(REMEMBERED_FILES)
+interface ReadFacts<Facts> {
+  readonly facts: Facts
+  readonly fileDigest: string
+  readonly header: WorkflowHeader
+  readonly identity: FileIdentity
+}
 
-  return (page: SenderEvent, scope: RunScope): (CanvasPlace & { readonly facts: Facts }) | null =>
-    atCanvasFile(storage, page, scope, (place, assertUnmoved) => {
-      const { primaryDigest, primaryPath } = place.snapshot
-      const known = memory.recall(primaryPath)
-      if (known?.fileDigest === primaryDigest) {
-        assertOwnFile(place, known.header, known.identity)
-        assertUnmoved()
-        return memory.recall(primaryPath) === known ? { ...place, facts: known.facts } : fail()
+/** The same for what follows from the file alone: as long as the file stays as it is, it is not read again. */
+export function createSavedFactsReader<Facts>(
+  storage: CanvasFileStorage,
+  factsOf: (canvas: Pick<SavedCanvas, 'fileDigest' | 'payload'>) => Steps<Facts>,
+) {
+  const memory = createReadMemory<ReadFacts<Facts>>(REMEMBERED_FILES)
+  function recall({ primaryDigest, primaryPath }: CanvasStorageSnapshot): ReadFacts<Facts> | undefined {
+    const known = memory.recall(primaryPath)
+    return known?.fileDigest === primaryDigest ? known : undefined
+  }
+
+  return Object.freeze({
+    /** Reads a new version of a large file beside everything else. When this fails, `read` finds out why. */
+    async readAhead(page: SenderEvent, scope: RunScope): Promise<void> {
+      try {
+        const { snapshot } = locate(storage, page, scope)
+        const found = recall(snapshot) ? undefined : await storage.findCanvas(snapshot.primaryPath)
+        if (!found) return
+        const { digest: fileDigest, header, identity } = found
+        const facts = await givingWay(factsOf({ fileDigest, payload: await givingWay(wholePayload(found)) }))
+        memory.remember(snapshot.primaryPath, identity, { facts, fileDigest, header, identity })
+      } catch {
+        // The canvas may have gone meanwhile.
       }
-      const read = readFile(place, assertUnmoved, (canvas, identity) => {
-        const { fileDigest, payload } = canvas
-        return { facts: factsOf(canvas), fileDigest, header: payload.workflow, identity }
-      })
-      memory.remember(primaryPath, read.identity, read)
-      return { ...place, facts: read.facts }
-    })
+    },
+
+    read: (page: SenderEvent, scope: RunScope): (CanvasPlace & { readonly facts: Facts }) | null =>
+      atCanvasFile(storage, page, scope, (place, assertUnmoved) => {
+        const { snapshot } = place
+        const known = recall(snapshot)
+        if (known) {
+          assertOwnFile(place, known.header, known.identity)
+          assertUnmoved()
+          return recall(snapshot) === known ? { ...place, facts: known.facts } : fail()
+        }
+        const read = readFile(place, assertUnmoved, (canvas, identity) => {
+          const { fileDigest, payload } = canvas
+          return { facts: atOnce(factsOf(canvas)), fileDigest, header: payload.workflow, identity }
+        })
+        memory.remember(snapshot.primaryPath, read.identity, read)
+        return { ...place, facts: read.facts }
+      }),
+  })
 }

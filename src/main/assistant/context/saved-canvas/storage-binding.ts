@@ -1,7 +1,8 @@
+import { createHash } from 'node:crypto'
 import { isAbsolute, resolve } from 'node:path'
 import { utf8Length } from '#primitives'
-import { canonicalJson, deepFreeze, digest } from '#shared/kit/canonical-json.ts'
-import { HEX64_PATTERN, matches } from '#shared/kit/records.ts'
+import { canonicalJson, deepFreeze, plainObjectKeys, RECORD_INVALID } from '#shared/kit/canonical-json.ts'
+import { HEX64_PATTERN, matches, refuseBare } from '#shared/kit/records.ts'
 import type { CanvasScope, RunScope } from '#shared/kit/runtime-scopes.ts'
 import { atOnce, type Steps } from '#shared/kit/steps.ts'
 import { asRecord, isRecord, type UnknownRecord } from '#shared/kit/values.ts'
@@ -49,33 +50,67 @@ export interface QueryStorageBinding {
 const without = (record: UnknownRecord, keys: readonly string[]): UnknownRecord =>
   Object.fromEntries(Object.entries(record).filter(([key]) => !keys.includes(key)))
 
+/** A canvas file holds its nodes this deep. Larger parts are written piece by piece. */
+const PIECE_DEPTH = 4
+
+/** The canonical text. */
+function* canonicalPieces(value: unknown, depth = PIECE_DEPTH): Generator<string, void, undefined> {
+  if (depth === 0 || typeof value !== 'object' || value === null) return yield canonicalJson(value)
+  if (Array.isArray(value)) {
+    for (const [index, item] of value.entries()) {
+      yield index === 0 ? '[' : ','
+      yield* canonicalPieces(item, depth - 1)
+    }
+    return yield value.length === 0 ? '[]' : ']'
+  }
+  const keys = plainObjectKeys(value, RECORD_INVALID, 'record').sort()
+  for (const [index, key] of keys.entries()) {
+    yield `${index === 0 ? '{' : ','}${JSON.stringify(key)}:`
+    yield* canonicalPieces((value as UnknownRecord)[key], depth - 1)
+  }
+  yield keys.length === 0 ? '{}' : '}'
+}
+
+const failLimit = refuseBare('ASSISTANT_CANVAS_QUERY_STORAGE_FACTS_LIMIT')
+
 /** Walks without recursion: the file may be nested deeper than the stack is. */
-function assertWithinLimits(payload: unknown): void {
-  const limit = () => new Error('ASSISTANT_CANVAS_QUERY_STORAGE_FACTS_LIMIT')
+function* assertWithinLimits(payload: unknown): Steps<void> {
   let level: unknown[] = [payload]
   for (let depth = 0; level.length > 0; depth += 1) {
-    if (depth > MAX_DEPTH) throw limit()
+    if (depth > MAX_DEPTH) failLimit()
     level = level.flatMap((value) => (typeof value === 'object' && value !== null ? Object.values(value) : []))
+    yield
   }
-  if (utf8Length(JSON.stringify(payload)) > MAX_CANVAS_BYTES) throw limit()
+  let bytes = 0
+  for (const piece of canonicalPieces(payload)) {
+    bytes += utf8Length(piece)
+    if (bytes > MAX_CANVAS_BYTES) failLimit()
+    yield
+  }
 }
 
 export const digestAssistantCanvasWorkflowFactsV2 = (payload: unknown): string => atOnce(digestFacts(payload))
 
 function* digestFacts(payload: unknown): Steps<string> {
-  assertWithinLimits(payload)
-  yield
+  yield* assertWithinLimits(payload)
   const { draft, workflow } = asRecord(payload)
   if (!isRecord(draft) || !isRecord(workflow)) throw new Error('ASSISTANT_CANVAS_QUERY_STORAGE_FACTS_INVALID')
   const { v2Canvas } = draft
-  return digest(FACTS_DOMAIN, {
+  const facts = {
     ...asRecord(payload),
     workflow: without(workflow, PASSING.workflow),
     draft: {
       ...without(draft, PASSING.draft),
       ...(isRecord(v2Canvas) && { v2Canvas: without(v2Canvas, PASSING.canvas) }),
     },
-  })
+  }
+  // As `digest` would, of a text that is never there as a whole.
+  const hash = createHash('sha256').update(`${FACTS_DOMAIN}\0`)
+  for (const piece of canonicalPieces(facts)) {
+    hash.update(piece)
+    yield
+  }
+  return hash.digest('hex')
 }
 
 const MAX_REMEMBERED = 8
@@ -111,11 +146,14 @@ export const queryStorageBindingOf = (
   })
 
 export function createAssistantCanvasQueryStorageReaderV2(storage: CanvasFileStorage) {
-  const readFacts = createSavedFactsReader(storage, canvasFactsDigestOf)
-  return (page: SenderEvent, scope: RunScope): QueryStorageBinding | null => {
-    const read = readFacts(page, scope)
-    return read && queryStorageBindingOf(scope, read, read.facts)
-  }
+  const facts = createSavedFactsReader(storage, canvasFactsInSteps)
+  return Object.freeze({
+    readAhead: facts.readAhead,
+    read(page: SenderEvent, scope: RunScope): QueryStorageBinding | null {
+      const found = facts.read(page, scope)
+      return found && queryStorageBindingOf(scope, found, found.facts)
+    },
+  })
 }
 
 const same = (a: unknown, b: unknown): boolean => canonicalJson(a ?? null) === canonicalJson(b ?? null)

@@ -1,12 +1,10 @@
+import { randomInt } from 'node:crypto'
 import { once } from 'node:events'
 import { createServer, type RequestListener, type Server } from 'node:http'
 import type { Server as SecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { codedError, errorCode } from '#shared/kit/errors.ts'
 import type { Store } from '../store.ts'
-
-/** Clients take this port for a former development service and replace it by their default address. */
-const FORMER_SERVICE_PORT = 3737
 
 export interface Listener {
   readonly port: number
@@ -28,15 +26,25 @@ export async function listenOn(server: Server | SecureServer, port = 0): Promise
   }
 }
 
+/** From these no system gives ports to whoever asks for any, so the kept one is free again at the next start. */
+const KEPT_PORTS = { from: 20_000, count: 12_000 }
+const ATTEMPTS = 20
+
+async function pickPort(server: Server): Promise<Listener> {
+  for (let attempt = 1; attempt < ATTEMPTS; attempt += 1) {
+    const picked = await listenOn(server, KEPT_PORTS.from + randomInt(KEPT_PORTS.count)).catch(() => null)
+    if (picked) return picked
+  }
+  return listenOn(server)
+}
+
 /** The port is picked once and kept: stored sessions and the recovery of paid runs are bound to the address. */
 export async function listenOnKeptPort(store: Store, onRequest: RequestListener) {
   const network = store.table<number>('network')
   // No idle connection is closed from this side: a client could be sending a paid request into it.
-  const { port, close } = await listenOn(createServer({ keepAliveTimeout: 0 }, onRequest), network.get('port'))
-  if (port === FORMER_SERVICE_PORT) {
-    await close()
-    return listenOnKeptPort(store, onRequest)
-  }
+  const server = createServer({ keepAliveTimeout: 0 }, onRequest)
+  const kept = network.get('port')
+  const { port, close } = await (kept === undefined ? pickPort(server) : listenOn(server, kept))
   network.put('port', port)
   return Object.freeze({ baseUrl: `http://127.0.0.1:${port}`, close })
 }

@@ -53,7 +53,7 @@ export function RunTurn({ entry }: { readonly entry: RunEntry }) {
       {run && <RunSteps run={run} />}
       {body && <AnswerText text={body} isGrowing={!answer && reply?.isGrowing === true} />}
       <PresentedPrompts of={cards} />
-      {run && <Outcome run={run} />}
+      {run && <Outcome run={run} hasLastWords={answer !== null} />}
       {answer && (
         <footer>
           <CopyButton text={answer.body} label="复制回答" />
@@ -71,7 +71,13 @@ function UndoSucceeded({ run }: { readonly run: RunProjection }) {
   return place?.undo && thread?.state === 'active' ? <Remedy remedy="undo" run={run} quiet /> : null
 }
 
-function Outcome({ run }: { readonly run: RunProjection }) {
+interface OutcomeProps {
+  readonly run: RunProjection
+  /** Of a task that was stopped, they say so. */
+  readonly hasLastWords: boolean
+}
+
+function Outcome({ hasLastWords, run }: OutcomeProps) {
   const { harnessRuns, place } = useSurface().assistant.conversation.getSnapshot()
   const thread = useMember('thread')
   const outcome = runOutcome(run, harnessRuns.has(run.runId))
@@ -86,7 +92,7 @@ function Outcome({ run }: { readonly run: RunProjection }) {
   const remedies = outcome.remedies.filter(canDo)
   return (
     <div className="chat-outcome">
-      <Notice tone={outcome.tone}>{outcome.text}</Notice>
+      {!(hasLastWords && run.status === 'canceled') && <Notice tone={outcome.tone}>{outcome.text}</Notice>}
       <div>
         {remedies.map((remedy) => (
           <Remedy key={remedy} remedy={remedy} run={run} />

@@ -152,11 +152,12 @@ export function createRetainedNodeLayer(needs: RetainedNodeLayerNeeds = {}): Ret
     return source !== undefined && prepared.get(source) === selection[`${kind}Ids`].has(id)
   }
 
-  function apply(snapshot: SceneSnapshot, ids: Iterable<string>) {
+  /** Of what was prepared, only the changed ones: something that the scene does not tell may have changed there. */
+  function apply(snapshot: SceneSnapshot, ids: Iterable<string>, changedIds: ReadonlySet<string>) {
     const counts = { created: 0, updated: 0, destroyed: 0 }
     for (const id of ids) {
       for (const kind of ITEM_KINDS) {
-        if (prepared.size > 0 && isPrepared(kind, id, snapshot)) {
+        if (prepared.size > 0 && !changedIds.has(id) && isPrepared(kind, id, snapshot)) {
           counts.created += 1
           continue
         }
@@ -186,7 +187,7 @@ export function createRetainedNodeLayer(needs: RetainedNodeLayerNeeds = {}): Ret
     const work = new Set([...changedIds, ...(last ? flippedIds(last.selection, snapshot.selection) : [])])
     const reason = reasonOf(last, request, work.size > 0)
     const touchedIds = [...(isOneOf(reason, ['initial', 'revision-gap', 'full']) ? everyId(snapshot) : work)]
-    const counts = apply(snapshot, touchedIds)
+    const counts = apply(snapshot, touchedIds, work)
     prepared.clear()
     last = snapshot
     lastReceipt = Object.freeze({

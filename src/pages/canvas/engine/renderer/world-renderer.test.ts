@@ -115,17 +115,18 @@ describe('retained node layer', () => {
 })
 
 it('makes the objects of the first snapshot ahead of it, and then updates only what has changed', async () => {
-  const nodes = ['a', 'b', 'c'].map((id) => testNode(id, 0, 0))
+  const nodes = ['a', 'b', 'c', 'd'].map((id) => testNode(id, 0, 0))
   const { sceneStore, edit } = testSession({ nodes })
   const layer = createRetainedNodeLayer()
   await layer.prepare(sceneStore.getSnapshot(), startSlices(0), new Set(['b']))
   await layer.prepare(sceneStore.getSnapshot(), startSlices(0))
   const world = layer.getWorldContainer()
   world.sortChildren()
-  expect(world.children.map(({ label }) => label)).toEqual(['node:a', 'node:b', 'node:c'])
+  expect(world.children.map(({ label }) => label)).toEqual(['node:a', 'node:b', 'node:c', 'node:d'])
   edit({ nodeUpserts: new Map([['b', testNode('b', 50, 0)]]), nodeRemovals: ['c'] })
-  const receipt = layer.synchronize({ snapshot: sceneStore.getSnapshot() })
-  expect(receipt).toMatchObject({ reason: 'initial', created: 1, updated: 1, destroyed: 1, retainedNodes: 2 })
+  // What a group's stack does to "d" stands in no node.
+  const receipt = layer.synchronize({ snapshot: sceneStore.getSnapshot(), changedIds: ['d'] })
+  expect(receipt).toMatchObject({ reason: 'initial', created: 1, updated: 2, destroyed: 1, retainedNodes: 3 })
 })
 
 describe('readiness', () => {

@@ -20,7 +20,7 @@ function setUp() {
   const nodeLayer = createRetainedNodeLayer()
   const calls: string[] = []
   const note = (name: string) => () => void calls.push(name)
-  const state = { broken: false, failures: [] as (string | null)[] }
+  const state = { broken: false, preparing: false, failures: [] as (string | null)[], drawnIds: [] as string[] }
   const loop: FrameLoop = createFrameLoop({
     getSnapshot,
     markDirty,
@@ -33,10 +33,12 @@ function setUp() {
       renderFrame({ frameReceipt: { changedIds, frameId }, fullScene }) {
         if (state.broken) throw new RangeError('broken')
         calls.push('world')
+        state.drawnIds = [...changedIds]
         nodeLayer.synchronize({ snapshot: getSnapshot(), changedIds, fullScene })
         return { status: 'presented', backend: 'scene-webgl', frameId }
       },
     },
+    isPreparing: () => state.preparing,
     toolbars: { position: note('toolbars') },
     qualityRun: { request() {}, syncInteraction() {} },
     firstFrameGate: { markFirstFrameDone: (result) => result !== null },
@@ -89,6 +91,24 @@ describe('frame loop', () => {
     edit({ nodeUpserts: new Map([['near', testNode('near', 4600, 0)]]), nodeRemovals: ['far'] })
     step()
     expect(shown()).toEqual(['node:near@4600'])
+  })
+
+  it('draws nothing while the canvas is prepared, and then all that was marked meanwhile', () => {
+    const { markDirty, step, state, calls } = setUp()
+    state.preparing = true
+    calls.splice(0)
+    for (const id of ['near', 'far']) {
+      markDirty('surface', [id])
+      step()
+    }
+    expect(calls).not.toContain('world')
+    state.preparing = false
+    markDirty('surface')
+    step()
+    expect(state.drawnIds).toEqual(['near', 'far'])
+    markDirty('surface')
+    step()
+    expect(state.drawnIds).toEqual([])
   })
 
   it('shows a failure once, retries once, and still draws what the failed frames carried', () => {

@@ -67,7 +67,7 @@ export function createFrameLoop(needs: FrameLoopNeeds): FrameLoop {
   let fullScene = true
   let surfaceReported = false
   let toldVisible: VisibleItems | null = null
-  /** The work of a frame that failed: the scheduler counts it as delivered, so it joins the next frame here. */
+  /** The work of frames that failed or drew nothing yet: the scheduler counts it as delivered, so it waits here. */
   let undelivered: FrameReceipt | null = null
 
   function plan(delivered: FrameReceipt): FramePlan {
@@ -163,7 +163,7 @@ export function createFrameLoop(needs: FrameLoopNeeds): FrameLoop {
       syncVisibility(frame)
       const result = drawWorld(frame)
       placeElements(frame)
-      undelivered = null
+      if (!needs.isPreparing?.()) undelivered = null
       reportMeasures(frame)
       confirm(frame, result)
       const { needsAnimation, changedNodeIds, changedGroupIds } = frame.accordion

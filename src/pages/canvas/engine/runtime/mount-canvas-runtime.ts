@@ -143,8 +143,13 @@ function assemble<Layer extends MaterialNodeLayer>(needs: CanvasRuntimeNeeds<Lay
   const visibleItems = createVisibleItemTracker(spatialIndex)
   const getVisibleNodeIds = () => visibleItems.get().nodeIds
   function showView(): VisibleItems {
-    const { viewport, nodesById } = getSnapshot()
-    const visible = visibleItems.follow(viewport)
+    const snapshot = getSnapshot()
+    const { viewport, nodesById } = snapshot
+    // Ahead of the first frame nobody else has said yet where the members of collapsed groups lie.
+    const { changedNodeIds, changedGroupIds } = materialLayer.syncGroupAccordion(snapshot, performance.now())
+    const stackedIds = [...changedNodeIds, ...changedGroupIds]
+    refreshEntries(snapshot, stackedIds)
+    const visible = visibleItems.follow(viewport, stackedIds)
     materialLayer.syncViewportVisibility(visible.nodeIds, viewport, nodesById.size)
     return visible
   }

@@ -16,13 +16,16 @@ const remove = call('delete_nodes', { nodeRefs: [first], snapshotDigest })
 /** A busy machine takes up to ten seconds for each call of a tool, and nine come before the question. */
 const PATIENCE_MS = 150_000
 
-async function openCanvas() {
+async function openCanvas(fillers = 0) {
   const app = await startHeadless({ env: { TESSARY_ASSISTANT_LOOP: 'off' } })
   await signIn(app)
   const canvas = await addProject(app)
   const { session } = canvas
   session.insertDraftNode(testNode('text', 'a', { data: { text: '一片海' } }))
   session.insertDraftNode(testNode('text', 'b', { x: 900 }))
+  for (let index = 0; index < fillers; index += 1) {
+    session.insertDraftNode(testNode('text', `filler-${index}`, { x: 400 * index, y: 900 }))
+  }
   await seatAssistant(app, canvas)
   const { conversation, sending, tasks } = app.page.assistant
   const run = () => {
@@ -30,12 +33,14 @@ async function openCanvas() {
     return runs[thread?.runIds.at(-1) ?? '']
   }
 
-  /** Up to the end of the run, which asks one question. */
-  async function ask(text: string, decision: 'approve' | 'reject') {
+  /** Up to the end of the run, which asks one question or none. */
+  async function ask(text: string, decision?: 'approve' | 'reject') {
     sending.type(text)
     await sending.send()
-    const { confirmation, runId } = await until('the question', () => run()?.confirmation && run()!, PATIENCE_MS)
-    await tasks.decide(runId, asRecord(confirmation).confirmationId as string, decision)
+    if (decision) {
+      const { confirmation, runId } = await until('the question', () => run()?.confirmation && run()!, PATIENCE_MS)
+      await tasks.decide(runId, asRecord(confirmation).confirmationId as string, decision)
+    }
     return until('the end of the run', () => {
       const isOver = conversation.getSnapshot().thread?.activeRunId === null && run()?.status !== 'executing'
       return isOver && run()!
@@ -84,4 +89,23 @@ it('a node that the user wants to keep is kept, and the model goes on', async ()
   expect(await ask('删掉第一段', 'reject')).toMatchObject({ status: 'succeeded', undo: 'none' })
   expect(results().at(-1)).toMatchObject({ status: 'rejected', mutationCount: 0 })
   expect(session.readDraft().nodes).toHaveLength(2)
+})
+
+// The record by which a change is taken back names every node of the canvas, up to 1,024.
+it('on a canvas too large for taking changes back, nothing is changed, and new nodes are still made', async () => {
+  const { ask, results, service, session, tasks } = await openCanvas(1_023)
+  const { nodes } = session.readDraft()
+  const move = { nodeRefs: [first], layout: 'move', direction: 'down', distance: 40, snapshotDigest }
+  const note = call('create_node', { kind: 'text', content: '海', snapshotDigest })
+  service.script([look, call('layout_nodes', move), remove, note, { answer: '好了。' }])
+  const { runId, ...ended } = await ask('把第一段往下移')
+  expect(ended).toMatchObject({ status: 'succeeded', undo: 'available' })
+  expect(results().slice(1)).toMatchObject([
+    { status: 'failed', reasonCode: 'INVALID_ARGUMENTS', mutationCount: 0 },
+    { status: 'failed', reasonCode: 'INVALID_ARGUMENTS', mutationCount: 0 },
+    { status: 'verified' },
+  ])
+  expect(session.readDraft().nodes.slice(0, -1)).toEqual(nodes)
+  await tasks.undo(runId)
+  await until('the undo', () => session.readDraft().nodes.length === nodes.length)
 })

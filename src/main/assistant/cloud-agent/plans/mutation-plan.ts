@@ -156,6 +156,18 @@ function failPlanning(reason: string): never {
   return fail(`change cannot be planned (${reason})`)
 }
 
+/**
+ * The user can take back every change, and its page has to prove it. One that is too large for that, as any change of a
+ * node is on a canvas of more than 1,024, is refused before anybody is asked or begins.
+ */
+function withinLimits<Value>(work: () => Value): Value {
+  try {
+    return work()
+  } catch (cause) {
+    throw codedError(CONFIGURATION_ARGUMENTS_INVALID, 'too large to be taken back', { cause })
+  }
+}
+
 function planChange(input: MutationPlanInput, args: UnknownRecord, scope: PlanCall['scope']) {
   const { details, source, toolName } = input
   const canvas = capturedCanvas(source, scope)
@@ -230,7 +242,7 @@ export function createAssistantProviderCanvasMutationPlanV2(
     },
     ...(undoPolicy !== null && {
       undoPolicy,
-      undoSnapshotDigest: undo.snapshotDigest(draft, draftAsCommitted(draft, afterDraft), changes),
+      undoSnapshotDigest: withinLimits(() => undo.snapshotDigest(draft, draftAsCommitted(draft, afterDraft), changes)),
     }),
   } as const
   const body = {
@@ -246,7 +258,7 @@ export function createAssistantProviderCanvasMutationPlanV2(
     riskLevel: requiresConfirmation ? 'confirm' : 'low',
     primitiveIntent: { ...intent, intentDigest: digest(MUTATION_INTENT_SCHEMA, intent) },
   } as const
-  assertAssistantMutationReportBudgetV2(body.primitiveIntent)
+  withinLimits(() => assertAssistantMutationReportBudgetV2(body.primitiveIntent))
   return deepFreeze({ ...body, planDigest: digest(MUTATION_PLAN_SCHEMA, body) })
 }
 

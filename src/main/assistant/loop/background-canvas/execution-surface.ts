@@ -16,7 +16,7 @@ import type { CaptureReadback, ReadbackStorage } from '../canvas-tools/saved-can
 import type { CanvasExecutionSurface, CanvasSurfacePreparation } from './types.ts'
 
 export interface SurfaceStorage
-  extends ReadbackStorage, Pick<CanvasStorageRuntime, 'prepareProjectActivation' | 'preparePersonalActivation'> {
+  extends ReadbackStorage, Pick<CanvasStorageRuntime, 'prepareFoundActivation' | 'preparePersonalActivation'> {
   readonly authority: Pick<
     CanvasStorageRuntime['authority'],
     'currentContextForSender' | 'isBeingWritten' | 'revokeSender'
@@ -75,10 +75,14 @@ export function createHarnessCanvasExecutionSurfaceOwner({
     let isReleased = false
     const assertActive = () => (isReleased ? fail('INACTIVE') : undefined)
 
+    /** With the file as it is known already. */
     function activate(destination: MessageEvent) {
+      const { primaryDigest, primaryIdentity } = storage.storageSnapshot(storage.resolveStorageIdentity(context))
+      const payload = readback.read()
+      const found = { digest: primaryDigest, identity: primaryIdentity, header: payload.workflow, payload }
       return storageKind === 'personal'
-        ? storage.preparePersonalActivation(destination, canvasId)
-        : storage.prepareProjectActivation(destination, rootPath, workflowFileName)
+        ? storage.preparePersonalActivation(destination, canvasId, '', found)
+        : storage.prepareFoundActivation(destination, rootPath, workflowFileName, found)
     }
 
     return Object.freeze<CanvasExecutionSurface>({

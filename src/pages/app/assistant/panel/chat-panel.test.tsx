@@ -86,6 +86,35 @@ it('a run of the cloud service takes no more words, so a message may wait or go 
   expect(last()).toMatchObject({ type: 'choose-submission', choice: 'queued-task' })
 })
 
+it('what a task had said before its question was answered is shown once, and so is that it was stopped', async () => {
+  const { assistant, runtime } = await openPanel('working')
+  const thread = () => assistant.conversation.getSnapshot().thread!
+  const { messages, scope } = thread()
+  const { threadId } = scope
+  const show = async (change: Partial<OpenThread>) => {
+    runtime.changeThread(threadId, change)
+    await act(() => vi.waitFor(() => expect(thread()).toMatchObject(change)))
+  }
+  const timesShown = (text: string) => document.body.textContent!.split(text).length - 1
+  const asked = messages.at(-1)!
+  const content = '先说一句。'
+  const item = { itemId: 'i', content, acceptedDeltaCount: 1, startedAt: asked.createdAt + 1, updatedAt: 1 } as const
+  const items = [{ ...item, kind: 'final-answer', source: 'provider-answer', state: 'completed' }] as const
+  runtime.changeRun(threadId, 'run-2', { items })
+  await act(() => vi.waitFor(() => expect(timesShown(content)).toBe(1)))
+
+  const told = { ...asked, role: 'assistant', messageId: 'told', source: 'run-clarification-prompt' } as const
+  const answered = { ...asked, messageId: 'answered', body: '木门', createdAt: asked.createdAt + 2 }
+  const said = [...messages, { ...told, body: content }, answered]
+  await show({ messages: said })
+  expect(timesShown(content)).toBe(1)
+
+  const stopped = { ...told, messageId: 'stopped', source: 'run-final-answer', body: '任务已停止。' } as const
+  runtime.changeRun(threadId, 'run-2', { status: 'canceled' })
+  await show({ messages: [...said, stopped], activeRunId: null })
+  expect(timesShown('任务已停止')).toBe(1)
+})
+
 it('a refused undo offers no message to send again', async () => {
   await openPanel('undo-refused')
   expect(document.querySelector('.chat-outcome')).toBeNull()

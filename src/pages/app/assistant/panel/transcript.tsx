@@ -106,7 +106,9 @@ const haveSameMembers = (a: readonly unknown[], b: readonly unknown[]) =>
 const isSameEntry = (a: { readonly entry: TranscriptEntry }, b: { readonly entry: TranscriptEntry }) =>
   a.entry.kind === b.entry.kind &&
   (a.entry.kind === 'run' && b.entry.kind === 'run'
-    ? a.entry.answer === b.entry.answer && haveSameMembers(a.entry.cards, b.entry.cards)
+    ? a.entry.answer === b.entry.answer &&
+      a.entry.askedAt === b.entry.askedAt &&
+      haveSameMembers(a.entry.cards, b.entry.cards)
     : a.entry.kind !== 'run' && b.entry.kind !== 'run' && a.entry.message === b.entry.message) &&
   (a.entry.kind !== 'user' || b.entry.kind !== 'user' || a.entry.fate === b.entry.fate)
 

@@ -1,8 +1,7 @@
 import { expect, it } from 'vitest'
 import type { ProjectedMessage } from '#shared/bridge/assistant-projection.ts'
-import { openThread, runProjection } from '../testing/stand-in-runtime.ts'
-import { streamedReply } from './run-steps.ts'
-import { buildTranscript, type RunEntry } from './transcript.ts'
+import { openThread } from '../testing/stand-in-runtime.ts'
+import { buildTranscript } from './transcript.ts'
 
 function messageOf(messageId: string, runId: string | null): ProjectedMessage {
   const isAnswer = messageId.startsWith('answer')
@@ -72,18 +71,4 @@ it('what a task shows on cards stands with its answer, and before that with its 
     const run = { kind: 'run', runId: 'r1', answer: answer[0] ?? null, cards: [card] }
     expect(buildTranscript(thread, null)).toMatchObject([{ kind: 'user', message: asked }, run])
   }
-})
-
-it('what a task had said before its question was answered is not its reply to the answer', () => {
-  const spoken = { itemId: 'i', content: '先说一句。', acceptedDeltaCount: 1, startedAt: 3, updatedAt: 4 }
-  const run = runProjection('r1', {
-    items: [{ ...spoken, kind: 'final-answer', source: 'provider-answer', state: 'completed' }],
-  })
-  const asked = messageOf('asked', 'r1')
-  const replyBelow = (...messages: readonly ProjectedMessage[]) => {
-    const entry = buildTranscript(openThread('t1', { messages, runIds: ['r1'] }), null).at(-1) as RunEntry
-    return streamedReply(run, entry.askedAt)?.text
-  }
-  expect(replyBelow(asked)).toBe(spoken.content)
-  expect(replyBelow(asked, { ...messageOf('told', 'r1'), createdAt: 5 })).toBeUndefined()
 })

@@ -1,6 +1,6 @@
 import { Graphics, WebGLRenderer, type WebGLOptions } from 'pixi.js'
 import { createTimer } from '../frame/timer.ts'
-import { stopHousekeepingClock, WEBGL_OPTIONS } from './scene-graph.ts'
+import { discardRenderer, stopHousekeepingClock, WEBGL_OPTIONS } from './scene-graph.ts'
 
 /** A renderer that draws on a canvas of its own, which stands in no document yet. */
 export interface StartedRenderer {
@@ -36,18 +36,16 @@ export function createRendererAhead(): RendererAhead {
   function drop(): void {
     const unused = started
     started = null
-    unused?.ready.then(
-      () => unused.renderer.destroy(),
-      () => {},
-    )
+    const discard = () => discardRenderer(unused!.renderer)
+    unused?.ready.then(discard, discard)
   }
 
   function start(): void {
     stopHousekeepingClock()
     const [renderer, canvas] = [new WebGLRenderer(), document.createElement('canvas')]
     const ready = renderer.init({ ...WEBGL_OPTIONS, ...lastSize, canvas }).then(() => drawAnything(renderer))
-    // Whoever takes the renderer hears of it.
-    ready.catch(() => {})
+    // The canvas then makes one itself. Whoever has taken this one hears of it.
+    ready.catch(() => started?.renderer === renderer && drop())
     started = { renderer, canvas, ready }
     timer.start(drop, LONGEST_KEPT_MS)
   }

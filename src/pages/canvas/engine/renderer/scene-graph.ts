@@ -36,6 +36,14 @@ export function presentWorld(renderer: Renderer, worldContainer: Container): voi
   Ticker.system.update()
 }
 
+export function discardRenderer(renderer: Renderer): void {
+  try {
+    renderer.destroy()
+  } catch {
+    // One that never started, or lost its context, has systems that cannot be destroyed.
+  }
+}
+
 export function resizeSurface(renderer: Renderer, { width, height, deviceScaleFactor }: SurfaceSize): void {
   renderer.resize(Math.max(1, width), Math.max(1, height), Math.max(Number.MIN_VALUE, deviceScaleFactor))
 }

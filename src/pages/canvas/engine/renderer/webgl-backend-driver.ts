@@ -4,7 +4,14 @@ import { nextTask } from '#shared/kit/slices.ts'
 import type { FrameReceipt } from '../frame/frame-scheduler.ts'
 import { createGpuCompletionFence } from './gpu-completion-fence.ts'
 import type { StartedRenderer } from './renderer-ahead.ts'
-import { presentWorld, resizeSurface, stopHousekeepingClock, type SurfaceSize, WEBGL_OPTIONS } from './scene-graph.ts'
+import {
+  discardRenderer,
+  presentWorld,
+  resizeSurface,
+  stopHousekeepingClock,
+  type SurfaceSize,
+  WEBGL_OPTIONS,
+} from './scene-graph.ts'
 import { probeWebgl2Capability, type BackendCapability } from './webgl-capability.ts'
 
 export interface ContextLifecycleHandlers {
@@ -56,14 +63,6 @@ export function createWebglBackendDriver(needs: WebglDriverNeeds): BackendDriver
     handlers?.lost('webgl-context-lost-event')
   }
 
-  function destroyRenderer(): void {
-    try {
-      renderer.destroy()
-    } catch {
-      // A renderer that never started, or lost its context, has systems that cannot be destroyed.
-    }
-  }
-
   async function start(): Promise<void> {
     // Where the processor draws, the page would stand still for the picture of an empty surface too.
     if (canvas) canvas.style.visibility = 'hidden'
@@ -75,10 +74,10 @@ export function createWebglBackendDriver(needs: WebglDriverNeeds): BackendDriver
       await (started?.ready ?? renderer.init({ ...WEBGL_OPTIONS, ...rendererOptions, ...(canvas && { canvas }) }))
     } catch (error) {
       disposed = true
-      destroyRenderer()
+      discardRenderer(renderer)
       throw error
     }
-    if (disposed) return destroyRenderer()
+    if (disposed) return discardRenderer(renderer)
     initialized = true
     const { signal } = listening
     renderer.canvas.addEventListener('webglcontextlost', onContextLost, { signal })
@@ -120,7 +119,7 @@ export function createWebglBackendDriver(needs: WebglDriverNeeds): BackendDriver
       disposed = true
       fence.dispose()
       listening.abort()
-      if (initialized) destroyRenderer()
+      if (initialized) discardRenderer(renderer)
     },
   })
 }

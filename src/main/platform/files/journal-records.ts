@@ -1,4 +1,3 @@
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import {
   digest,
   failingAs,
@@ -9,6 +8,7 @@ import {
 } from '#shared/kit/canonical-json.ts'
 import { codedError } from '#shared/kit/errors.ts'
 import { HEX64_PATTERN, matches } from '#shared/kit/records.ts'
+import { atOnce, givingWay, type Steps } from '#shared/kit/steps.ts'
 import { codePointLength } from '#shared/kit/values.ts'
 
 // The stored forms of a journal: its hash-chained lines and its manifest.
@@ -24,6 +24,8 @@ const MAX_KIND_CODE_POINTS = 80
 const LINE_FEED = 0x0a
 /** What is verified in a few milliseconds. */
 export const BYTES_PER_TURN = 262_144
+/** The engine gives a text above 128 KB memory pages of its own, which costs many times more than reading it. */
+const BYTES_AT_ONCE = 49_152
 const MANIFEST_KEYS = ['schema', 'store', 'journal', 'scopeDigest', 'cursor'] as const
 const RECORD_KEYS = [
   'schema',
@@ -134,33 +136,29 @@ function verifyLine(line: string, previous: JournalCursor, identity: JournalIden
   return record as JournalRecord
 }
 
-export function verifyJournalBytes(
+function* verifyLines(
   bytes: Buffer,
   identity: JournalIdentity,
   prefix: VerifiedPrefix = NOTHING,
-): readonly JournalRecord[] {
+): Steps<readonly JournalRecord[]> {
   if (bytes.length > 0 && bytes.at(-1) !== LINE_FEED) throw tailInvalid('journal has a partial tail')
-  const text = decodeStrictly(bytes.subarray(prefix.byteLength), 'journal', prefix.byteLength === 0)
   const records = [...prefix.records]
-  for (const line of text.split('\n').slice(0, -1)) records.push(verifyLine(line, cursorOf(records), identity))
+  for (let start = prefix.byteLength; start < bytes.length;) {
+    const end = bytes.indexOf(LINE_FEED, start + BYTES_AT_ONCE) + 1 || bytes.length
+    const text = decodeStrictly(bytes.subarray(start, end), 'journal', start === 0)
+    for (const line of text.split('\n').slice(0, -1)) records.push(verifyLine(line, cursorOf(records), identity))
+    start = end
+    yield
+  }
   return Object.freeze(records)
 }
 
+export const verifyJournalBytes = (...given: Parameters<typeof verifyLines>): readonly JournalRecord[] =>
+  atOnce(verifyLines(...given))
+
 /** The same, with a turn for everybody else between its parts. */
-export async function verifyJournalInTurns(
-  bytes: Buffer,
-  identity: JournalIdentity,
-  prefix: VerifiedPrefix = NOTHING,
-): Promise<readonly JournalRecord[]> {
-  let known = prefix
-  while (known.byteLength < bytes.length) {
-    const end = bytes.indexOf(LINE_FEED, known.byteLength + BYTES_PER_TURN) + 1
-    const part = end === 0 ? bytes : bytes.subarray(0, end)
-    known = { byteLength: part.length, records: verifyJournalBytes(part, identity, known) }
-    await nextTurn()
-  }
-  return known.records
-}
+export const verifyJournalInTurns = (...given: Parameters<typeof verifyLines>): Promise<readonly JournalRecord[]> =>
+  givingWay(verifyLines(...given))
 
 export function manifestFor({ store, journal, scopeDigest }: JournalIdentity, cursor: JournalCursor): object {
   return { schema: MANIFEST_SCHEMA, store, journal, scopeDigest, cursor }

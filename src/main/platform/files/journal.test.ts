@@ -193,7 +193,7 @@ it('verifies only what the bytes do not vouch for, within the bounds of the cach
 it('verifies a long journal in turns as it does at once', async () => {
   const identity = { journal: 'long', store: 'run', scopeDigest: 'a'.repeat(64) }
   let expected = GENESIS_CURSOR
-  const lines = Array.from({ length: 9 }, (_, occurredAt) => {
+  const lines = Array.from({ length: 90 }, (_, occurredAt) => {
     const record = buildRecord({ expected, kind: 'step', payload: '海'.repeat(30_000), occurredAt }, identity)
     expected = cursorAt(record)
     return `${JSON.stringify(record)}\n`

@@ -7,7 +7,8 @@ import { findLongLists, listKey } from './long-lists.ts'
 // as bytes, which are given away, and reach the page as they are.
 
 const LONG_LIST = 500
-const GROUP_LENGTH = 100_000
+/** The engine gives a text above 128 KB, at two bytes for each character, memory pages of its own, which are slow. */
+const GROUP_LENGTH = 50_000
 const BRACKETS = '[]'
 
 interface PackedList {

@@ -71,7 +71,10 @@ export function startDrawing(needs: DrawingNeeds, owned: DisposalStore): Drawing
   async function prepare(): Promise<void> {
     const [snapshot, slices] = [getSnapshot(), startSlices()]
     await slices.next()
-    await nodeLayer.prepare(snapshot, slices, needs.showView().ids)
+    if (owned.isDisposed()) return
+    const { ids } = needs.showView()
+    nodeLayer.showOnly(ids)
+    await nodeLayer.prepare(snapshot, slices, ids)
     await materialLayer.buildWaiting?.(slices)
     await nodeLayer.prepare(snapshot, slices)
     await edgeLayer.prepare(snapshot, slices)

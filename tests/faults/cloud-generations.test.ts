@@ -1,12 +1,13 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished } from 'vitest'
 import { WORKFLOW_FILE_SUFFIX, type WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
 import { normalizeCanvasDraft } from '#shared/canvas/draft/canvas-draft.ts'
 import type { GenerationNodeData, MediaKind } from '#shared/canvas/types.ts'
 import { generationNode } from '#shared/generation/requests/testing.ts'
 import { asRecord } from '#shared/kit/values.ts'
 import { COPY } from '#shared/models/failure-copy.ts'
+import { MODELS } from '#service/catalog/models.ts'
 import { poolItemIdOf } from '#pages/app/state/model-catalog.ts'
 import { startHeadless } from '../support/headless/application.ts'
 import { addProject, openCanvas, seatAssistant, signIn } from '../support/headless/user.ts'
@@ -46,13 +47,13 @@ async function openGeneration(kind: MediaKind = 'image', settings: object = PICT
 
   const snapshot = () => app.page.assistant.conversation.getSnapshot()
   const run = () => snapshot().runs[snapshot().thread?.runIds.at(-1) ?? '']
-  async function ask(): Promise<(decision: 'approve' | 'reject') => Promise<boolean>> {
+  async function ask(named = price): Promise<(decision: 'approve' | 'reject') => Promise<boolean>> {
     app.service.script(GENERATE)
     app.page.assistant.sending.type('生成这张图')
     await app.page.assistant.sending.send()
     const { confirmation, runId } = await until('the card', () => run()?.confirmation && run()!)
     const { confirmationId, summary } = asRecord(confirmation)
-    expect(summary).toContain(price)
+    expect(summary).toContain(named)
     return (decision) => app.page.assistant.tasks.decide(runId, confirmationId as string, decision)
   }
   const ended = () => until('the end', () => snapshot().thread?.activeRunId === null && run())
@@ -91,18 +92,25 @@ it.each<[MediaKind, object, string]>([
   expectResult(savedNode())
 })
 
-it('nothing is ordered when the service asks for more than the user has agreed to', async () => {
+it('a price that has risen orders nothing: the node says why, and the next card names the new one', async () => {
   const { app, ask, ended, results, savedNode } = await openGeneration()
-  const quote = { modelId: 'tessary-image-sketch', specId: '1k', billingMode: 'fixed', quoteKind: 'exact' }
-  const body = { ok: true, ...quote, unit: 'points', costPoints: 3 }
-  app.service.addFault({ kind: 'wrong-shape', path: '/runtime/quote', body })
+  const decide = await ask()
+  const spec = MODELS.find(({ id }) => id === 'tessary-image-sketch')!.specs![0]!
+  const { salePoints } = spec
+  onTestFinished(() => void Object.assign(spec, { salePoints }))
+  Object.assign(spec, { salePoints: 3 })
+  await decide('approve')
+  expect(await ended()).toMatchObject({ status: 'succeeded' })
+  expect(results().at(-1)).toMatchObject({ status: 'rejected', mutationCount: 0 })
+  expect(savedNode()).toMatchObject({ runStatus: 'error', runMessage: COPY.GENERATION_PRICE_CHANGED.message })
+  expect(savedNode().runOwner).toBeUndefined()
+  expect(app.service.requests(ORDERS)).toEqual([])
+
   await (
-    await ask()
+    await ask('3 积分')
   )('approve')
   expect(await ended()).toMatchObject({ status: 'succeeded' })
-  expect(app.service.requests(ORDERS)).toEqual([])
-  expect(results().at(-1)).toMatchObject({ status: 'rejected', mutationCount: 0 })
-  expect(savedNode().runOwner).toBeUndefined()
+  expectResult(savedNode())
 })
 
 it('nothing is ordered when the user declines, and the run goes on', async () => {

@@ -28,6 +28,7 @@ const TITLES_AND_DETAILS = {
   LOCAL_GENERATION_ACCESS_DENIED: ['任务访问受限', '当前账号无权查询这笔任务。'],
   LOCAL_GENERATION_TASK_NOT_FOUND: ['暂未找到原任务', '任务结果尚未确认，未重复提交。'],
   LOCAL_GENERATION_TASK_EXPIRED: ['任务查询已过期', '原结果无法继续查询，需核对生成记录。'],
+  GENERATION_PRICE_CHANGED: ['价格有变化', '现在的价格与你同意的不符，本次没有提交，也没有扣费。'],
   GENERATION_CANCELED: ['生成已取消', '如需继续，请重新发起生成。'],
   GENERATION_RESULT_RETAINED: [
     '原结果已保留',

@@ -133,6 +133,12 @@ export async function seatAssistant(
     getChatCanvas: () => null,
   })
   conversation.show(place && changePlace(place))
-  followCloudActions({ assistant: seat, autosave: canvas.autosave, bridge, conversation })
+  followCloudActions({
+    assistant: seat,
+    autosave: canvas.autosave,
+    bridge,
+    conversation,
+    modelCatalog: page.modelCatalog,
+  })
   await until('the conversation', () => conversation.getSnapshot().phase === 'ready')
 }

@@ -5,6 +5,7 @@ import { settleGenerationResult } from '#pages/canvas/features/generation/runs/r
 import type { Conversation } from './conversation/conversation.ts'
 import type { AssistantCanvas } from '../stage/assistant-canvas.ts'
 import type { Autosave } from '../stage/autosave.ts'
+import type { ModelCatalog } from '../state/model-catalog.ts'
 import { saveWithoutDelay } from '../stage/prompt-saves.ts'
 import { createThreadWatch } from './thread-watch.ts'
 
@@ -20,18 +21,21 @@ export interface CloudActionNeeds {
   readonly assistant: Pick<AssistantCanvas, 'access' | 'gateway' | 'host'>
   readonly autosave: Pick<Autosave, 'getSnapshot' | 'save' | 'subscribe'>
   readonly conversation: Pick<Conversation, 'getSnapshot' | 'subscribe'>
+  readonly modelCatalog: Pick<ModelCatalog, 'refresh'>
 }
 
 /**
  * Carries out on the shown canvas what its cloud runs ask for, whatever thread the panel shows. Ends with the answered
  * function: cloud runs have no canvas in the background.
  */
-export function followCloudActions({ assistant, autosave, bridge, conversation }: CloudActionNeeds): () => void {
+export function followCloudActions(needs: CloudActionNeeds): () => void {
+  const { assistant, autosave, bridge, conversation, modelCatalog } = needs
   const { access, gateway, host } = assistant
   const facade = createAssistantCanvasFacade({ gateway, host, reader: access.reader })
   const driver = createActionDriver({
     bridge,
     tools: { ...access, facade, gateway, host },
+    refreshPrices: modelCatalog.refresh,
     settleResult: (commitToken) => settleGenerationResult(bridge, commitToken, 'applied'),
   })
   const threads = createThreadWatch({ bridge, conversation, onThread: driver.look })

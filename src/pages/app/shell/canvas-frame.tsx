@@ -142,8 +142,9 @@ export function CanvasFrame({ canvas, rendererAhead }: CanvasFrameProps) {
   useEffect(() => assistant.listen(), [assistant])
   useEffect(() => chat.take(), [chat])
   useEffect(() => {
-    const { bridge, assistant: panel } = app
-    return followCloudActions({ assistant, autosave: canvas.autosave, bridge, conversation: panel.conversation })
+    const { bridge, assistant: panel, modelCatalog } = app
+    const { conversation } = panel
+    return followCloudActions({ assistant, autosave: canvas.autosave, bridge, conversation, modelCatalog })
   }, [app, assistant, canvas])
   return (
     <main className="canvas-frame" aria-label="画布">

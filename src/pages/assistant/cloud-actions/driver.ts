@@ -13,12 +13,12 @@ import { type Deferred, defer, pause, withRetries } from '#shared/kit/waiting.ts
 import { type ActionEnd, type CanvasTools, untilIdle } from './canvas-tools.ts'
 import { carryOutExactMove } from './exact-move.ts'
 import { reportFirstVersion } from './first-version.ts'
+import type { GenerationNeeds } from './generation-steps.ts'
 import { createVersionedActions } from './versioned-actions.ts'
 
-export interface ActionDriverNeeds {
+export interface ActionDriverNeeds extends Pick<GenerationNeeds, 'refreshPrices' | 'settleResult'> {
   readonly tools: CanvasTools
   readonly bridge: Pick<DesktopBridge, 'assistantRuntimeCommand' | 'runAssistantProviderCanvasCommandV2'>
-  readonly settleResult: (commitToken: string | undefined) => Promise<void>
   readonly wait?: (milliseconds: number) => Promise<unknown>
 }
 
@@ -54,9 +54,10 @@ interface TakenAction {
 
 /** Carries out on the shown canvas what cloud runs ask for: each action once, one at a time for each run. */
 export function createActionDriver(needs: ActionDriverNeeds): ActionDriver {
-  const { bridge, settleResult, tools, wait = pause } = needs
+  const { bridge, refreshPrices, settleResult, tools, wait = pause } = needs
   const carryOutVersioned = createVersionedActions({
     tools,
+    refreshPrices,
     settleResult,
     wait,
     send: bridge.runAssistantProviderCanvasCommandV2,

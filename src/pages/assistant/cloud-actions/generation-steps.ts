@@ -25,6 +25,8 @@ export interface GenerationNeeds {
   readonly look: (envelope: ClaimedEnvelope) => Promise<ClaimedEnvelope | null>
   /** The main process keeps the files of a result until it hears that they are on the canvas. */
   readonly settleResult: (commitToken: string | undefined) => Promise<void>
+  /** Reads the prices anew, which the next question to the user names. */
+  readonly refreshPrices: () => Promise<unknown>
 }
 
 type DeliveryOf<Phase extends AssistantGenerationDelivery['phase']> = Extract<
@@ -42,7 +44,7 @@ const readDelivery = ({ delivery, deliveryDigest }: ClaimedEnvelope): AssistantG
       : null,
   )
 
-export function createGenerationSteps({ look, report, settleResult, tools }: GenerationNeeds) {
+export function createGenerationSteps({ look, refreshPrices, report, settleResult, tools }: GenerationNeeds) {
   const { gateway, readDraft } = tools
   const isHeld = ({ reservation }: AssistantGenerationDelivery) =>
     readDraft().nodes.some((node) => isReservedForAssistantRun(node, reservation))
@@ -68,6 +70,13 @@ export function createGenerationSteps({ look, report, settleResult, tools }: Gen
     return true
   }
 
+  async function release(delivery: DeliveryOf<'release'>): Promise<boolean> {
+    if (!(await deliver(delivery))) return false
+    // The model hears of it next, and may ask for the same again.
+    if (delivery.failureMessage === COPY.GENERATION_PRICE_CHANGED.message) await refreshPrices()
+    return true
+  }
+
   /** Null when the canvas could not take the phase; it comes again with the next look. */
   async function carryOut(delivery: AssistantGenerationDelivery, isNew: boolean): Promise<string | null> {
     switch (delivery.phase) {
@@ -76,7 +85,7 @@ export function createGenerationSteps({ look, report, settleResult, tools }: Gen
       case 'install':
         return (await install(delivery)) ? 'installed' : null
       case 'release':
-        return (await deliver(delivery)) ? 'released' : null
+        return (await release(delivery)) ? 'released' : null
       case 'reconcile':
         return 'recover'
     }

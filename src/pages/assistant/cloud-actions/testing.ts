@@ -151,9 +151,11 @@ export function openMain(draft: Partial<CanvasDraft>) {
     const reader = createCanvasReader({ gateway, host, getController, ...saving })
     const facade = createAssistantCanvasFacade({ gateway, host, reader })
     const settleResult = vi.fn(async () => {})
+    const refreshPrices = vi.fn(async () => true)
     const looksAgain: (() => void)[] = []
     const driver = createActionDriver({
       bridge,
+      refreshPrices,
       settleResult,
       tools: { ...saving, facade, gateway, host, getController, settleBeforeWrite: gateway.waitForGenerationIdle },
       // Short pauses lie between two tries of one command.
@@ -174,6 +176,7 @@ export function openMain(draft: Partial<CanvasDraft>) {
       look,
       lookAgain: () => looksAgain.splice(0).forEach((each) => each()),
       save,
+      refreshPrices,
       settleResult,
       scope,
     }

@@ -29,7 +29,7 @@ import { createGenerationSteps, type GenerationNeeds } from './generation-steps.
 // The actions of the second catalogue of tools, each from its claim to its report. Only "dispatch" lets the page change
 // anything; in every other case it says what the saved canvas proves.
 
-export interface VersionedNeeds extends Pick<GenerationNeeds, 'settleResult'> {
+export interface VersionedNeeds extends Pick<GenerationNeeds, 'refreshPrices' | 'settleResult'> {
   readonly tools: CanvasTools
   readonly send: (command: ProviderCanvasCommand) => Promise<unknown>
   readonly wait?: (milliseconds: number) => Promise<unknown>
@@ -48,7 +48,7 @@ const identityOf = (envelope: ClaimedEnvelope): ProviderCanvasIdentity => {
   return pickMembers({ ...given, intentDigest } as unknown as ProviderCanvasIdentity, IDENTITY)
 }
 
-export function createVersionedActions({ send, settleResult, tools, wait = pause }: VersionedNeeds) {
+export function createVersionedActions({ refreshPrices, send, settleResult, tools, wait = pause }: VersionedNeeds) {
   /** A lost answer is asked for again: the main process answers the same command as before, and nothing happens twice. */
   function ask(command: ProviderCanvasCommand, passing: readonly string[] = []): Promise<ProviderCanvasResponse> {
     return withRetries({
@@ -76,6 +76,7 @@ export function createVersionedActions({ send, settleResult, tools, wait = pause
 
   const followGeneration = createGenerationSteps({
     tools,
+    refreshPrices,
     settleResult,
     async report(envelope, step) {
       const answer = await report(envelope, step)

@@ -1,5 +1,6 @@
 import type { ClaimedEnvelope } from '#shared/assistant/formats/provider-canvas.ts'
-import { isOneOf, pickMembers, withoutAbsent } from '#shared/kit/values.ts'
+import { asRecord, isOneOf, pickMembers, withoutAbsent } from '#shared/kit/values.ts'
+import { knownGenerationFailureCopy } from '#shared/models/failure-copy.ts'
 import type { GenerationReservationProof } from '../../context/saved-canvas/generation-readback.ts'
 import type { CoreRunStore, RunLease } from '../../store/types.ts'
 import { GENERATION_REPORT_PROTOCOL, generationReceiptId } from '../evidence/generation-report.ts'
@@ -79,6 +80,8 @@ export function createGenerationActionOwnerV2({
 }) {
   const { providerProcessRuns: records, runStore, withProviderLocalToolExecutionLease } = runtimeStore
   const executions = new Map<string, Promise<StageView>>()
+  /** Why a run gave nothing. No record has room for it: after a restart its node only says that it has stopped. */
+  const failureMessages = new Map<string, string>()
 
   const readStage = (owned: OwnedGeneration): Promise<StageView> =>
     records.readGenerationStageV2({ identity: identityOf(owned) })
@@ -102,7 +105,8 @@ export function createGenerationActionOwnerV2({
 
   async function envelopeAt(owned: OwnedGeneration, status: ClaimedEnvelope['status'], stage: StageView) {
     const outcome = stage.stage === 'materialized' ? await readExpectedOutcome(records, owned.plan, stage) : null
-    return generationEnvelopeOf(owned, status, stage, outcome)
+    const failureMessage = failureMessages.get(owned.grant.actionGrantDigest)
+    return generationEnvelopeOf(owned, status, stage, { outcome, failureMessage })
   }
 
   /** The stages as the paid run knows them. `failure` is how the runtime has ended. */
@@ -154,8 +158,13 @@ export function createGenerationActionOwnerV2({
     let failure: GenerationOwnerResult | undefined
     async function run(input: GenerationExecutionInput): Promise<GenerationOwnerResult> {
       const { executeGeneration = () => failWith('EXECUTION_UNAVAILABLE') } = ports
-      const result = cleanGenerationOwnerResultV2(await executeGeneration(input))
-      if (!result.ok) return (failure = result)
+      const answer = await executeGeneration(input)
+      const result = cleanGenerationOwnerResultV2(answer)
+      if (!result.ok) {
+        const copy = knownGenerationFailureCopy(asRecord(answer).error)
+        if (copy) failureMessages.set(owned.grant.actionGrantDigest, copy.message)
+        return (failure = result)
+      }
       const { completedAt, output = '' } = result
       // Once, before anybody sees it: its digest names the outcome from now on.
       const isTime = Number.isSafeInteger(completedAt) && completedAt! > 0
@@ -269,6 +278,7 @@ export function createGenerationActionOwnerV2({
       if (stage.stage === 'materialized' || (isUnpaidFor && phase !== 'release')) {
         return { envelope: await envelopeAt(owned, 'reconcile-only', stage) }
       }
+      failureMessages.delete(owned.grant.actionGrantDigest)
       return isOneOf(stage.stage, ENDED)
         ? { report: finalReport(owned, stage as Exclude<StageView, { readonly stage: 'none' }>) }
         : failWith('ORIGINAL_EXECUTION_NOT_TERMINAL')

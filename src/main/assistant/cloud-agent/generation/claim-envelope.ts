@@ -10,8 +10,15 @@ import type { ExpectedOutcome } from './saved-expectation.ts'
 
 const CLAIMED_SCHEMA = 'assistant-provider-canvas-generation-claimed-v2'
 
+/** What the page is told besides the stage. */
+export interface StageDetails {
+  readonly outcome?: ExpectedOutcome | null
+  /** Why there is no result, in a sentence that the node may show. */
+  readonly failureMessage?: string
+}
+
 /** What the page has to do next. It never learns the request or the model. */
-function deliveryOf({ claim, plan }: OwnedGeneration, stage: StageView, outcome: ExpectedOutcome | null) {
+function deliveryOf({ claim, plan }: OwnedGeneration, stage: StageView, { failureMessage, outcome }: StageDetails) {
   const { planDigest: generationPlanDigest } = plan.primitiveIntent.generationPlan
   const reservation = outcomeFacade.canvasV3GenerationReservationFromPlanV2(plan, claim.claimedAt)
   const head = { reservation, generationPlanDigest }
@@ -19,7 +26,7 @@ function deliveryOf({ claim, plan }: OwnedGeneration, stage: StageView, outcome:
   const task = stage.stage !== 'none' && stage.taskId !== undefined ? { taskId: stage.taskId } : {}
   if (isOneOf(stage.stage, ['failed', 'rejected'])) {
     const terminal = stage.stage === 'failed' ? 'failed-terminal' : 'rejected-before-submit'
-    return { ...head, ...task, phase: 'release', terminal } as const
+    return { ...head, ...task, phase: 'release', terminal, ...(failureMessage && { failureMessage }) } as const
   }
   const isUnpaid = isOneOf(stage.stage, ['none', 'reserve-requested', 'reserved'])
   return { ...head, ...task, phase: isUnpaid ? 'reserve' : 'reconcile' } as const
@@ -29,10 +36,10 @@ export function generationEnvelopeOf(
   owned: OwnedGeneration,
   status: ClaimedEnvelope['status'],
   stage: StageView,
-  outcome: ExpectedOutcome | null,
+  details: StageDetails,
 ): ClaimedEnvelope {
   const { claim, grant, plan } = owned
-  const delivery: AssistantGenerationDelivery = deliveryOf(owned, stage, outcome)
+  const delivery: AssistantGenerationDelivery = deliveryOf(owned, stage, details)
   return deepFreeze({
     schema: CLAIMED_SCHEMA,
     status,

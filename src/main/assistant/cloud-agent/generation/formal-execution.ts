@@ -1,6 +1,7 @@
 import type { NodeExecutionFailure, NodeExecutionResult, NodeRunProgress } from '#shared/generation/requests/answers.ts'
 import type { NodeExecutionRequest } from '#shared/generation/requests/types.ts'
 import { ID_PATTERN, matches } from '#shared/kit/records.ts'
+import { COPY } from '#shared/models/failure-copy.ts'
 import type { GenerationExecution as DeliveryPorts } from '#main/generation/delivery/register.ts'
 import { rejected, withLocalFailureIdentity } from '#main/generation/delivery/runs/public-failures.ts'
 import type { Executor, RunRequest } from '#main/generation/delivery/runs/run-request.ts'
@@ -18,12 +19,11 @@ export interface FormalExecutionNeeds {
   ) => Promise<{ readonly event: PageEvent; readonly rootGrantId: string }> | { event: PageEvent; rootGrantId: string }
 }
 
-const PRICE_EXCEEDED: NodeExecutionFailure = {
-  ok: false,
-  upstreamCalled: false,
-  errorCode: 'CLIENT_GENERATION_PRICE_EXCEEDED',
-  error: '费用已高于你同意的金额，本次没有提交。',
+const unsent = (errorCode: string, error: string): NodeExecutionFailure => {
+  return { ok: false, upstreamCalled: false, errorCode, error }
 }
+const PRICE_EXCEEDED = unsent('CLIENT_GENERATION_PRICE_EXCEEDED', COPY.GENERATION_PRICE_CHANGED.message)
+const PRICE_UNKNOWN = unsent('CLIENT_GENERATION_PRICE_UNKNOWN', COPY.GENERATION_SERVICE_UNAVAILABLE.message)
 
 /** Runs a plan on the very road of a node that the user runs: the same lock on the node, the same files, the same bill. */
 export function createFormalCanvasGenerationExecutionOwnerV2({ delivery, eventForPlan }: FormalExecutionNeeds) {
@@ -39,11 +39,16 @@ export function createFormalCanvasGenerationExecutionOwnerV2({ delivery, eventFo
     }
   }
 
-  /** The run itself names no limit. What the service asks at this moment must not exceed what the user has agreed to. */
-  async function isWithinPrice({ confirmationSummary: { cost } }: GenerationPlan, owned: RunRequest): Promise<boolean> {
-    if (cost.quoteKind === 'unavailable') return true
+  /**
+   * The run itself names no limit. What the service asks at this moment must not exceed what the user has agreed to: null
+   * when it does not.
+   */
+  async function checkPrice({ confirmationSummary: { cost } }: GenerationPlan, owned: RunRequest) {
+    if (cost.quoteKind === 'unavailable') return null
     const answer = await quoteNode(owned)
-    return answer.ok && answer.quote.quoteKind === 'exact' && answer.quote.costPoints <= cost.costPoints
+    if (!answer.ok) return PRICE_UNKNOWN
+    const { costPoints, quoteKind } = answer.quote
+    return quoteKind === 'exact' && costPoints <= cost.costPoints ? null : PRICE_EXCEEDED
   }
 
   return Object.freeze({
@@ -55,9 +60,8 @@ export function createFormalCanvasGenerationExecutionOwnerV2({ delivery, eventFo
         if (taskId) onRuntimeTask({ kind, nodeId, taskId })
       }
       const run: Executor = async (owned, hooks) => {
-        if (!recovery && !(await isWithinPrice(plan, owned))) {
-          return withLocalFailureIdentity<NodeExecutionFailure>(PRICE_EXCEEDED, owned)
-        }
+        const refusal = recovery ? null : await checkPrice(plan, owned)
+        if (refusal) return withLocalFailureIdentity(refusal, owned)
         hasBegun = true
         return runNode(owned, hooks)
       }

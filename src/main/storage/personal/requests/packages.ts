@@ -1,4 +1,4 @@
-import { extname } from 'node:path'
+import { basename, dirname, extname } from 'node:path'
 import type { DesktopHost, HostPage } from '#desktop/host.ts'
 import {
   type CanvasExportAnswer,
@@ -11,6 +11,7 @@ import { asRecord, asText, type UnknownRecord } from '#shared/kit/values.ts'
 import type { RunPreflightResult } from '../../references/run-preflight.ts'
 import { sentenceOf } from '../../projects/sentences.ts'
 import type { Registrar } from '#main/platform/requests/trusted-ipc.ts'
+import { uniqueTargetPath } from '../../user-files/unique-target.ts'
 import { CANVAS_UNREADABLE, demand, refusal } from '../answers.ts'
 import type { ManagedCanvasLifecycle } from '../lifecycle/lifecycle.ts'
 
@@ -55,6 +56,12 @@ const LOCATOR_KEYS = ['storageKind', 'canvasId', 'projectId']
 const packageOf = (kind: unknown) => (kind === 'project' ? PROJECT_PACKAGE : CANVAS_PACKAGE)
 const withOnly = (value: unknown, keys: readonly string[]) =>
   orNull(() => exactRecord(value, [], refuse('PORTABLE_REQUEST_INVALID'), keys))
+
+/** Some systems' dialogs leave a name as it was typed. They confirmed replacing that name only, so a completed one is new. */
+function packagePath(chosen: string, extension: string): string {
+  const isComplete = extname(chosen).toLowerCase() === `.${extension}`
+  return isComplete ? chosen : uniqueTargetPath(dirname(chosen), `${basename(chosen)}.${extension}`)
+}
 
 async function grantChosenPath(
   choose: () => Promise<string | null | undefined>,
@@ -141,7 +148,7 @@ export function registerPackageRequests(needs: PackageRequestNeeds): void {
     const defaultPath = `${asText(suggestedName) || chosen.defaultName}.${chosen.extension}`
     return grantChosenPath(
       () => host.dialogs.saveFile({ ...dialogFor(sender, chosen), defaultPath }),
-      (path) => packages.issueCapability(sender, 'export-target', path),
+      (path) => packages.issueCapability(sender, 'export-target', packagePath(path, chosen.extension)),
     )
   })
   registrar.handle(CHANNELS.releasePackageCapability, ({ sender }, capabilityId) => ({

@@ -4,7 +4,7 @@ import {
   deepFreeze,
   digest,
   frozenJsonClone,
-  parseFrozenJson,
+  freezeParsedJson,
   sameJson,
   snapshotExact,
 } from './canonical-json.ts'
@@ -59,11 +59,13 @@ it.each<[unknown, unknown, boolean]>([
   expect([sameJson(left, right), sameJson(frozenJsonClone(left), frozenJsonClone(right))]).toEqual([isSame, isSame])
 })
 
-it('freezes what a text says, and refuses what no text of its own could hold', () => {
-  const parsed = parseFrozenJson('{"b":[1,{"a":"x"}],"a":null}')
+it('freezes what was parsed, and refuses what no canonical text could hold', () => {
+  const parsed = freezeParsedJson(JSON.parse('{"b":[1,{"a":"x"}],"a":null}'))
   expect(frozenJsonClone(parsed)).toBe(parsed)
   expect(canonicalJson(parsed)).toBe('{"a":null,"b":[1,{"a":"x"}]}')
-  for (const text of ['[1e999]', '{"a":{"__proto__":1}}', '{']) expect(() => parseFrozenJson(text)).toThrow()
+  for (const text of ['[1e999]', '{"a":{"__proto__":1}}']) {
+    expect(() => freezeParsedJson(JSON.parse(text))).toThrow()
+  }
 })
 
 it.each([

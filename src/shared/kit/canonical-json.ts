@@ -107,12 +107,13 @@ function encodeChecked(value: object): string {
     if (isContainer(member)) return encodeChecked(member)
     return typeof member === 'string' ? JSON.stringify(member) : String(member)
   }
-  const text = Array.isArray(value)
-    ? `[${value.map(write).join()}]`
-    : `{${Object.keys(value)
-        .sort()
-        .map((key) => `${JSON.stringify(key)}:${write((value as UnknownRecord)[key])}`)
-        .join()}}`
+  // Added up and not joined: a long text would be copied at every level.
+  let members = ''
+  if (Array.isArray(value)) for (const member of value) members += `${members && ','}${write(member)}`
+  else
+    for (const key of Object.keys(value).sort())
+      members += `${members && ','}${JSON.stringify(key)}:${write((value as UnknownRecord)[key])}`
+  const text = Array.isArray(value) ? `[${members}]` : `{${members}}`
   rememberText(value, text)
   return text
 }
@@ -209,9 +210,8 @@ function adoptParsed(value: unknown): void {
   immutableJsonData.add(Object.freeze(value))
 }
 
-/** The same as a frozen copy of what the text says, without the copying. */
-export function parseFrozenJson(text: string): unknown {
-  const value: unknown = JSON.parse(text)
+/** Of what was just parsed, and is in nobody else's hands: the same as a frozen copy, without the copying. */
+export function freezeParsedJson(value: unknown): unknown {
   adoptParsed(value)
   return value
 }

@@ -1,4 +1,4 @@
-import { canonicalJson, digest, frozenJsonClone, parseFrozenJson } from '#shared/kit/canonical-json.ts'
+import { canonicalJson, digest, frozenJsonClone, freezeParsedJson } from '#shared/kit/canonical-json.ts'
 import { isPlainObject } from '#shared/kit/records.ts'
 import type { CanvasDraft } from '#shared/canvas/types.ts'
 import { GENERATION_PLAN_SCHEMA } from './plan.ts'
@@ -54,8 +54,8 @@ let latestText: string | undefined
 
 /** What a stored text says. Null unless it is canonical. */
 export function readStoredEvent(eventJson: string): unknown {
-  const stored = parseFrozenJson(eventJson)
-  return eventJson === latestText || canonicalJson(stored) === eventJson ? stored : null
+  const stored: unknown = JSON.parse(eventJson)
+  return eventJson === latestText || canonicalJson(stored) === eventJson ? freezeParsedJson(stored) : null
 }
 
 /** A draft that is missing stays a digest: its plan then fails its own check, and the rest of the run stays readable. */

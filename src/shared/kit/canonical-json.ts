@@ -203,10 +203,12 @@ function cloneRecord(record: UnknownRecord, path: object[]): UnknownRecord {
 
 function adoptParsed(value: unknown): void {
   if (!isContainer(value)) return assertScalar(value)
-  for (const [key, member] of Object.entries(value)) {
-    if (!isAllowedKey(key)) throw invalid('record contains a forbidden key')
-    adoptParsed(member)
-  }
+  if (Array.isArray(value)) for (const item of value) adoptParsed(item)
+  else
+    for (const key of Object.keys(value)) {
+      if (!isAllowedKey(key)) throw invalid('record contains a forbidden key')
+      adoptParsed((value as UnknownRecord)[key])
+    }
   immutableJsonData.add(Object.freeze(value))
 }
 

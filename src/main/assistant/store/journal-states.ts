@@ -177,7 +177,9 @@ export function createJournalStates<State>(options: JournalStatesOptions<State>)
 
   async function add(key: string, state: State | null, kind: string, payload: unknown, occurredAt: number) {
     const expected = state ? cursorOf(state) : GENESIS_CURSOR
+    const began = performance.now()
     const record = buildRecord({ expected, kind, payload, occurredAt }, { journal: 'events', store, scopeDigest: key })
+    if (performance.now() - began >= MAX_BUSY_MS) await nextTurn()
     const next = foldOnto(state, [record])
     if (state && !settled.has(key)) await cursor(key)
     const entry = { expected, kind, payload: record.payload, occurredAt }

@@ -6,12 +6,14 @@ import { createLibrary, type LibraryBridge } from './library.ts'
 const FILM = { folderPath: '/Film', identityKey: 'film' }
 const canvas = (id: string): WorkflowSummary => ({ id, title: id, fileName: `${id}.kelpflow.json`, updatedAt: 1 })
 
-it('keeps what was created or deleted while the list of the project was still being read', async () => {
+it('keeps what was created or deleted while a list was still being read, and all of it when a list fails', async () => {
   let onDisk = ['a', 'b']
   let slowRead = defer()
+  let isBusy = false
   const bridge: Pick<LibraryBridge, 'resolveProjectFolder' | 'listProjectCanvases'> = {
     resolveProjectFolder: async () => ({ ok: true, ...FILM }),
     async listProjectCanvases() {
+      if (isBusy) return { ok: false, error: '请稍后重试。', workflows: [] }
       const found = onDisk.map(canvas)
       await slowRead.promise
       return { ok: true, workflows: found }
@@ -41,5 +43,9 @@ it('keeps what was created or deleted while the list of the project was still be
   await library.refreshProject(FILM)
   early.resolve()
   await second
+  expect(listed()).toEqual([['a']])
+
+  isBusy = true
+  expect(await library.refreshProject(FILM)).toMatchObject({ status: 'failed', error: '请稍后重试。' })
   expect(listed()).toEqual([['a']])
 })

@@ -110,6 +110,8 @@ export function createLibrary(bridge: LibraryBridge, storage: Storage): Library 
     const before = findListed()
     const project = await readProject(location).catch((error: unknown): Project => ({
       ...unlistedProject(location),
+      // Another file operation may just have taken too long: what was listed is still there to be opened.
+      canvases: before?.canvases ?? [],
       status: 'failed',
       error: userSentence(error, '无法读取项目画布列表，请检查项目文件后重试。'),
     }))

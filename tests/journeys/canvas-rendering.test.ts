@@ -7,6 +7,7 @@ import { testDraft, testEdge, testGroup, testNode } from '#shared/canvas/testing
 import type { CanvasDraftNode, Point } from '#shared/canvas/types.ts'
 import { startApplication, type Application } from '../support/application.ts'
 import { centreOf, clickNode, drag, placeOfNode } from '../support/canvas.ts'
+import { processesUsing } from '../support/processes.ts'
 import { until } from '../support/until.ts'
 import { addProject, openCanvas, signIn } from '../support/user.ts'
 
@@ -49,6 +50,22 @@ const worldCanvas = ({ page }: Application) => page.locator('canvas.canvas-v3-wo
 const drawsWithCanvas2d = (app: Application) =>
   worldCanvas(app).evaluate((canvas: HTMLCanvasElement) => canvas.getContext('2d') !== null)
 
+const isMapDrawn = ({ page }: Application) =>
+  page.locator('.canvas-v3-minimap canvas').evaluate((canvas: HTMLCanvasElement) => {
+    const { data } = canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height)
+    return data.some((level) => level > 0)
+  })
+
+/** Comes back when the browser has started another one and the canvases are empty. */
+async function endGraphicsProcess({ page, userData }: Application): Promise<void> {
+  const emptied = page.evaluate(async () => {
+    await new Promise((resolve) => document.addEventListener('contextrestored', resolve, { capture: true, once: true }))
+  })
+  const running = processesUsing(userData).filter(({ command }) => command.includes('--type=gpu-process'))
+  for (const { pid } of running) process.kill(pid, 'SIGKILL')
+  await emptied
+}
+
 it('goes on drawing without its graphics context, and in the compatibility mode', async () => {
   const app = await startApplication({ motion: true })
   const { page } = app
@@ -83,13 +100,29 @@ it('goes on drawing without its graphics context, and in the compatibility mode'
   await clickNode(app, missing)
   await untilPictureShown(app, missing)
 
-  await page.getByRole('button', { name: '设置', exact: true }).click()
-  await page.getByRole('radio', { name: '兼容' }).click()
-  await page.keyboard.press('Escape')
+  // What the browser does when its graphics process has ended too often.
+  await page.evaluate(() => {
+    const { getContext } = HTMLCanvasElement.prototype
+    const getOther = function (this: HTMLCanvasElement, kind: string, ...more: unknown[]) {
+      return kind.startsWith('webgl') ? null : Reflect.apply(getContext, this, [kind, ...more])
+    }
+    Object.assign(HTMLCanvasElement.prototype, { getContext: getOther })
+  })
   await openCanvas(app, '画布 b')
   await untilPictureShown(app, picture)
   expect(await drawsWithCanvas2d(app)).toBe(true)
+  await endGraphicsProcess(app)
+  await untilPictureShown(app, picture)
+  await until('the map to be drawn', () => isMapDrawn(app))
+
+  await page.getByRole('button', { name: '设置', exact: true }).click()
+  await page.getByRole('radio', { name: '兼容' }).click()
+  await page.keyboard.press('Escape')
+  await openCanvas(app, '画布 a')
+  await untilPictureShown(app, picture)
+  expect(await drawsWithCanvas2d(app)).toBe(true)
   await app.screenshot('rendering-compatibility')
-  expect(warnings.filter((text) => text.includes('CANVAS_V3_RENDER_FAILURE'))).toEqual([])
+  const failures = warnings.filter((text) => text.includes('CANVAS_V3_RENDER_FAILURE'))
+  expect(failures).toEqual([expect.stringContaining('"phase":"initialize"')])
   expect(app.pageErrors).toEqual([])
 })

@@ -63,6 +63,8 @@ const COMMON_FLAGS = [
   '--disable-client-side-phishing-detection',
   '--disable-component-update',
   '--disable-default-apps',
+  // After its graphics process has ended twice, the browser would give the pages no WebGL until it is started anew.
+  '--disable-domain-blocking-for-3d-apis',
   '--disable-domain-reliability',
   '--disable-extensions',
   '--disable-pinch',

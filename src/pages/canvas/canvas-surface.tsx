@@ -14,14 +14,17 @@ export function CanvasSurface({ children }: { readonly children?: ReactNode }) {
   const isBlocked = useStore(blocked)
   const guard = useCanvasInputGuard(isBlocked)
   const [failure, setFailure] = useState<RenderFailureRecord | null>(null)
-  const [attempt, setAttempt] = useState(0)
+  const [attempt, setAttempt] = useState({ withoutWebgl: false })
 
   const recordFailure = useActivityRecorder(workspace)
   useLayoutEffect(() => {
-    return mountEngine(workspace, rootRef.current!, (changed) => {
-      setFailure(changed)
+    const onFailure = (changed: RenderFailureRecord | null) => {
       recordFailure(changed)
-    })
+      // A browser that has refused a graphics context goes on refusing, so the canvas is drawn without one.
+      if (changed?.phase === 'initialize' && !attempt.withoutWebgl) setAttempt({ withoutWebgl: true })
+      else setFailure(changed)
+    }
+    return mountEngine(workspace, rootRef.current!, onFailure, attempt)
   }, [workspace, rootRef, attempt, recordFailure])
   // The keys belong to a canvas that has just been opened, unless the user is in a field or a dialog.
   useEffect(() => {
@@ -42,7 +45,11 @@ export function CanvasSurface({ children }: { readonly children?: ReactNode }) {
       >
         {children}
         {failure && (
-          <RendererFailureOverlay rootRef={rootRef} failure={failure} onRetry={() => setAttempt(attempt + 1)} />
+          <RendererFailureOverlay
+            rootRef={rootRef}
+            failure={failure}
+            onRetry={() => setAttempt({ withoutWebgl: false })}
+          />
         )}
       </div>
     </div>

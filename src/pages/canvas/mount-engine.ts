@@ -28,6 +28,7 @@ export function mountEngine(
   workspace: Workspace,
   root: HTMLElement,
   onRendererFailure: (failure: RenderFailureRecord | null) => void,
+  { withoutWebgl }: { readonly withoutWebgl: boolean },
 ): Release {
   const { host, session, slots, toolbarRefs } = workspace
   const { measuring } = host
@@ -45,7 +46,7 @@ export function mountEngine(
         onMediaVisualStatus: measuring?.onMediaVisualStatus,
         performanceInstrumentation: measuring,
       }),
-    canvasAcceleration: settings().canvasAcceleration,
+    canvasAcceleration: withoutWebgl ? 'compatibility' : settings().canvasAcceleration,
     rendererAhead: host.rendererAhead,
     getGridSnapEnabled: () => settings().canvasTools.gridSnapEnabled,
     getViewportLocked: workspace.isCanvasLocked,

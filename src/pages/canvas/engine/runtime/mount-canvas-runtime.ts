@@ -7,6 +7,7 @@ import {
   type MarkDirty,
 } from '../frame/frame-scheduler.ts'
 import { isEndlessMotionCalm, watchEndlessMotion } from '#pages/ui/endless-motion.ts'
+import { listen } from '#pages/ui/listeners.ts'
 import { sceneEntries, syncSceneEntries } from '../frame/scene-entries.ts'
 import { createSpatialIndex } from '../frame/spatial-index.ts'
 import { createCanvasInputController, type CanvasInputController } from '../input/canvas-input-controller.ts'
@@ -215,6 +216,8 @@ function assemble<Layer extends MaterialNodeLayer>(needs: CanvasRuntimeNeeds<Lay
   needs.mediaResidencyIdleLease?.bindInputBoundaries(root, window)
   if (onDropFiles) owned.add(acceptDroppedFiles({ root, getSnapshot, markUserInteractionStarted, onDropFiles }))
   owned.add(watchViewportMetrics(root, session.setViewportMetrics))
+  // A graphics process that ended took the drawings along. The event reaches only its canvas, and what looks for it there.
+  owned.add(listen(root, { contextrestored: redrawEverything }, { capture: true }))
   // The lights on the links stop in a hidden document and when motion is calm; a frame starts or clears them.
   const redrawLinks = () => markDirty('edge')
   document.addEventListener('visibilitychange', redrawLinks)

@@ -123,7 +123,10 @@ function followScene(
   }
 
   rebuild()
-  return { getModel: () => model, release: releaseAll(presentedFrames.subscribe(refresh), () => clearTimeout(timer)) }
+  // A graphics process that ended took the drawing with it.
+  const unbind = listen(canvas, { contextrestored: rebuild })
+  const stop = () => clearTimeout(timer)
+  return { getModel: () => model, release: releaseAll(unbind, presentedFrames.subscribe(refresh), stop) }
 }
 
 function navigateWith({ sceneStore, getController }: WorkspaceCore) {

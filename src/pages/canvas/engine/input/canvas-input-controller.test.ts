@@ -177,6 +177,16 @@ describe('selecting', () => {
     expect([selected(), onNodePrimaryAction.mock.calls]).toEqual(['a,b>c,c', [['a']]])
   })
 
+  it('lets go of a text that is selected beside the canvas, which would be copied in place of nodes', () => {
+    const { fire } = setUp()
+    const text = document.body.appendChild(document.createElement('p'))
+    text.textContent = '第一场'
+    getSelection()!.selectAllChildren(text)
+    fire('down', [150, 150])
+    expect(String(getSelection())).toBe('')
+    text.remove()
+  })
+
   it('deletes a group without its members, a node with its links, and lone links through the workspace', () => {
     const onRemoveReferenceEdges = vi.fn<(ids: readonly string[]) => boolean>(() => true)
     const { drag, input, scene } = setUp({ onRemoveReferenceEdges })

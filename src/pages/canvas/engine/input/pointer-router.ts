@@ -161,6 +161,8 @@ export function createPointerRouter(needs: PointerRouterNeeds): PointerRouter {
     marqueeDrag.recordPointer(press)
     // An open editor saves when it loses the focus, which must happen before a gesture holds its node.
     root.focus({ preventScroll: true })
+    // A text selected beside the canvas would be copied in place of its nodes.
+    getSelection()?.removeAllRanges()
     const owner = route(press, port)
     if (!owner) return
     held = { pointerId: press.pointerId, owner }

@@ -235,6 +235,17 @@ describe('a change of the canvas', () => {
     expect(canvas.heard).not.toContain('mutate-commit')
   })
 
+  it('of which nobody could write down how to take it back is not made, and the model hears why', async () => {
+    const many = Array.from({ length: 1025 }, (_, index) => testNode('text', `n${index}`, { data: { title: 'A' } }))
+    const canvas = await connectCanvas(testDraft({ nodes: many }), models)
+    const { told } = await callAll(canvas, [
+      ['canvas_find_nodes', { limit: 1 }],
+      ['canvas_append_text', { nodeRef: resultOf('canvas_find_nodes', 'nodes.0.nodeRef'), text: 'A sea.' }],
+    ])
+    expect(told[1]).toContain('画布上的节点超过1024个')
+    expect(canvas.heard).not.toContain('mutate-commit')
+  })
+
   /** Under the terms of older tasks, which ask before they replace or remove. */
   async function askToReplace() {
     const canvas = await connectCanvas(draft, models, {

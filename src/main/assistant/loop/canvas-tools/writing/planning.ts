@@ -15,6 +15,7 @@ import type { QueryNodeEntry } from '#shared/assistant/query/types.ts'
 import type { CanvasDraft } from '#shared/canvas/types.ts'
 import { frozenJsonClone } from '#shared/kit/canonical-json.ts'
 import { codedError } from '#shared/kit/errors.ts'
+import { orNull } from '#shared/kit/records.ts'
 import { restoreAssistantCanvasQueryReferencesV2 } from '#main/assistant/context/query-references.ts'
 import type { HarnessQueryCapture } from '../reading/types.ts'
 
@@ -70,18 +71,24 @@ export const plannedNode = ({ arguments: args }: ToolSource, { privateId, descri
   queryNodeDigest: descriptor.nodeDigest,
 })
 
+/** A record of how to take a change back lists the canvas's objects in their order, and holds no more than 1,024. */
+const WITHOUT_UNDO =
+  '画布上的节点超过1024个，或这次改动太大，无法记下怎样撤销，所以没有修改画布。请告诉用户把相关节点放到较小的画布里，或由用户自己修改。'
+
 /** The part of a plan by which its change is proven and taken back. */
 export function plannedChange(
   planned: SavedNodeUpdatePlan | SavedGraphPlan,
 ): Pick<PlanFrame, 'changes' | 'actionTypes' | 'requiresConfirmation' | 'undoPolicy' | 'undoSnapshotDigest'> {
   const { actionTypes, afterDraft, beforeDraft, changes, requiresConfirmation } = planned
   const committed = draftAsCommitted(beforeDraft, afterDraft)
+  const undoSnapshotDigest = orNull(() => undo.snapshotDigest(beforeDraft, committed, changes))
+  if (!undoSnapshotDigest) throw Object.assign(codedError('MAIN_MUTATION_UNDO_LIMIT'), { publicMessage: WITHOUT_UNDO })
   return {
     changes,
     actionTypes,
     requiresConfirmation,
     undoPolicy: PROJECT_UNDO_POLICY,
-    undoSnapshotDigest: undo.snapshotDigest(beforeDraft, committed, changes),
+    undoSnapshotDigest,
   }
 }
 

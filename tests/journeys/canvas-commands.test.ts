@@ -76,6 +76,14 @@ it('drops files, links and copies nodes, and finds its way by dock and minimap',
   expect((await placeOfNode(app, picture!)).x).toBeLessThan(before.x)
   await app.screenshot('canvas-navigated')
 
+  // Where the canvas is narrow, the map leaves it to the nodes until it is wanted.
+  const mapOpacity = () => page.locator('.canvas-v3-minimap').evaluate((map) => getComputedStyle(map).opacity)
+  await page.setViewportSize({ width: 880, height: 720 })
+  await page.getByRole('button', { name: '撤销' }).hover()
+  await expect.poll(mapOpacity).toBe('0')
+  await page.getByRole('button', { name: '小地图' }).hover()
+  await expect.poll(mapOpacity).toBe('1')
+
   await page.getByRole('button', { name: '锁定画布' }).click()
   await page.getByRole('button', { name: '添加节点', disabled: true }).waitFor()
   expect(app.pageErrors).toEqual([])

@@ -52,7 +52,13 @@ export function ViewportDock() {
         />
         <hr />
         <IconButton icon={Grid3x3} label="吸附网格" aria-pressed={snaps} onClick={toggle('gridSnapEnabled')} />
-        <IconButton icon={MapIcon} label="小地图" aria-pressed={mapShown} onClick={toggle('miniMapVisible')} />
+        <IconButton
+          className="canvas-v3-minimap-switch"
+          icon={MapIcon}
+          label="小地图"
+          aria-pressed={mapShown}
+          onClick={toggle('miniMapVisible')}
+        />
         <IconButton
           icon={locked ? Lock : LockOpen}
           label="锁定画布"

@@ -44,6 +44,7 @@ async function isGreenAt({ page }: Application, point: Point): Promise<boolean> 
 async function untilPictureShown(app: Application, node: CanvasDraftNode): Promise<void> {
   const centre = centreOf(await placeOfNode(app, node))
   await until(`the picture of ${node.id}`, () => isGreenAt(app, centre))
+  expect(await app.page.getByText('正在打开画布').count()).toBe(0)
 }
 
 const worldCanvas = ({ page }: Application) => page.locator('canvas.canvas-v3-world')

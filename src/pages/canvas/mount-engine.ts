@@ -23,14 +23,20 @@ function followHistory({ getHistorySnapshot }: SceneStore, { onHistoryChange }: 
   }
 }
 
+export interface EngineMount {
+  readonly withoutWebgl: boolean
+  readonly onRendererFailure: (failure: RenderFailureRecord | null) => void
+  readonly onFirstFrame: () => void
+}
+
 /** Everything that the workspace plugs into the engine. */
 export function mountEngine(
   workspace: Workspace,
   root: HTMLElement,
-  onRendererFailure: (failure: RenderFailureRecord | null) => void,
-  { withoutWebgl }: { readonly withoutWebgl: boolean },
+  { withoutWebgl, onRendererFailure, onFirstFrame }: EngineMount,
 ): Release {
-  const { host, session, slots, toolbarRefs } = workspace
+  const { host, session, slots, toolbarRefs, presentationReports } = workspace
+  let isDrawn = false
   const { measuring } = host
   const settings = host.settings.getSnapshot
   const engine = mountCanvasRuntime({
@@ -42,7 +48,7 @@ export function mountEngine(
         loadTexture: createSizedTextureLoader({ smallPictures: workspace.smallPictures }),
         workflowScopeKey: host.runtime.activeWorkflowScopeKey,
         audioWaveformPreviewStore: workspace.media.audioWaveformPreviewStore,
-        onProductionTextureStatus: workspace.presentationReports.onProductionTextureStatus,
+        onProductionTextureStatus: presentationReports.onProductionTextureStatus,
         onMediaVisualStatus: measuring?.onMediaVisualStatus,
         performanceInstrumentation: measuring,
       }),
@@ -68,7 +74,11 @@ export function mountEngine(
       if (point) workspace.media.pressPlayMark(nodeId, point)
       slots.onNodePrimaryAction(nodeId)
     },
-    onPresentedGenerationFrame: workspace.presentationReports.onPresentedGenerationFrame,
+    onPresentedGenerationFrame(...frame) {
+      if (!isDrawn) onFirstFrame()
+      isDrawn = true
+      presentationReports.onPresentedGenerationFrame(...frame)
+    },
     onRendererFailure,
     onHistoryAvailabilityChange: measuring && followHistory(session.sceneStore, measuring),
     performanceInstrumentation: measuring,

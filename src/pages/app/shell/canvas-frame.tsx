@@ -121,6 +121,7 @@ function workspaceHost(
       return app.assistant.conversation.getSnapshot().phase === 'ready' ? chat.addNode : undefined
     },
     onTyping: canvas.autosave.markTyped,
+    askedAt: app.stage.getSnapshot().askedAt,
     rendererAhead,
     onRegisterCanvasSurfaceReadiness: canvas.registerSurface,
     openModelSettings: () => app.openSettings('models'),

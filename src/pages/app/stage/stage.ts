@@ -12,6 +12,8 @@ export interface StageState {
   readonly shown: ShownCanvas | null
   /** The name of what is being opened. */
   readonly entering: string | null
+  /** When the user last asked for a canvas, in the page's time. */
+  readonly askedAt: number
 }
 
 /** The one canvas that the page shows, and every change from one to another. */
@@ -41,7 +43,7 @@ function failToLeave(): never {
 const LONGEST_WAIT_FOR_SURFACE_MS = 2500
 
 export function createStage({ bridge, toasts, createCanvas, onEntered, beforeLeaving }: StageNeeds): Stage {
-  const { getSnapshot, subscribe, set } = createStore<StageState>({ shown: null, entering: null })
+  const { getSnapshot, subscribe, set } = createStore<StageState>({ shown: null, entering: null, askedAt: 0 })
   const patch = (change: Partial<StageState>) => set({ ...getSnapshot(), ...change })
   let leaving: Promise<unknown> = Promise.resolve()
 
@@ -102,7 +104,7 @@ export function createStage({ bridge, toasts, createCanvas, onEntered, beforeLea
     subscribe,
     async enter(name, fetchCanvas) {
       if (getSnapshot().entering !== null) return false
-      patch({ entering: name })
+      patch({ entering: name, askedAt: performance.now() })
       const entered = await reported('画布没有打开，请重试。', async () => {
         await leaving
         await saveShown()

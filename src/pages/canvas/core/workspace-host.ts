@@ -75,6 +75,8 @@ export interface WorkspaceHost {
   readonly registerDraftFlush: (editors: EditorFlushes) => () => void
   /** An open editor holds something that the scene does not: the canvas is not saved. */
   readonly onTyping?: () => void
+  /** When the user asked for this canvas, in the page's time. */
+  readonly askedAt?: number
   /** Has begun the renderer of this canvas while that was fetched. */
   readonly rendererAhead?: Pick<RendererAhead, 'take'>
   readonly onRegisterCanvasSurfaceReadiness: (ready: Promise<unknown>) => void

@@ -1,12 +1,12 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, it } from 'vitest'
-import { writePicture } from '#service/media/picture.ts'
 import { asList } from '#shared/kit/values.ts'
 import { startApplication } from '../support/application.ts'
-import { canvasPoint, createNode, dropFiles, nodeAddedBy, readSavedCanvas, userFile } from '../support/canvas.ts'
+import { createNode, readSavedCanvas } from '../support/canvas.ts'
 import { controlOf } from '../support/generation.ts'
-import { addProject, signIn, untilSaved } from '../support/user.ts'
+import { makePrivateCanvas } from '../support/measuring.ts'
+import { untilSaved } from '../support/user.ts'
 
 /** A software GPU on a busy machine is slow, and a report says so. */
 const isAboutTime = (error: unknown) => /dispatch window|must not exceed \d/.test(String(error))
@@ -19,20 +19,13 @@ const contentsOf = (folder: string) =>
 
 it('measures a canvas that is open in the running application, and leaves no trace of it or in it', async () => {
   const app = await startApplication()
-  await signIn(app)
-  const folder = await addProject(app)
-  const picture = await writePicture({ prompt: '湖面', seed: 'a', width: 640, height: 360 }, 'jpeg')
-  const photograph = userFile(app, '秘密照片.jpg', picture)
-  await nodeAddedBy(folder, async () => dropFiles(app, [photograph], await canvasPoint(app, 0.3, 0.3)))
-  await createNode(app, folder, '文本')
-  await untilSaved(app)
-  const name = readdirSync(folder).find((each) => each.endsWith('.kelpflow.json'))!
+  const { folder, workflow, secrets } = await makePrivateCanvas(app)
   const look = async () => ({ files: contentsOf(folder), requests: await controlOf(app).requests({}) })
   const before = await look()
 
   const { status, report } = await app.measure({
     test: 'real-workflow-local-v1',
-    workflow: path.join(folder, name),
+    workflow,
     probe: 'true-overview',
     runs: '1',
   })
@@ -47,8 +40,7 @@ it('measures a canvas that is open in the running application, and leaves no tra
   })
   const written = JSON.stringify(report)
   const { nodes } = readSavedCanvas(folder)
-  const secrets = [...nodes.map(({ id }) => id), '秘密照片', path.basename(folder), app.home, name]
-  expect(secrets.filter((secret) => written.includes(secret))).toEqual([])
+  expect([...nodes.map(({ id }) => id), ...secrets].filter((secret) => written.includes(secret))).toEqual([])
   await createNode(app, folder, '表格')
   await untilSaved(app)
   expect(app.pageErrors).toEqual([])

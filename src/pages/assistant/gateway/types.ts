@@ -1,5 +1,6 @@
 import type { PageCatalogModel } from '#shared/generation/catalog/page-catalog.ts'
 import type { CanvasRevision, CreationContext } from '#shared/assistant/formats/creation-context.ts'
+import type { SummaryEdge } from '#shared/assistant/formats/safe-canvas-summary.ts'
 import type {
   MediaCatalogFacts,
   MediaConfigurationBundle,
@@ -198,7 +199,7 @@ export interface CanvasBinding extends CanvasRevision {
   readonly selectedEdgeIds: readonly string[]
   readonly selectedGroupIds: readonly string[]
   readonly nodes: readonly SelectedNodeFrame[]
-  readonly visibleEdges: readonly VisibleEdge[]
+  readonly visibleEdges: readonly SummaryEdge[]
   readonly viewport: DraftViewport
   readonly scopeDigest: string
   readonly workflowScopeKey: string
@@ -215,15 +216,6 @@ export interface SelectedNodeFrame extends Point, Size {
   readonly logicalX: number
   readonly logicalY: number
   readonly locked: boolean
-}
-
-export interface VisibleEdge {
-  readonly id: string
-  readonly source: string
-  readonly sourceHandle: string | null
-  readonly target: string
-  readonly targetHandle: string | null
-  readonly type: string
 }
 
 /** Carries out the deliveries of paid runs on the shown canvas. */

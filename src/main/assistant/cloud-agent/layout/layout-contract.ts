@@ -1,4 +1,4 @@
-import type { SafeCanvasSummary } from '#shared/assistant/formats/safe-canvas-summary.ts'
+import type { SafeCanvasSummary, SummaryEdge, SummaryNode } from '#shared/assistant/formats/safe-canvas-summary.ts'
 import {
   digestText,
   exactFields,
@@ -25,30 +25,14 @@ const BLOCK = /^<tessary-actions>\s*([\s\S]*?)\s*<\/tessary-actions>$/
 
 type OnInvalid = (text: string) => unknown
 
-interface LayoutNode {
-  readonly nodeRef: string
-  readonly type: string
-  readonly x: number
-  readonly y: number
-  readonly width: number
-  readonly height: number
-}
-
-interface LayoutEdge {
-  readonly id: string
-  readonly source: string
-  readonly sourceHandle: string | null
-  readonly target: string
-  readonly targetHandle: string | null
-  readonly type: string
-}
+type LayoutNode = Omit<SummaryNode, 'locked'>
 
 export interface SelectedLayoutContext {
   readonly schema: typeof SCHEMA
   readonly sceneRevision: number
   readonly selectedNodeRefs: readonly string[]
   readonly nodes: readonly LayoutNode[]
-  readonly visibleEdges: readonly LayoutEdge[]
+  readonly visibleEdges: readonly SummaryEdge[]
   readonly viewport: { readonly x: number; readonly y: number; readonly scale: number }
   readonly contextDigest: string
 }
@@ -79,7 +63,7 @@ function readNode(value: unknown, fail: Refusal): LayoutNode {
   }
 }
 
-function readEdge(value: unknown, fail: Refusal): LayoutEdge {
+function readEdge(value: unknown, fail: Refusal): SummaryEdge {
   const label = 'selected layout edge'
   const edge = exactFields(value, ['id', 'source', 'target', 'type', 'sourceHandle', 'targetHandle'], label, fail)
   const handle = (given: unknown) => (given === null ? null : shortId(given, label, fail))

@@ -4,7 +4,7 @@ import {
 } from '#shared/assistant/capabilities/renderer-descriptor.ts'
 import { REVISIONS, type CanvasRevision } from '#shared/assistant/formats/creation-context.ts'
 import { canvasScopeBindingDigest } from '#shared/assistant/formats/provider-canvas.ts'
-import type { CanvasOverview, OverviewNode } from '#shared/assistant/formats/safe-canvas-summary.ts'
+import type { CanvasOverview, OverviewNode, SummaryEdge } from '#shared/assistant/formats/safe-canvas-summary.ts'
 import {
   canvasNodeAliases,
   KIND_LABELS,
@@ -19,7 +19,7 @@ import { isUsableFrame } from '#shared/canvas/layout/frames.ts'
 import { visibleNodeFrame } from '#shared/canvas/layout/node-frames.ts'
 import type { CanvasDraftNode, DraftViewport } from '#shared/canvas/types.ts'
 import { compareTexts, finiteOr, isFiniteNumber, pickMembers, unique, withoutAbsent } from '#shared/kit/values.ts'
-import type { AssistantCanvasCapture, CanvasBinding, SelectedNodeFrame, VisibleEdge } from '../types.ts'
+import type { AssistantCanvasCapture, CanvasBinding, SelectedNodeFrame } from '../types.ts'
 import { buildCreationContext, preservedSceneDigest } from './creation-context.ts'
 import { buildSelectedLayoutContext } from './selected-layout-context.ts'
 
@@ -40,7 +40,7 @@ function selectedNodeFrames(
   })
 }
 
-function edgesAmong({ draft }: AssistantCanvasCapture, selected: ReadonlySet<string>): VisibleEdge[] {
+function edgesAmong({ draft }: AssistantCanvasCapture, selected: ReadonlySet<string>): SummaryEdge[] {
   if (selected.size < 2) return []
   return draft.edges
     .filter(({ source, target }) => selected.has(source) && selected.has(target))

@@ -2,12 +2,12 @@ import { SELECTED_LAYOUT_CONTEXT_SCHEMA, type CanvasRevision } from '#shared/ass
 import type { SummaryEdge, SummaryNode } from '#shared/assistant/formats/safe-canvas-summary.ts'
 import { canonicalJson, digest } from '#shared/kit/canonical-json.ts'
 import { compareTexts } from '#shared/kit/values.ts'
-import type { SelectedNodeFrame, VisibleEdge } from '../types.ts'
+import type { SelectedNodeFrame } from '../types.ts'
 
 export const sortedIds = (ids: readonly string[]): readonly string[] => [...ids].sort((a, b) => compareTexts(a, b))
 
 /** The main process sorts them alike before it works out the digest again. */
-export const sortedEdges = (edges: readonly VisibleEdge[]): readonly SummaryEdge[] =>
+export const sortedEdges = (edges: readonly SummaryEdge[]): readonly SummaryEdge[] =>
   edges
     .map(({ id, source, sourceHandle, target, targetHandle, type }) => {
       const edge = { id, source, sourceHandle, target, targetHandle, type }
@@ -24,7 +24,7 @@ export interface SelectedLayoutInput {
   readonly selectedEdgeIds: readonly string[]
   readonly selectedGroupIds: readonly string[]
   readonly nodes: readonly SelectedNodeFrame[]
-  readonly visibleEdges: readonly VisibleEdge[]
+  readonly visibleEdges: readonly SummaryEdge[]
 }
 
 /** The picture of the selection against which its layout is planned. */

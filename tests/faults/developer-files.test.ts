@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
+import { PROJECT_BUSY } from '#main/storage/projects/sentences.ts'
 import { testNode } from '#shared/canvas/testing.ts'
 import { compileCanvasV3ManualGenerationFromSaved } from '#shared/generation/requests/from-saved.ts'
 import { modelConfigOf } from '#shared/generation/requests/testing.ts'
@@ -54,7 +55,11 @@ it('a developer gets records of all kinds, hands them on without a credential, a
   developerRecords.noteError({ source: 'window-error', error: new Error('token=page-secret') })
   for (const kind of KINDS) await untilRecorded(rootPath, kind)
 
-  const exported = await bridge.exportProjectDiagnostics(rootPath)
+  // The page may still be writing its last records, and an export never waits for the folder.
+  const exported = await until('the folder to be free', async () => {
+    const answer = await bridge.exportProjectDiagnostics(rootPath)
+    return (answer.ok || answer.error !== PROJECT_BUSY) && answer
+  })
   expect(exported).toMatchObject({ ok: true, generationTraceCount: 1, rendererEventCount: 1 })
   const archive = readFileSync((exported as { zipPath: string }).zipPath, 'utf8')
   expect(archive).toContain(PICTURE.prompt)

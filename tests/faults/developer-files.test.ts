@@ -42,6 +42,13 @@ const recordsIn = (rootPath: string, kind: string): string[] => {
 const untilRecorded = (rootPath: string, kind: string) =>
   until(`a record of ${kind}`, () => recordsIn(rootPath, kind).length > 0)
 
+/** Neither request waits for the folder, and the page may still be saving the canvas. */
+const whenFree = <Answer extends { ok: boolean; error?: string }>(request: () => Promise<Answer>) =>
+  until('the folder to be free', async () => {
+    const answer = await request()
+    return answer.error !== PROJECT_BUSY && answer
+  })
+
 it('a developer gets records of all kinds, hands them on without a credential, and loses them with the canvas', async () => {
   const app = await startHeadless()
   await signIn(app)
@@ -55,11 +62,7 @@ it('a developer gets records of all kinds, hands them on without a credential, a
   developerRecords.noteError({ source: 'window-error', error: new Error('token=page-secret') })
   for (const kind of KINDS) await untilRecorded(rootPath, kind)
 
-  // The page may still be writing its last records, and an export never waits for the folder.
-  const exported = await until('the folder to be free', async () => {
-    const answer = await bridge.exportProjectDiagnostics(rootPath)
-    return (answer.ok || answer.error !== PROJECT_BUSY) && answer
-  })
+  const exported = await whenFree(() => bridge.exportProjectDiagnostics(rootPath))
   expect(exported).toMatchObject({ ok: true, generationTraceCount: 1, rendererEventCount: 1 })
   const archive = readFileSync((exported as { zipPath: string }).zipPath, 'utf8')
   expect(archive).toContain(PICTURE.prompt)
@@ -78,10 +81,8 @@ it('a developer gets records of all kinds, hands them on without a credential, a
   await (await showConversations(app, other)).ask('你好')
   await until('the records of both canvases', () => beside().join().split('.json').length === 7)
 
-  expect(await bridge.deleteProjectCanvas(rootPath, workflowFileName)).toMatchObject({
-    ok: true,
-    trashedDiagnostics: 5,
-  })
+  const deleted = await whenFree(() => bridge.deleteProjectCanvas(rootPath, workflowFileName))
+  expect(deleted).toMatchObject({ ok: true, trashedDiagnostics: 5 })
   expect(beside().map(({ length }) => length)).toEqual([1, 1, 1])
 })
 

@@ -59,6 +59,8 @@ export interface MaterialNodeLayer extends DisplayHooks, PresentedFrames {
   readonly getPendingTextureCount: () => number
   /** Before the first frame: builds the cards in view, slice by slice, so that their pictures are asked for. */
   readonly buildWaiting?: (slices: Slices) => Promise<void>
+  /** Builds these cards between the frames, since a pan is about to reach them. */
+  readonly buildAhead?: (nodeIds: readonly string[]) => void
   /** After every display object was destroyed. */
   readonly dispose: () => void
 }

@@ -94,6 +94,7 @@ function freezeCollection<Item extends SceneRecord>(
   freeze: (item: Item) => Item,
   checked: FrozenMap<string, Item> | undefined,
 ): FrozenMap<string, Item> {
+  if (entries === checked) return checked
   const items: FrozenMap<string, Item> = entries instanceof FrozenMap ? entries : new FrozenMap(entries)
   const uncheckedIds = checked ? items.changedKeys(checked).filter((id) => items.has(id)) : [...items.keys()]
   return items.with(

@@ -1,3 +1,4 @@
+import type { Point } from '#shared/canvas/types.ts'
 import { VIEW_MARGIN_PX } from '../constants.ts'
 import { encloses, worldBoundsOf, type SpatialBounds, type View } from './boxes.ts'
 
@@ -14,6 +15,13 @@ export interface ViewWindow {
 
 /** What shows of the world, with what reaches into the view. */
 export const shownBoundsOf = (view: View): SpatialBounds => worldBoundsOf(view, OVERHANG_PX)
+
+/** Where the next window will lie when a pan that has come this far goes on. */
+export function boundsAhead(from: View, { x, y }: Point): SpatialBounds {
+  const way = { x: x - from.x, y: y - from.y }
+  const reach = (VIEW_MARGIN_PX - OVERHANG_PX) / Math.max(Math.abs(way.x), Math.abs(way.y))
+  return worldBoundsOf({ ...from, x: from.x + way.x * reach, y: from.y + way.y * reach }, VIEW_MARGIN_PX)
+}
 
 /** The same window while it still serves the view, else a new one around it. */
 export function followView(window: ViewWindow | null, view: View): ViewWindow {

@@ -36,8 +36,10 @@ export interface EdgeFlow {
 }
 
 export interface EdgeFrame {
-  /** The links near the view: the same list until a route or the selection changes, or the view leaves its margin. */
-  readonly edges: readonly EdgeView[]
+  /** The links near the view: the same list until another one moves or the selection changes, or the view leaves its margin. */
+  readonly still: readonly EdgeView[]
+  /** Those that a drag or a motion has rerouted since; the same list until a route changes. */
+  readonly moving: readonly EdgeView[]
   readonly flows: readonly EdgeFlow[]
   /** How long the lights have been moving. */
   readonly flowSeconds: number
@@ -72,6 +74,8 @@ function viewOf({ edge, geometry }: EdgeRoute, selection: SceneSelection): EdgeV
   return { edge, geometry, selected, related, relationshipState: dimmed ? 'unrelated' : 'normal' }
 }
 
+export const isEmphasized = ({ selected, related }: EdgeView): boolean => selected || related
+
 function flowsOf(emphasized: readonly EdgeView[], viewport: SceneViewport): EdgeFlow[] {
   const { zoom } = viewport
   return emphasized.slice(0, TRAIL_BUDGET + CAPSULE_BUDGET).map((view, rank) => {
@@ -90,8 +94,9 @@ export function createEdgeFrameBuilder(needs: EdgeFrameBuilderNeeds): EdgeFrameB
   const routes = createEdgeRoutes(resolveFrameOverride, getPortAnchorOverride)
   let window: ViewWindow | null = null
   let selection: SceneSelection | null = null
-  const views = new Map<string, EdgeView>()
-  let edges: readonly EdgeView[] = []
+  let still: readonly EdgeView[] = []
+  let moving: readonly EdgeView[] = []
+  const movingIds = new Set<string>()
   let frame: EdgeFrame | null = null
   let flowsAreStale = true
   let lastTime = 0
@@ -103,12 +108,19 @@ export function createEdgeFrameBuilder(needs: EdgeFrameBuilderNeeds): EdgeFrameB
     if (!startAfresh && reroutedIds.length === 0) return
     window = nextWindow
     selection = snapshot.selection
-    if (startAfresh) views.clear()
-    else for (const id of reroutedIds) views.delete(id)
-    for (const route of startAfresh ? routes.search(window.bounds) : reroutedIds.map(routes.get)) {
-      if (route && overlaps(route, window.bounds)) views.set(route.edge.id, viewOf(route, selection))
+    const viewsOf = (shown: readonly EdgeRoute[]) => shown.map((route) => viewOf(route, snapshot.selection))
+    if (startAfresh) {
+      movingIds.clear()
+      still = viewsOf(routes.search(window.bounds))
+      moving = []
+      return
     }
-    edges = [...views.values()]
+    if (reroutedIds.some((id) => !movingIds.has(id))) {
+      for (const id of reroutedIds) movingIds.add(id)
+      still = still.filter(({ edge }) => !movingIds.has(edge.id))
+    }
+    const { bounds } = window
+    moving = viewsOf([...movingIds].flatMap((id) => routes.get(id) ?? []).filter((route) => overlaps(route, bounds)))
   }
 
   /** While motion is paused, flows are not measured again: nothing of them is drawn. */
@@ -119,8 +131,9 @@ export function createEdgeFrameBuilder(needs: EdgeFrameBuilderNeeds): EdgeFrameB
     }
     if (!flowsAreStale || needs.isFlowMotionPaused()) return flows
     flowsAreStale = false
+    const emphasized = [...still, ...moving].filter(isEmphasized)
     return flowsOf(
-      [...edges.filter((view) => view.selected), ...edges.filter((view) => view.related && !view.selected)],
+      emphasized.toSorted((a, b) => Number(b.selected) - Number(a.selected)),
       viewport,
     )
   }
@@ -132,17 +145,21 @@ export function createEdgeFrameBuilder(needs: EdgeFrameBuilderNeeds): EdgeFrameB
     return frame
   }
 
+  const findView = (edgeId: string) =>
+    [moving, still].flatMap((views) => views.find(({ edge }) => edge.id === edgeId) ?? [])[0] ?? null
+
   function build(input: FrameInput): EdgeFrame {
     const { snapshot, preview } = input
     const { viewport } = snapshot
     const hoveredId = needs.getHoveredEdgeId()
     followScene(input)
-    flowsAreStale ||= frame?.edges !== edges || frame.viewport !== viewport
+    flowsAreStale ||= frame?.still !== still || frame.moving !== moving || frame.viewport !== viewport
     const next = {
-      edges,
+      still,
+      moving,
       flows: frame?.flows ?? [],
       flowSeconds: frame?.flowSeconds ?? 0,
-      hovered: views.get(hoveredId) ?? null,
+      hovered: hoveredId ? findView(hoveredId) : null,
       preview:
         preview &&
         buildV3ConnectionPreviewGeometry({ ...preview, snapshot, resolveFrameOverride, getPortAnchorOverride }),
@@ -173,8 +190,8 @@ export function createEdgeFrameBuilder(needs: EdgeFrameBuilderNeeds): EdgeFrameB
 
   function dispose(): void {
     routes.clear()
-    views.clear()
-    edges = []
+    movingIds.clear()
+    still = moving = []
     frame = null
   }
 

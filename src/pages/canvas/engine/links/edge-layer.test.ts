@@ -88,7 +88,8 @@ describe('link layer', () => {
     edit({ nodeUpserts: new Map([['n1', testNode('n1', 600, -200)]]) })
     const prepared = setUp()
     await prepared.layer.prepare(prepared.scene(), startSlices(0))
-    const endsOf = (frame: ReturnType<typeof render>) => frame.edges.map(({ geometry }) => geometry.bezier.end.y)
+    const endsOf = (frame: ReturnType<typeof render>) =>
+      [...frame.still, ...frame.moving].map(({ geometry }) => geometry.bezier.end.y)
     const [moved, still] = [endsOf(render()), endsOf(prepared.render())]
     expect(still).toEqual(endsOf(setUp().render()))
     expect(moved).toEqual([still[0]! - 200, ...still.slice(1)])
@@ -97,7 +98,7 @@ describe('link layer', () => {
   it('hits links where they are after moves and removals', () => {
     const { edit, layer, render } = setUp()
     const everywhere = { minX: -9999, minY: -9999, maxX: 9999, maxY: 9999 }
-    const middle = render().edges.find(({ edge }) => edge.id === 'n0>n1')!.geometry.arcSamples[16]!.point
+    const middle = render().still.find(({ edge }) => edge.id === 'n0>n1')!.geometry.arcSamples[16]!.point
     expect(layer.hitTest({ x: middle.x, y: middle.y + 5 })).toBe('n0>n1')
     edit({ nodeUpserts: new Map([['n1', testNode('n1', 600, -2000)]]), edgeRemovals: ['n2>n3'] })
     render(['n1'])

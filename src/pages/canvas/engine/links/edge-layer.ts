@@ -3,6 +3,7 @@ import type { MeasuringHooks } from '#shared/measuring/hooks.ts'
 import type { FrameInput } from '../renderer/frame-results.ts'
 import {
   createEdgeFrameBuilder,
+  isEmphasized,
   type EdgeFrame,
   type EdgeFrameBuilder,
   type EdgeFrameBuilderNeeds,
@@ -48,7 +49,7 @@ export function createEdgeLayer(needs: EdgeLayerNeeds): EdgeLayer {
   /** The loop also runs while motion is faded out, since nothing else would bring it back. */
   function wantsLoop(): boolean {
     if (!lastFrame || !isFlowMotionEnabled()) return false
-    if (isFlowMotionPaused()) return lastFrame.edges.some((view) => view.selected || view.related)
+    if (isFlowMotionPaused()) return lastFrame.still.some(isEmphasized) || lastFrame.moving.some(isEmphasized)
     return lastFrame.flows.some((flow) => flow.v3FlowVisibleRanges.length > 0)
   }
 

@@ -29,23 +29,28 @@ function styleOf({ selected, related, relationshipState }: EdgeView): LineStyle 
   return relationshipState === 'unrelated' ? BUCKET_STYLES.unrelated : BUCKET_STYLES.idle
 }
 
-function pathOf(geometries: Iterable<EdgeGeometry>): Path2D {
+function pathOf({ bezier }: EdgeGeometry): Path2D {
   const path = new Path2D()
-  for (const { bezier } of geometries) traceBezier(path, bezier)
+  traceBezier(path, bezier)
   return path
 }
 
-/** The paths of one bucket. Rerouted links come last in a frame, so a drag traces only those that it moves. */
-function createBucketTracer(): (geometries: readonly EdgeGeometry[]) => Path2D[] {
-  let last: readonly EdgeGeometry[] = []
-  let still = { count: 0, paths: [] as Path2D[] }
-  const pathsOf = (geometries: readonly EdgeGeometry[]) => (geometries.length > 0 ? [pathOf(geometries)] : [])
-  return (geometries) => {
-    let count = 0
-    while (count < geometries.length && geometries[count] === last[count]) count += 1
-    if (count !== still.count) still = { count, paths: pathsOf(geometries.slice(0, count)) }
-    last = geometries
-    return [...still.paths, ...pathsOf(geometries.slice(count))]
+/** The paths of a list of links, traced again only for another list. */
+function createBuckets() {
+  let last: readonly EdgeView[] = []
+  let paths: ReadonlyMap<LineStyle, Path2D> = new Map()
+  return (edges: readonly EdgeView[]): ReadonlyMap<LineStyle, Path2D> => {
+    if (edges === last) return paths
+    last = edges
+    const traced = new Map<LineStyle, Path2D>()
+    for (const view of edges) {
+      const style = styleOf(view)
+      const path = traced.get(style) ?? new Path2D()
+      traceBezier(path, view.geometry.bezier)
+      traced.set(style, path)
+    }
+    paths = traced
+    return paths
   }
 }
 
@@ -77,28 +82,17 @@ export type EdgePainter = (frame: EdgeFrame, motionOpacity: number, appearance: 
 
 /** Paths are in world units, so a pan or zoom strokes the same ones under another transform. */
 export function createEdgePainter(canvas: HTMLCanvasElement, context: CanvasRenderingContext2D): EdgePainter {
-  const tracers = Object.values(BUCKET_STYLES).map((style) => ({ style, trace: createBucketTracer() }))
-
-  function bucketsOf(edges: readonly EdgeView[]) {
-    const members = new Map<LineStyle, EdgeGeometry[]>(tracers.map(({ style }) => [style, []]))
-    for (const view of edges) members.get(styleOf(view))?.push(view.geometry)
-    return tracers.flatMap(({ style, trace }) => {
-      const geometries = members.get(style)
-      return geometries?.length ? trace(geometries).map((path) => ({ style, path })) : []
-    })
-  }
-
-  let cache: { readonly edges: readonly EdgeView[]; readonly buckets: ReturnType<typeof bucketsOf> } | null = null
+  const [stillBuckets, movingBuckets] = [createBuckets(), createBuckets()]
   let isBlank = true
 
   return (frame, motionOpacity, appearance) => {
-    const { edges, hovered, preview, viewport } = frame
+    const { still, moving, hovered, preview, viewport } = frame
     const zoom = drawingZoom(viewport.zoom)
     const { deviceScaleFactor: scale } = fitSurface(canvas, viewport)
     const wasBlank = isBlank
-    isBlank = edges.length === 0 && !hovered && !preview
+    isBlank = still.length + moving.length === 0 && !hovered && !preview
     if (isBlank && wasBlank) return false
-    if (cache?.edges !== edges) cache = { edges, buckets: bucketsOf(edges) }
+    const buckets = [stillBuckets(still), movingBuckets(moving)]
 
     function stroke(path: Path2D, { alpha, width, color }: LineStyle): void {
       context.globalAlpha = alpha
@@ -111,11 +105,13 @@ export function createEdgePainter(canvas: HTMLCanvasElement, context: CanvasRend
     context.setTransform(zoom * scale, 0, 0, zoom * scale, viewport.x * scale, viewport.y * scale)
     context.lineJoin = 'round'
     context.lineCap = 'round'
-    for (const { path, style } of cache.buckets) stroke(path, style)
+    for (const style of Object.values(BUCKET_STYLES)) {
+      for (const path of buckets.flatMap((paths) => paths.get(style) ?? [])) stroke(path, style)
+    }
     context.lineCap = 'butt'
-    if (hovered && !hovered.selected) stroke(pathOf([hovered.geometry]), HOVER_STYLE)
+    if (hovered && !hovered.selected) stroke(pathOf(hovered.geometry), HOVER_STYLE)
     if (motionOpacity > 0) paintFlows(context, frame, motionOpacity, appearance)
-    if (preview) stroke(pathOf([preview]), PREVIEW_STYLE)
+    if (preview) stroke(pathOf(preview), PREVIEW_STYLE)
     context.globalAlpha = 1
     return true
   }

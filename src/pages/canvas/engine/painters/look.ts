@@ -46,6 +46,32 @@ export function createDrawing(options?: GraphicsOptions): Graphics {
   return drawing
 }
 
+export interface CardShape extends Size {
+  readonly radius: number
+  /** Only to be seen from afar, where a corner is a few pixels wide. */
+  readonly isCoarse: boolean
+}
+
+const COARSE_CORNER = [0, 1, 2, 3].map((step) => (step * Math.PI) / 6)
+
+/** Continues a drawing with a rounded card. A coarse one has a quarter of the points, and looks the same from afar. */
+export function cardOutline(drawing: Graphics, { width, height, radius, isCoarse }: CardShape): Graphics {
+  if (!isCoarse) return drawing.roundRect(0, 0, width, height, radius)
+  const corners = COARSE_CORNER.map(
+    (angle) => [radius * (1 - Math.cos(angle)), radius * (1 - Math.sin(angle))] as const,
+  )
+  const backwards = corners.toReversed()
+  return drawing.poly(
+    [
+      ...corners.map(([x, y]) => ({ x, y })),
+      ...backwards.map(([x, y]) => ({ x: width - x, y })),
+      ...corners.map(([x, y]) => ({ x: width - x, y: height - y })),
+      ...backwards.map(([x, y]) => ({ x, y: height - y })),
+    ],
+    true,
+  )
+}
+
 /** Textures and text styles are shared, and stay. */
 export function destroyTree(root: Container): void {
   root.destroy({ children: true, context: true })

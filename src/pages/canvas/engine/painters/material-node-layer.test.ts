@@ -106,6 +106,19 @@ describe('the material node layer', () => {
     expect([reports[0], loaded.length]).toEqual(['a ready', 1])
   })
 
+  it('builds what a pan is about to reach, and gives up the pictures of what it never reached', async () => {
+    const { layer, loaded, objectOf, textsOf, look } = setUp({
+      nodes: ['a', 'b', 'c'].map((id) => testNode('material', id)),
+    })
+    look(['a'])
+    layer.buildAhead?.(['b', 'c'])
+    expect([textsOf('b'), textsOf('c')]).toEqual([['b.png'], ['c.png']])
+    look(['a', 'b'])
+    layer.syncViewportQuality(1, 1, ['a', 'b'], 3)
+    await vi.advanceTimersByTimeAsync(0)
+    expect([objectOf('c').children, loaded.length]).toEqual([[], 2])
+  })
+
   it('says in the node that its picture cannot be drawn, but not before every attempt has failed', async () => {
     const { layer, textsOf, look } = setUp({
       nodes: [testNode('material', 'a', { data: { filePath: '/media/a.tiff', objectUrl: '' } })],

@@ -107,6 +107,7 @@ export function createMaterialNodeLayer(needs: MaterialNodeLayerNeeds): PaintedN
   function showPicture(nodeId: string): void {
     const draw = () => markDirty('surface', [nodeId])
     nodes.paintNow(nodeId)
+    if (nodes.isAhead(nodeId) && !pictureTimer.isRunning()) return
     if (textures.textureRegistry.getPendingCount() === 0) {
       pictureTimer.stop()
       draw()
@@ -173,6 +174,7 @@ export function createMaterialNodeLayer(needs: MaterialNodeLayerNeeds): PaintedN
     const startedAt = performance.now()
     const { heldBack } = view
     takeView(ids, zoom, deviceScaleFactor, nodeCount)
+    nodes.forgetAhead()
     // This is no frame, so what came to show just now needs one.
     if (heldBack !== view.heldBack) markDirty('surface')
     const states = visibleStates()
@@ -244,6 +246,7 @@ export function createMaterialNodeLayer(needs: MaterialNodeLayerNeeds): PaintedN
     hasPicture: (nodeId) => Boolean(resolveState(nodeId)?.sprite.getTexture()),
     getTableLevel: tables.getLevel,
     buildWaiting: nodes.buildWaiting,
+    buildAhead: (nodeIds) => void nodes.buildAhead(nodeIds),
     getPendingTextureCount: () =>
       textures.textureRegistry.getPendingCount() + nodes.getWaitingCount() + view.heldBack.size,
     dispose: owned.dispose,

@@ -3,7 +3,7 @@ import { equalFrames } from '#shared/canvas/layout/frames.ts'
 import { visibleNodeFrame } from '#shared/canvas/layout/node-frames.ts'
 import { productionNodeKind } from '#shared/canvas/nodes/node-types.ts'
 import type { Frame } from '#shared/canvas/types.ts'
-import type { Slices } from '#shared/kit/slices.ts'
+import { startSlices, type Slices } from '#shared/kit/slices.ts'
 import type { MeasuringHooks } from '#shared/measuring/hooks.ts'
 import type { MaterialLayerNeeds, PresentedFrames } from '../ports.ts'
 import type { NodeInput } from '../renderer/node-layer-input.ts'
@@ -52,6 +52,9 @@ const CARDS_BUILT_PER_FRAME = 40
 /** As many as a pan brings are built at once: every frame that adds cards puts the draw list together anew. */
 const CARDS_BUILT_AT_ONCE = 72
 
+/** Less than a third of a frame's time. */
+const AHEAD_SLICE_MS = 4
+
 export type NodeDisplays = ReturnType<typeof createNodeDisplays>
 
 const cardInputOf = ({ source, selected }: NodeInput): CardInput => ({
@@ -69,6 +72,8 @@ export function createNodeDisplays(needs: NodeDisplayNeeds) {
   /** In view and still to be built. */
   const waiting = new Set<NodeDisplay>()
   let buildsLeft = CARDS_BUILT_PER_FRAME
+  /** Out of view, but a pan was about to reach them. */
+  let ahead: ReadonlySet<string> = new Set()
   const isVisible = (nodeId: string) => getView().visibleNodeIds.has(nodeId)
   const resolveState = (nodeId: string) => displays.get(nodeId)?.state ?? null
 
@@ -102,7 +107,7 @@ export function createNodeDisplays(needs: NodeDisplayNeeds) {
     const zoom = drawnZoomOf(getView(), source.id)
     const edited = needs.getEditedIds()
     const isNew = display.state === null
-    const state = (display.state ??= createNodeDisplayState(source.id, display.container))
+    const state = (display.state ??= createNodeDisplayState(source.id, display.container, zoom <= FAR_ZOOM))
     const frame = advanceFrame(state, display.input)
     const slice = getPresentedSlice(source.id)
     const { kind, title } = needs.paintNode(state, { source, selected, frame }, edited.table === source.id)
@@ -132,6 +137,29 @@ export function createNodeDisplays(needs: NodeDisplayNeeds) {
     for (const display of waiting) {
       paint(display)
       if (slices.isOver()) await slices.next()
+    }
+  }
+
+  /** Between the frames, so that the one in which they come into view only has to draw them. */
+  async function buildAhead(nodeIds: readonly string[]): Promise<void> {
+    forgetAhead()
+    const wanted = (ahead = new Set(nodeIds.filter((nodeId) => displays.get(nodeId)?.state === null)))
+    const slices = startSlices(AHEAD_SLICE_MS)
+    for (const nodeId of wanted) {
+      if (slices.isOver()) await slices.next()
+      if (ahead !== wanted) return
+      const display = displays.get(nodeId)
+      if (display?.state === null) paint(display)
+    }
+  }
+
+  /** Those that the pan never reached. */
+  function forgetAhead(): void {
+    const unreached = [...ahead].filter((nodeId) => !isVisible(nodeId))
+    ahead = new Set()
+    for (const nodeId of unreached) {
+      const display = displays.get(nodeId)
+      if (display) leaveView(display)
     }
   }
 
@@ -242,6 +270,9 @@ export function createNodeDisplays(needs: NodeDisplayNeeds) {
     followView,
     getWaitingCount: () => waiting.size,
     buildWaiting,
+    buildAhead,
+    forgetAhead,
+    isAhead: (nodeId: string) => ahead.has(nodeId) && !isVisible(nodeId),
     invalidate,
     paintNow,
     getPaintedFrame,

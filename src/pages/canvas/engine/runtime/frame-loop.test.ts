@@ -78,14 +78,14 @@ describe('frame loop', () => {
     expect([calls.join(' '), isRequested()]).toEqual([expected, false])
   })
 
-  it('follows edits that nobody marked, and asks the index only when the view leaves its margin', () => {
+  it('follows edits that nobody marked, and asks the index when the view leaves its margin, and once for what lies ahead', () => {
     const { edit, getSnapshot, step, query, shown } = setUp()
     const panTo = (x: number) => {
       edit({ viewport: { ...getSnapshot().viewport, x } })
       step()
     }
-    panTo(-100)
-    expect([shown(), query.mock.calls.length]).toEqual([['node:near@0'], 1])
+    for (const x of [-10, -60, -100]) panTo(x)
+    expect([shown(), query.mock.calls.length]).toEqual([['node:near@0'], 2])
     panTo(-4500)
     expect(shown()).toEqual(['node:far@5000'])
     edit({ nodeUpserts: new Map([['near', testNode('near', 4600, 0)]]), nodeRemovals: ['far'] })

@@ -155,6 +155,8 @@ export function createFrameLoop(needs: FrameLoopNeeds): FrameLoop {
     if (full) fullScene = false
     failures.frameSucceeded()
     needs.onPresentedGenerationFrame?.(snapshot.viewport, () => visibleItems.get().nodeIds, wholeFrameOf)
+    const approaching = visibleItems.takeApproaching()
+    if (approaching.length > 0) materialLayer.buildAhead?.(approaching)
   }
 
   function onFrame(delivered: FrameReceipt): void {

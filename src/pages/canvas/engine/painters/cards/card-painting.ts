@@ -1,7 +1,7 @@
 import { CARD_CORNER_RADIUS } from '#shared/canvas/constants.ts'
 import type { ProductionPhase } from '#shared/canvas/presentation/generation-presentations.ts'
 import type { MediaKind, Size } from '#shared/canvas/types.ts'
-import { BORDER_TONES, COLORS, createDrawing, FAR_ZOOM, type CardTone } from '../look.ts'
+import { BORDER_TONES, cardOutline, COLORS, createDrawing, FAR_ZOOM, type CardTone } from '../look.ts'
 import { fitRunChromeToZoom } from '../run/run-chrome.ts'
 import { drawPlaceholderGlyph, drawPlayBadge } from './glyphs.ts'
 import { layoutIdentityLabel } from './identity-label.ts'
@@ -15,15 +15,22 @@ export const cardRadius = ({ width, height }: Size): number => Math.min(CARD_COR
 /** Background and picture; with `blank`, none of them, and no outline either. */
 export function paintCard(state: NodeDisplayState, card: Size, tone: CardTone, blank = false): void {
   const { width, height } = card
-  const radius = cardRadius(card)
-  const signature = blank ? '' : `${width}:${height}`
+  const { isCoarse } = state
+  const shape = { width, height, radius: cardRadius(card), isCoarse }
+  const signature = blank ? '' : `${width}:${height}:${isCoarse}`
   state.tone = tone
-  state.outline = { width, height, radius, ...BORDER_TONES[tone] }
-  state.sprite.fitCard(card, radius)
+  state.outline = { ...shape, ...BORDER_TONES[tone] }
+  state.sprite.fitCard(shape)
   if (signature === state.cardSignature) return
   state.cardSignature = signature
   state.background.clear()
-  if (!blank) state.background.roundRect(0, 0, width, height, radius).fill(COLORS.card)
+  if (!blank) cardOutline(state.background, shape).fill(COLORS.card)
+}
+
+/** Once a card has its fine shape it keeps it, so that zooming out again draws nothing anew. */
+function refineCard(state: NodeDisplayState): void {
+  state.isCoarse = false
+  paintCard(state, state.outline, state.tone, state.cardSignature === '')
 }
 
 export interface MediaCardLook {
@@ -59,6 +66,7 @@ export function paintDecoration(state: NodeDisplayState, card: Size, look: Media
 
 /** Each outline is a draw call of its own, so the far view with its hundreds of cards shows only the selected ones. */
 export function fitCardToZoom(state: NodeDisplayState, zoom: number, isCompatibility: boolean): void {
+  if (state.isCoarse && zoom > FAR_ZOOM) refineCard(state)
   const { cardSignature, tone, outline, identity } = state
   const isOutlined = cardSignature !== '' && (zoom > FAR_ZOOM || tone === 'selected')
   if (isOutlined) {

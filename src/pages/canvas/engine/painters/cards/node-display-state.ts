@@ -35,6 +35,8 @@ export interface NodeDisplayState extends TexturedState, MovingFrame {
   border: Graphics | null
   readonly identity: IdentityLabel
   disposed: boolean
+  /** The card has been seen from afar only. */
+  isCoarse: boolean
   tone: CardTone
   outline: BorderStyle
   /** Empty while the card is not drawn, as under the table editor. */
@@ -52,7 +54,7 @@ export interface NodeDisplayState extends TexturedState, MovingFrame {
   audioPreviewSourceUrl: string
 }
 
-export function createNodeDisplayState(nodeId: string, container: Container): NodeDisplayState {
+export function createNodeDisplayState(nodeId: string, container: Container, isCoarse: boolean): NodeDisplayState {
   const parts = {
     background: createDrawing(),
     sprite: createPictureSprite(),
@@ -70,6 +72,7 @@ export function createNodeDisplayState(nodeId: string, container: Container): No
     decoration: null,
     border: null,
     disposed: false,
+    isCoarse,
     tone: 'neutral',
     outline: { width: 0, height: 0, radius: 0, color: 0, alpha: 0 },
     cardSignature: '',

@@ -2,6 +2,7 @@ import { BufferImageSource, CanvasSource, Container, Texture, UniformGroup, type
 import type { Size } from '#shared/canvas/types.ts'
 import { clamp } from '#shared/kit/values.ts'
 import { cardProgram, colorFractions, createShadedDrawing } from '../cards/card-shader.ts'
+import type { CardShape } from '../look.ts'
 import { createPictureSprite } from '../pictures/picture-sprite.ts'
 import { createGlowLightTransform, GLOW_LIGHT_COUNT, GLOW_LIGHT_SIZE, layoutAudioGlowLight } from './glow-lights.ts'
 
@@ -130,7 +131,7 @@ export function createLightField({ glow, middle, still, release }: RunLightTextu
   const picture = createPictureSprite()
   const view = new Container({ children: [moving, picture.view] })
   const light = createGlowLightTransform()
-  let shape = { width: 1, height: 1, radius: 0 }
+  let shape: CardShape = { width: 1, height: 1, radius: 0, isCoarse: false }
   // After its shader has let go of the textures.
   moving.once('destroyed', release)
 
@@ -141,10 +142,10 @@ export function createLightField({ glow, middle, still, release }: RunLightTextu
       picture.setTexture(isStill ? still : null)
     },
     layout({ width, height }, radius) {
-      shape = { width, height, radius }
+      shape = { width, height, radius, isCoarse: false }
       card.set([width, height])
       moving.clear().roundRect(0, 0, width, height, radius).fill(0xffffff)
-      picture.fitCard(shape, radius)
+      picture.fitCard(shape)
     },
     move(clock, settle, energy) {
       for (let index = 0; index < GLOW_LIGHT_COUNT; index += 1) {

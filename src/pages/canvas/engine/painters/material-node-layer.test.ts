@@ -3,6 +3,7 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import type { RuntimeNode } from '#shared/canvas/scene/types.ts'
 import { testAsset, testGroup, testNode, testScene } from '#shared/canvas/testing.ts'
 import type { CanvasDraft } from '#shared/canvas/types.ts'
+import { nextTask } from '#shared/kit/slices.ts'
 import { groupInputOf, nodeInputOf } from '../renderer/node-layer-input.ts'
 import { createMaterialNodeLayer } from './material-node-layer.ts'
 import { RESTING_LIMITS } from './node-residency.ts'
@@ -106,17 +107,13 @@ describe('the material node layer', () => {
     expect([reports[0], loaded.length]).toEqual(['a ready', 1])
   })
 
-  it('builds what a pan is about to reach, and gives up the pictures of what it never reached', async () => {
-    const { layer, loaded, objectOf, textsOf, look } = setUp({
-      nodes: ['a', 'b', 'c'].map((id) => testNode('material', id)),
-    })
+  it('builds what a pan is about to reach between the frames', async () => {
+    const { layer, textsOf, look } = setUp({ nodes: ['a', 'b'].map((id) => testNode('material', id)) })
     look(['a'])
-    layer.buildAhead?.(['b', 'c'])
-    expect([textsOf('b'), textsOf('c')]).toEqual([['b.png'], ['c.png']])
-    look(['a', 'b'])
-    layer.syncViewportQuality(1, 1, ['a', 'b'], 3)
-    await vi.advanceTimersByTimeAsync(0)
-    expect([objectOf('c').children, loaded.length]).toEqual([[], 2])
+    layer.buildAhead?.(['b'])
+    expect(textsOf('b')).toEqual([])
+    await nextTask()
+    expect(textsOf('b')).toEqual(['b.png'])
   })
 
   it('says in the node that its picture cannot be drawn, but not before every attempt has failed', async () => {

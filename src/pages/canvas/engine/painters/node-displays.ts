@@ -145,11 +145,12 @@ export function createNodeDisplays(needs: NodeDisplayNeeds) {
     forgetAhead()
     const wanted = (ahead = new Set(nodeIds.filter((nodeId) => displays.get(nodeId)?.state === null)))
     const slices = startSlices(AHEAD_SLICE_MS)
+    await slices.next()
     for (const nodeId of wanted) {
-      if (slices.isOver()) await slices.next()
       if (ahead !== wanted) return
       const display = displays.get(nodeId)
       if (display?.state === null) paint(display)
+      if (slices.isOver()) await slices.next()
     }
   }
 

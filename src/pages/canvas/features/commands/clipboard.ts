@@ -6,7 +6,8 @@ import { isGenerationNode } from '#shared/canvas/nodes/node-types.ts'
 import { canonicalPortId } from '#shared/canvas/scene/definitions/edge-endpoint.ts'
 import { clonePlain } from '#shared/canvas/scene/freeze.ts'
 import type { CanvasSceneSession } from '#shared/canvas/scene/session/scene-session.ts'
-import type { CanvasDraft, CanvasDraftNode, NodeData, Point } from '#shared/canvas/types.ts'
+import type { CanvasDraft, CanvasDraftNode, NodeData, Point, RunFields } from '#shared/canvas/types.ts'
+import { fieldList } from '#shared/kit/field-list.ts'
 import { withoutAbsent } from '#shared/kit/values.ts'
 
 export type ClipboardRecord = Pick<CanvasDraft, 'nodes' | 'edges'>
@@ -14,22 +15,24 @@ type IdMap = ReadonlyMap<string, string>
 
 /** A copy starts idle: it keeps its results, but nothing of a run. */
 const RUN_FIELDS = [
+  ...fieldList<keyof RunFields>()([
+    'runAsyncTaskId',
+    'runExecutionKey',
+    'runExecutionRequestId',
+    'runInputSignature',
+    // A copy that seems to be run by the assistant could never be run by anybody.
+    'runOwner',
+    'runPlanDigest',
+    'runProgress',
+    'runRequestedAt',
+    'runResultPolicy',
+    'runStage',
+    'runStartedAt',
+    'runStatus',
+  ]),
   'pendingGeneratedArtifact',
-  'runAsyncTaskId',
-  'runExecutionKey',
-  'runExecutionRequestId',
-  'runInputSignature',
   'runMessage',
   'runOutcomeCode',
-  // A copy that seems to be run by the assistant could never be run by anybody.
-  'runOwner',
-  'runPlanDigest',
-  'runProgress',
-  'runResultPolicy',
-  'runStage',
-  'runStartedAt',
-  'runRequestedAt',
-  'runStatus',
 ]
 
 /** Mentions of copied nodes point at their copies; any other mention is left as it is. */

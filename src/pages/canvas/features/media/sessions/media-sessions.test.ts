@@ -123,7 +123,14 @@ describe('a new source of a playing video', () => {
 
   it.each([
     ['error', (candidate: Element) => candidate.dispatchEvent(new Event('error'))],
-    ['timeout', () => vi.advanceTimersByTime(SOURCE_HANDOFF_TIMEOUT_MS)],
+    [
+      'timeout',
+      () => {
+        // The user's clock is set back meanwhile.
+        vi.setSystemTime(0)
+        vi.advanceTimersByTime(SOURCE_HANDOFF_TIMEOUT_MS)
+      },
+    ],
   ])('leaves the old one playing after its %s, and is not loaded again', (reason, fail) => {
     vi.useFakeTimers()
     const { store, show, old, next, onSourceError } = playing()

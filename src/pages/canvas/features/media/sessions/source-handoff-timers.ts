@@ -22,7 +22,7 @@ export interface SourceHandoffTimers {
 export function createSourceHandoffTimers({
   timeoutMs,
   onTimeout,
-  now = Date.now,
+  now = () => performance.now(),
   scheduleTimer = (callback, delayMs) => window.setTimeout(callback, delayMs),
   clearTimer = (handle) => window.clearTimeout(handle),
 }: SourceHandoffTimerNeeds): SourceHandoffTimers {

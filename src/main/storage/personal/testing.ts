@@ -5,7 +5,7 @@ import type { ManagedCanvasRecord } from '#shared/bridge/personal-canvases.ts'
 import { workflowJsonPieces } from '#shared/bridge/workflow-payload.ts'
 import { createCanvasWorker } from '../projects/canvases/canvas-worker.ts'
 import { jsonOf, testCanvas } from '../projects/testing.ts'
-import { COMPLETION_PROOF_KIND } from './deletion/recycle.ts'
+import { COMPLETION_PROOF_KIND, type RecycleBin } from './deletion/recycle.ts'
 import { getCentralLedgerDirectory } from './journal/ledger.ts'
 import { createManagedCanvasLifecycle, type LifecycleNeeds } from './lifecycle/lifecycle.ts'
 import type { SaveCallbacks } from './lifecycle/responsive-save.ts'
@@ -31,6 +31,13 @@ export const QUIET_PAGE: SaveCallbacks = {
   onUnsafeFailure() {},
 }
 
+/** No move to the recycle bin is ever under way. */
+export const proveComplete: NonNullable<RecycleBin['proveComplete']> = async (evidence) => ({
+  ...evidence,
+  kind: COMPLETION_PROOF_KIND,
+  operationComplete: true,
+})
+
 /** A real lifecycle over `folder`, with a recycle bin that is a folder in it. */
 export function createTestStorage(folder: string, needs: Partial<LifecycleNeeds> = {}) {
   const [parent, userDataPath, bin] = [join(folder, 'canvases'), join(folder, 'user-data'), join(folder, 'bin')]
@@ -43,7 +50,7 @@ export function createTestStorage(folder: string, needs: Partial<LifecycleNeeds>
     runPreflight: () => ({ ok: true, status: 'terminal' }),
     recycleBin: {
       trashItem: async (path) => fs.renameSync(path, join(bin, basename(path))),
-      proveComplete: async (evidence) => ({ ...evidence, kind: COMPLETION_PROOF_KIND, operationComplete: true }),
+      proveComplete,
     },
     ...needs,
   })

@@ -4,7 +4,7 @@ import { expect, it } from 'vitest'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
 import { refusal } from '../answers.ts'
 import type { LifecycleNeeds } from '../lifecycle/lifecycle.ts'
-import { createTestStorage, draftWith, namesIn, noteOf, primaryOf, succeeded } from '../testing.ts'
+import { createTestStorage, draftWith, namesIn, noteOf, primaryOf, proveComplete, succeeded } from '../testing.ts'
 import type { RecycleBin } from './recycle.ts'
 
 function withCanvas(needs?: Partial<LifecycleNeeds>) {
@@ -43,6 +43,18 @@ it('keeps a cancelled delete open while a move may still be under way', async ()
     error: '取消删除仍在确认，不能再次调用回收站。',
   })
   expect(await open(canvas.canvasId)).toMatchObject({ status: 'recovery-required', recoveryId })
+})
+
+it('gives back a canvas that was worked on after the recycle bin had failed, and deletes no work of later', async () => {
+  const recycleBin = { trashItem: failing, proveComplete }
+  const { lifecycle, remove, saveAsPage, open, canvas } = withCanvas({ recycleBin })
+  const { recoveryId = '' } = await remove()
+  succeeded(await saveAsPage(canvas, draftWith('later')))
+  expect(lifecycle.recoverDeleteTransactions()).toMatchObject([{ status: 'user-decision-required' }])
+  expect(await lifecycle.resolveDeleteTransaction(recoveryId, 'continue-delete')).toMatchObject({ status: 'blocked' })
+  succeeded(await lifecycle.resolveDeleteTransaction(recoveryId, 'cancel-delete'))
+  succeeded(await open(canvas.canvasId))
+  expect(noteOf(canvas)).toBe('later')
 })
 
 it.each<[string, LifecycleNeeds['runPreflight'], string]>([

@@ -21,7 +21,7 @@ import {
   recyclePreparedDelete,
   settleDeleteCancellation,
 } from './recycle.ts'
-import { captureDeleteSnapshot } from './snapshot.ts'
+import { captureDeleteSnapshot, isSameDeleteTarget } from './snapshot.ts'
 
 export interface DeleteNeeds {
   readonly recycleBin: RecycleBin
@@ -36,6 +36,7 @@ export interface DeleteOptions {
 }
 
 const DELETE_LABEL = 'managed-canvas-delete'
+const CHANGED_SINCE = '画布在那次删除之后又有改动，没有继续删除。请先保留画布，需要时再重新删除。'
 
 /** Null when the root is busy. A save that finished during the wait must not be overwritten by an older draft. */
 async function acquireManagedCanvasDeleteAdmission(
@@ -132,7 +133,9 @@ async function continueDelete(store: PersonalStore, needs: DeleteNeeds, tombston
   if (tombstone.phase === 'cancel-pending') {
     return refusal('recovery-required', '取消删除仍在确认，不能再次调用回收站。', transactionId)
   }
-  const preflight = await needs.runPreflight(captureDeleteSnapshot(store, rootPath, tombstone).record)
+  const found = captureDeleteSnapshot(store, rootPath)
+  if (!isSameDeleteTarget(tombstone, found)) return refusal('blocked', CHANGED_SINCE, transactionId)
+  const preflight = await needs.runPreflight(found.record)
   if (!preflight.ok) return refusal(preflight.status, preflight.error, transactionId)
   return recyclePreparedDelete(store, needs.recycleBin, tombstone)
 }

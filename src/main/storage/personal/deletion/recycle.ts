@@ -44,10 +44,13 @@ export function blockedDeleteEvidence(transactionId: string | undefined, error: 
   return refusal('blocked-evidence', errorMessage(error, '删除恢复证据无效。'), transactionId)
 }
 
-/** False when the root is gone. A root that is there must be the tombstone's, and its delete not yet committed. */
+/**
+ * False when the root is gone. A canvas that is there must be readable, and its delete not yet committed. It may have
+ * changed since: a page that showed it when the recycle bin failed goes on saving, and the user can still keep it.
+ */
 export function isRootStillThere(store: PersonalStore, tombstone: DeleteTombstoneReceipt): boolean {
   if (!isPresent(tombstone.rootPath)) return false
-  captureDeleteSnapshot(store, tombstone.rootPath, tombstone)
+  captureDeleteSnapshot(store, tombstone.rootPath)
   demand(tombstone.phase === 'prepared' || tombstone.phase === 'cancel-pending', '已提交删除事务的原画布根重新出现。')
   return true
 }
@@ -84,6 +87,7 @@ export async function recyclePreparedDelete(
   )
   verifyCurrentTombstone(store.personalParentPath, tombstone, 'prepared')
   if (!isRootStillThere(store, tombstone)) return finishDeletedRoot(store, tombstone)
+  captureDeleteSnapshot(store, rootPath, tombstone)
   return failure === null
     ? refusal('recovery-required', '回收站返回后原画布根仍在，已保留删除墓碑。', transactionId)
     : refusal('user-decision-required', failure, transactionId)
@@ -115,7 +119,7 @@ export async function settleDeleteCancellation(
   }
   assertProves(proof, evidence)
   if (!isStillThere()) return finishDeletedRoot(store, tombstone)
-  const { record } = captureDeleteSnapshot(store, rootPath, tombstone)
+  const { record } = captureDeleteSnapshot(store, rootPath)
   removeDeleteTombstone(parent, tombstone, 'cancel-pending')
   return { ok: true, status: 'opened', ...located(record) }
 }

@@ -35,14 +35,14 @@ function sameIdentities(left: Identities, right: Identities): boolean {
   )
 }
 
-export function assertDeleteSnapshotMatches(expected: DeleteTarget, actual: DeleteTarget): void {
-  demand(
+/** Whether the canvas is untouched since its delete was decided. */
+export function isSameDeleteTarget(expected: DeleteTarget, actual: DeleteTarget): boolean {
+  return (
     expected.canvasId === actual.canvasId &&
-      samePath(expected.rootPath, actual.rootPath) &&
-      expected.workflowFileName === actual.workflowFileName &&
-      expected.primaryDigest === actual.primaryDigest &&
-      sameIdentities(expected, actual),
-    '删除目标作品、标记或主文件身份已变化。',
+    samePath(expected.rootPath, actual.rootPath) &&
+    expected.workflowFileName === actual.workflowFileName &&
+    expected.primaryDigest === actual.primaryDigest &&
+    sameIdentities(expected, actual)
   )
 }
 
@@ -64,6 +64,6 @@ export function captureDeleteSnapshot(store: PersonalStore, root: string, expect
   }
   demand(sameIdentities(before, after), '删除目标在严格复读期间发生变化。')
   const snapshot = { canvasId, rootPath, workflowFileName, primaryDigest: record.primaryDigest, ...after, record }
-  if (expected) assertDeleteSnapshotMatches(expected, snapshot)
+  demand(!expected || isSameDeleteTarget(expected, snapshot), '删除目标作品、标记或主文件身份已变化。')
   return snapshot
 }

@@ -3,6 +3,8 @@ import type { FileFilter } from '#shared/bridge/user-files.ts'
 import { asList, asRecord, asText, isOneOf, trimmedText, unique } from '#shared/kit/values.ts'
 
 const FALLBACK_NAME = 'tessary-artifact'
+/** File systems end at 255; the rest is for an extension and a number. */
+const MAX_NAME_BYTES = 220
 const SAVE_TEXT_FILE_EXTENSIONS = ['csv', 'md', 'markdown', 'txt'] as const
 /** Names that Windows reads as devices, whatever their extension. */
 const RESERVED_FILE_NAMES = new Set([
@@ -13,6 +15,15 @@ const RESERVED_FILE_NAMES = new Set([
   ...[...'123456789¹²³'].flatMap((digit) => [`COM${digit}`, `LPT${digit}`]),
 ])
 
+/** The extension stays, and no character is cut in two. */
+function shorten(name: string): string {
+  if (Buffer.byteLength(name) <= MAX_NAME_BYTES) return name
+  const [extension = ''] = /\.[^. ]{1,12}$/.exec(name) ?? []
+  const stem = Buffer.from(name.slice(0, name.length - extension.length))
+  const kept = stem.subarray(0, MAX_NAME_BYTES - Buffer.byteLength(extension)).toString()
+  return kept.replace(/\uFFFD+$/, '').replace(/[. ]+$/, '') + extension
+}
+
 /** A name that every file system accepts. */
 export function sanitizeFileName(suggestion: unknown, fallback?: string): string {
   const fallbackName = basename(fallback || FALLBACK_NAME)
@@ -21,7 +32,7 @@ export function sanitizeFileName(suggestion: unknown, fallback?: string): string
     .replace(/\s+/g, ' ')
     .replace(/[. ]+$/, '')
     .trim()
-  return (cleaned || fallbackName).replace(/^[^.]*/, (stem) =>
+  return shorten(cleaned || fallbackName).replace(/^[^.]*/, (stem) =>
     RESERVED_FILE_NAMES.has(stem.toUpperCase()) ? `${stem}-file` : stem,
   )
 }

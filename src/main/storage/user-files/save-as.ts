@@ -1,6 +1,7 @@
-import { constants, lstatSync, statSync } from 'node:fs'
-import { copyFile, writeFile } from 'node:fs/promises'
-import { basename, dirname, extname, resolve } from 'node:path'
+import { randomUUID } from 'node:crypto'
+import { constants, lstatSync, realpathSync, statSync } from 'node:fs'
+import { copyFile, rm } from 'node:fs/promises'
+import { basename, dirname, extname, join, resolve } from 'node:path'
 import { HOST_UNAVAILABLE, type FileDialogOptions, type HostDialogs } from '#desktop/host.ts'
 import {
   SAVE_ARTIFACT_BATCH_MAX_ITEMS,
@@ -9,8 +10,11 @@ import {
   type SaveAnswer,
 } from '#shared/bridge/user-files.ts'
 import { errorCode, errorMessage } from '#shared/kit/errors.ts'
+import { orNull } from '#shared/kit/records.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
-import { linkStatus, sameObject } from '#main/platform/files/paths.ts'
+import { renameAtomicAsync, replaceFileDurableAsync, withOpenFile } from '#main/platform/files/atomic-publish.ts'
+import { fileError } from '#main/platform/files/failures.ts'
+import { linkStatus, linkStatusIfPresent, sameObject } from '#main/platform/files/paths.ts'
 import type { ArtifactSource, Preflight } from './artifact-source.ts'
 import { completeExtension, sanitizeFileName, textExtension, textFilters } from './file-names.ts'
 import { createAtUniquePath } from './unique-target.ts'
@@ -65,8 +69,9 @@ export async function saveTextFileAs(dialogs: SaveDialogs, request: UnknownRecor
     },
     {
       extension,
-      replace: (target) => writeFile(target, text),
-      create: (target) => writeFile(target, text, { flag: 'wx' }),
+      // A link stays, and leads to the new text.
+      replace: (target) => writeBeside(orNull(() => realpathSync.native(target)) ?? target, text),
+      create: (target) => writeBeside(target, text, () => assertFree(target)),
     },
   )
 }
@@ -91,10 +96,32 @@ async function saveAt(chosen: string, { extension, replace, create }: Content): 
   return chosen
 }
 
+// What the user replaces goes only when all of the new file is there: the disk may be full, or be taken away.
+
+/** Short, whatever the target's own name is. */
+const temporaryPath = (target: string) => join(dirname(target), `.tessary-${randomUUID()}.tmp`)
+
+const writeBeside = (target: string, text: string, beforeRename?: () => void) =>
+  replaceFileDurableAsync(target, text, { tempPath: temporaryPath(target), beforeRename })
+
+function assertFree(target: string): void {
+  if (linkStatusIfPresent(target)) throw fileError('EEXIST')
+}
+
 async function copyOver({ path }: ArtifactSource, target: string): Promise<void> {
   const existing = lstatSync(target, { bigint: true, throwIfNoEntry: false })
   if (existing && !existing.isFile()) throw new Error('保存目标不是普通文件')
-  if (!existing || !sameObject(existing, linkStatus(path))) await copyFile(path, target)
+  if (existing && sameObject(existing, linkStatus(path))) return
+  const copy = temporaryPath(target)
+  try {
+    await copyFile(path, copy)
+    // A copy of a read-only file cannot be opened for it.
+    await withOpenFile(copy, 'r+', (file) => file.sync()).catch(() => {})
+    await renameAtomicAsync(copy, target)
+  } catch (error) {
+    await rm(copy, { force: true }).catch(() => {})
+    throw error
+  }
 }
 
 const copyExclusively = ({ path }: ArtifactSource, target: string) => copyFile(path, target, constants.COPYFILE_EXCL)

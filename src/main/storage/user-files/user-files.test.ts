@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { linkSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { describe, expect, it } from 'vitest'
 import { HOST_UNAVAILABLE } from '#desktop/host.ts'
@@ -45,6 +45,7 @@ it.each([
   ['<>?..', 'clip.mp4'],
   ['开场', '开场.mp4'],
   ['开场.mov', '开场.mov'],
+  [`${'长'.repeat(300)}.mov`, `${'长'.repeat(72)}.mov`],
 ])('names a copy of clip.mp4 suggested as %j %j', (suggestion, name) => {
   expect(buildCopyFileName('/media/clip.mp4', suggestion)).toBe(name)
 })
@@ -108,6 +109,19 @@ it('saves a batch under free names and goes on past a failure', async () => {
   })
   const tooMany = { items: Array.from({ length: 101 }, () => item) }
   expect(await request(FILES.saveArtifactsAs, tooMany)).toMatchObject({ error: '批量另存为一次只支持 1-100 个文件' })
+})
+
+it('never writes into the file that it replaces, which a full disk would cost the user', async () => {
+  const { request, write, read, choose, at } = setUp()
+  const sourceFilePath = write('home/a.png', 'new')
+  for (const name of ['a.png', 'a.txt']) linkSync(write(`saved/${name}`, 'old'), at(`home/old ${name}`))
+  choose('saved/a.png')
+  await request(FILES.saveArtifactAs, { sourceFilePath })
+  choose('saved/a.txt')
+  await request(FILES.saveTextFileAs, { content: 'new' })
+  const names = ['saved/a.png', 'saved/a.txt', 'home/old a.png', 'home/old a.txt']
+  expect(names.map(read)).toEqual(['new', 'new', 'old', 'old'])
+  expect(readdirSync(at('saved'))).toEqual(['a.png', 'a.txt'])
 })
 
 it('exports text, with a byte order mark only for CSV', async () => {

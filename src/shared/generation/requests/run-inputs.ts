@@ -3,6 +3,7 @@ import { createLegacyTaskNode } from '#shared/canvas/nodes/task-nodes.ts'
 import type { DraftNodeOf, GenerationDraftNode, MediaKind } from '#shared/canvas/types.ts'
 import { trimmedText, withoutAbsent } from '#shared/kit/values.ts'
 import type { PageCatalogModel } from '../catalog/page-catalog.ts'
+import { CLOUD_APP_ID } from '#shared/models/cloud/cloud-settings.ts'
 import { pickValues } from '#shared/models/midjourney/image-controls.ts'
 import { resolveModelReferencePolicy } from '#shared/models/references/reference-policy.ts'
 import { buildAudioRunPayload, type AudioPayloadOptions } from './audio-payload.ts'
@@ -46,9 +47,17 @@ const payloadOptions = (request: RunRequest, pricePreview: boolean) => ({
   pricePreview: pricePreview || isRecovery(request),
 })
 
-function payloadOf<Input>(result: PayloadResult<Input>): RunPayload<Input> {
-  if (!result.ok) throw new Error(result.reason)
-  return result.payload
+/** An earlier run can be fetched although its model, line or spec is no longer offered. */
+function payloadOf<Input extends object>(
+  request: RunRequest,
+  result: PayloadResult<Input>,
+): RunPayload<Partial<Input>> {
+  if (result.ok) return result.payload
+  if (!isRecovery(request)) throw new Error(result.reason)
+  const { kind, specId = '' } = request.node.data
+  const taskType = request.resultPolicy === 'text-result-v1' ? 'audio.transcribe' : `${kind}.generate`
+  const input = { prompt: '' } as Partial<Input> & { readonly prompt: string }
+  return { appId: CLOUD_APP_ID, capability: kind, input, modelId: '', specId, taskType }
 }
 
 function runNodeOf(
@@ -131,6 +140,7 @@ export function buildImageRunInput(request: RunInputArguments<'image'>, pricePre
     imageModelOptions: models,
   } = request
   const payload = payloadOf(
+    request,
     data.mjActionJson === undefined
       ? buildImageRunPayload(data, models, payloadOptions(request, pricePreview))
       : checkMidjourneyActionSource(data, models),
@@ -143,7 +153,10 @@ export function buildImageRunInput(request: RunInputArguments<'image'>, pricePre
 
 export function buildVideoRunInput(request: RunInputArguments<'video'>, pricePreview = false): NodeRunInput {
   const models = request.videoModelOptions
-  const payload = payloadOf(buildVideoRunPayload(request.node.data, models, payloadOptions(request, pricePreview)))
+  const payload = payloadOf(
+    request,
+    buildVideoRunPayload(request.node.data, models, payloadOptions(request, pricePreview)),
+  )
   const { audioEnabled, durationSeconds, videoInputMode } = payload.input
   const sound = audioEnabled !== undefined && ({ videoAudioMode: audioEnabled ? 'audio' : 'silent' } as const)
   return runInputOf(request, runNodeOf(request, models, payload, { durationSeconds, ...sound, videoInputMode }))
@@ -159,6 +172,7 @@ export function buildAudioRunInput(
     voiceConsent,
   } = request
   const payload = payloadOf(
+    request,
     buildAudioRunPayload(data, models, { ...payloadOptions(request, pricePreview), voiceConsent }),
   )
   const { prompt: _prompt, language, ...settings } = payload.input

@@ -23,6 +23,7 @@ import {
   nodeOf,
   RUN_CONFIGURATION_MISSING,
   RUN_ORIGIN,
+  settingsOf,
   SIGN_IN_AT_MODEL_SQUARE,
   type BoundItem,
   type RunHooks,
@@ -194,7 +195,8 @@ async function submitAndFollow(run: Run): Promise<NodeExecutionResult> {
 
 function pickUp(run: Run, taskId: string): Promise<NodeExecutionResult> {
   const { item, request } = run
-  const { taskType } = cloudRuntimeRecoveryContext(item, request)
+  // Another model stands in for one that is no longer offered, and may not know the kind of task.
+  const taskType = trimmedText(settingsOf(request).taskType) || cloudRuntimeRecoveryContext(item, request).taskType
   return follow(run, { item, taskType, answer: { taskId, status: 'processing', idempotentReplay: true } })
 }
 

@@ -118,6 +118,18 @@ it.each([
   )
 })
 
+it('a transcript is fetched though its model is gone and a speaking one stands in', async () => {
+  const services = servicesAnswering({ output: '你好', taskId: 't', status: 'completed' })
+  const cloud = normalizeCloudModelBinding({ appId: 'app', modelId: 'm', allowedTaskTypes: ['audio.speech'] })
+  const request = {
+    node: { kind: 'audio', generationSettings: { taskType: 'audio.transcribe' } },
+    executionIdentity: { expectedTaskId: 't' },
+    recoverOnly: true,
+  }
+  const result = await runCloudRuntime(services, CLOUD, { capability: 'audio', model: 'm', cloud }, request)
+  expect(result).toMatchObject({ ok: true, output: '你好' })
+})
+
 it.each([
   [
     { statusCode: 429, retryAfterSeconds: 90 },

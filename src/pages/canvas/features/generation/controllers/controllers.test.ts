@@ -292,6 +292,18 @@ describe('a result', () => {
   })
 })
 
+it.each<[string, object]>([
+  ['whose model is gone', { modelId: 'withdrawn' }],
+  ['whose prompt has grown too long to be sent', { prompt: '山'.repeat(40_000) }],
+])('an earlier picture %s is still fetched', async (_, data) => {
+  const stored = { runStatus: 'error', runAsyncTaskId: 'task', runExecutionKey: 'attempt', runInputSignature: 'input' }
+  const { controller, log, runs } = await setUp('image', createImageNodeController, { ...stored, ...data })
+  void controller.press('n')
+  await settle()
+  expect(log.at(-1)).toBe('recover')
+  expect(runs[0]!.request.executionIdentity.expectedTaskId).toBe('task')
+})
+
 describe('a video', () => {
   const tokenOf = (data: GenerationNodeData) => (data.kind === 'video' && data.pendingGeneratedArtifact?.token) || ''
 

@@ -9,6 +9,7 @@ import {
   type RunInputArguments,
 } from '#shared/generation/requests/run-inputs.ts'
 import type { NodeRunInput } from '#shared/generation/requests/types.ts'
+import { orNull } from '#shared/kit/records.ts'
 
 export interface RunSubject {
   readonly node: GenerationDraftNode
@@ -26,11 +27,9 @@ export const inputSignatureOf = (node: GenerationDraftNode, { nodes, edges, grou
 /** Throws the sentence that says why the node cannot run as it is. */
 export function buildRunInput(subject: RunSubject, fields: RunFields = {}, pricePreview = false): NodeRunInput {
   const { node, draft, models, projectFolderPath, workflowScopeKey } = subject
-  const manualGenerationPreview = buildManualGenerationPreview(
-    node.data,
-    inputSignatureOf(node, draft),
-    workflowScopeKey,
-  )
+  const describeInput = () => buildManualGenerationPreview(node.data, inputSignatureOf(node, draft), workflowScopeKey)
+  // An earlier run is fetched even if the node has since been given an input that could not be sent.
+  const manualGenerationPreview = fields.recoverOnly ? (orNull(describeInput) ?? undefined) : describeInput()
   const common = { ...fields, graph: draft, projectFolderPath, workflowScopeKey, manualGenerationPreview }
   switch (node.data.kind) {
     case 'image':

@@ -8,6 +8,8 @@ import type { Fault } from '#service/control/faults.ts'
 import { ACCOUNT_CHANNELS } from '#shared/bridge/account.ts'
 import type { MediaKind } from '#shared/canvas/types.ts'
 import type { GeneratedAsset, NodeExecutionResult, NodeRunProgress } from '#shared/generation/requests/answers.ts'
+import { codedError } from '#shared/kit/errors.ts'
+import { COPY } from '#shared/models/failure-copy.ts'
 import { compileCanvasV3ManualGenerationFromSaved } from '#shared/generation/requests/from-saved.ts'
 import { generationNode, graphInto, modelConfigOf } from '#shared/generation/requests/testing.ts'
 import { connectSignedIn } from './connection.ts'
@@ -288,6 +290,14 @@ describe('paid work is sent once', { timeout: 60_000 }, () => {
     const failed = await run(requestFor('image', PICTURE))
     expect(failed).toMatchObject({ taskId: expect.any(String), error: expect.stringContaining(reason) })
     expect(failed).not.toHaveProperty('taskDisposition', 'terminal')
+  })
+
+  it('and keeps its task when the disk is full, and says so', async () => {
+    const { requestFor, run } = await connectRuntime()
+    const full = () => Promise.reject(codedError('ENOSPC', 'no space left on device'))
+    const staging = { stageGeneratedImage: full, discardStagedImage: full }
+    const failed = await run(requestFor('image', PICTURE), { staging })
+    expect(failed).toMatchObject({ taskId: expect.any(String), error: COPY.LOCAL_GENERATION_DISK_FULL.message })
   })
 
   it('or not at all: stopped, refused by its owner, or with nothing to recover', async () => {

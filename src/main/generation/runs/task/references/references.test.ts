@@ -64,11 +64,9 @@ it('reuses an upload only under the same token and for twenty minutes', () => {
   const entry = { filename: 'a.png', kind: 'image', url: 'https://files.example/a' }
   cache.remember(keyOf('fresh'), { ...entry, uploadedAt: Date.now() })
   cache.remember(keyOf('stale'), { ...entry, uploadedAt: Date.now() - 1_200_000 })
-  expect(['fresh', 'stale', 'other'].map((token) => cache.findFresh(keyOf(token))?.url)).toEqual([
-    entry.url,
-    undefined,
-    undefined,
-  ])
+  cache.remember(keyOf('before the clock was set back'), { ...entry, uploadedAt: Date.now() + 60_000 })
+  const tokens = ['fresh', 'stale', 'before the clock was set back', 'other']
+  expect(tokens.filter((token) => cache.findFresh(keyOf(token)))).toEqual(['fresh'])
 })
 
 it('shrinks a large photo upright, and leaves alone what it cannot read', { timeout: 60_000 }, async () => {

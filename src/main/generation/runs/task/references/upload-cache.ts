@@ -53,7 +53,9 @@ export function createUploadCache(userDataPath: string, environment: NodeJS.Proc
     findFresh(key) {
       const entry = asRecord(readEntries()[key])
       const uploadedAt = finiteOr(entry.uploadedAt, 0)
-      return isWebAddress(entry.url) && uploadedAt > 0 && Date.now() - uploadedAt < maxAgeMs() ? entry : undefined
+      const ageMs = Date.now() - uploadedAt
+      // A clock that was set back would keep an entry long after its address has expired.
+      return isWebAddress(entry.url) && uploadedAt > 0 && ageMs >= 0 && ageMs < maxAgeMs() ? entry : undefined
     },
     remember(key, entry) {
       mkdirSync(userDataPath, { recursive: true })

@@ -2,10 +2,10 @@ import { sha256 } from '#primitives'
 import { CONTENT_KIND_LABELS } from '#shared/canvas/nodes/display-names.ts'
 import { isMediaKind } from '#shared/canvas/nodes/node-types.ts'
 import type { MediaKind } from '#shared/canvas/types.ts'
-import { codedError } from '#shared/kit/errors.ts'
+import { codedError, errorCode } from '#shared/kit/errors.ts'
 import { isMidjourneyGridImageItem } from '#shared/models/midjourney/image-semantics.ts'
 import type { GeneratedAsset } from '#shared/generation/requests/answers.ts'
-import { asRecord, asText, firstText, trimmedText, unique, withoutAbsent } from '#shared/kit/values.ts'
+import { asRecord, asText, firstText, isOneOf, trimmedText, unique, withoutAbsent } from '#shared/kit/values.ts'
 import { cloudFailure } from '#main/account/cloud/failures.ts'
 import { readInTurns } from '#main/platform/files/large-bytes.ts'
 import { readImageSize } from '#main/media/decoding/images/image-header.ts'
@@ -22,6 +22,7 @@ import {
 } from '#main/media/types/mime-types.ts'
 import type { ImageCodec } from '../references/image-compaction.ts'
 import {
+  firstWebAddress,
   nodeOf,
   settingsOf,
   type Cancellable,
@@ -102,6 +103,12 @@ async function writeFile(installation: Installation, type: MediaKind, { bytes, m
   return { path, contentSha256: sha256(bytes) }
 }
 
+/** Fetching the result again helps as soon as the user has made room for it. */
+function notSaved(failure: unknown): never {
+  const isDiskFull = isOneOf(errorCode(failure), ['ENOSPC', 'EDQUOT'])
+  throw withResultFailure(failure, isDiskFull ? 'LOCAL_GENERATION_DISK_FULL' : 'LOCAL_GENERATION_SAVE_FAILED')
+}
+
 async function installBytes(installation: Installation, type: MediaKind, received: MediaBytes): Promise<AssetContent> {
   const { images, item, request } = installation
   const valid = await wholeMedia(images, received, type, `Nimbrel${CONTENT_KIND_LABELS[type]}产物`)
@@ -111,7 +118,7 @@ async function installBytes(installation: Installation, type: MediaKind, receive
       ? await normalizeGeneratedImageAspect(images, valid, settingsOf(request))
       : { ...valid, corrected: false }
   return {
-    ...(await writeFile(installation, type, output)),
+    ...(await writeFile(installation, type, output).catch(notSaved)),
     generationAttemptId: trimmedText(asRecord(request.executionIdentity).generationAttemptId) || undefined,
     mimeType: output.mimeType,
     sizeBytes: output.bytes.length,
@@ -138,7 +145,8 @@ async function installAsset(
     return { path: url, cloudUrl: url, url, mimeType: firstText(asset.mimeType, FALLBACK_MIME_TYPES[type]) }
   }
   assertNotStopped(signal)
-  if (received) return { ...(await installBytes(installation, type, received)), url }
+  // A picture that came inline must not enter the canvas a second time, as an address of several megabytes.
+  if (received) return { ...(await installBytes(installation, type, received)), url: firstWebAddress(url) || undefined }
   if (type === 'image') throw new Error('生成图片未能下载为可验证的本地文件，已保留上一张图片。请重试。')
   if (isMediaRun) throw new Error('生成素材未能保存为可验证的本地文件，请接回本次结果。')
   return undefined

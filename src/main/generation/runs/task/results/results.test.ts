@@ -73,6 +73,13 @@ describe('installing', () => {
     expect(await images.inspect(asset!.path)).toMatchObject({ format: 'jpeg', width: 64, height: 36 })
   })
 
+  it('keeps no picture as an address of its own bytes, which would fill the canvas file', async () => {
+    const inline = `data:image/png;base64,${(await noise().png().toBuffer()).toString('base64')}`
+    const [asset] = await install([{ url: inline }])
+    expect(asset).toMatchObject({ mimeType: 'image/png', width: 64 })
+    expect(JSON.stringify(asset)).not.toContain('base64')
+  })
+
   it('refuses the assets of another task, and bytes that are no picture', async () => {
     await expect(install([{ url: A, parentTaskId: 'other' }])).rejects.toMatchObject({
       code: 'CLIENT_TASK_IDENTITY_MISMATCH',

@@ -134,6 +134,8 @@ export interface ConnectionTargeting {
   readonly getPortAnchorOverride?: PortAnchorOverride
   /** A dragged link was let go with no candidate and over no node. */
   readonly onReleaseOnBlank?: (release: ConnectionRelease) => void
+  /** A port was pressed and let go in place. */
+  readonly onPortClick?: (press: ConnectionRelease) => void
   readonly onReleaseRejected?: (candidate: ConnectionCandidate) => void
 }
 

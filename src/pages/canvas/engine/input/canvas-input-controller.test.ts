@@ -245,7 +245,7 @@ describe('connecting', () => {
     ['an allowed target', [110, 560], ['link c v2-output a v2-input']],
     ['a rejected target', [510, 110], []],
     ['blank canvas', [950, 750], ['blank a target']],
-    ['the port itself', [101, 151], []],
+    ['the port itself', [101, 151], ['click a target']],
   ])('from a target port, released on %s', (_, point, expected) => {
     const calls: string[] = []
     const { drag, overlay, input, sceneStore } = setUp({
@@ -257,6 +257,7 @@ describe('connecting', () => {
         isPointerOverNode: () => false,
         commitConnection: (...ends) => !sceneStore.hasActiveGesture() && calls.push(`link ${ends.join(' ')}`) > 0,
         onReleaseOnBlank: ({ sourceNodeId, sourceRole }) => calls.push(`blank ${sourceNodeId} ${sourceRole}`),
+        onPortClick: ({ sourceNodeId, sourceRole }) => calls.push(`click ${sourceNodeId} ${sourceRole}`),
       },
     })
     const port = overlay(CANVAS_ATTRIBUTES.connectionNodeId, 'a')

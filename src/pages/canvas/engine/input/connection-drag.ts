@@ -13,7 +13,7 @@ import type { ConnectionCandidate, ConnectionTargeting, NodeSearch } from '../po
 import type { ConnectionDragState } from './connection-projections.ts'
 import type { PointerTargets } from './pointer-targets.ts'
 
-/** A press on a port that moves less than this is a click: it neither links nor creates anything. */
+/** A press on a port that moves less than this is a click: it asks what to create there. */
 const ACTIVATION_PX = 6
 
 export interface ConnectionDragNeeds {
@@ -136,15 +136,16 @@ export function createConnectionDrag(needs: ConnectionDragNeeds): ConnectionDrag
     update(release)
     const [ending, drag] = [session, state.getSnapshot()]
     cancel()
-    if (!ending?.moved || !drag) return
+    if (!ending || !drag) return
     const { connections } = ending
     const { candidate, pointerScreen: releaseScreen, pointerWorld: releaseWorld } = drag
+    const source = { sourceNodeId: drag.nodeId, sourcePortId: drag.portId, sourceRole: drag.role }
+    if (!ending.moved) return connections.onPortClick?.({ releaseScreen, releaseWorld, ...source })
     if (candidate?.status === 'rejected') {
       connections.onReleaseRejected?.(candidate)
     } else if (candidate) {
       if (link(connections, drag, candidate)) needs.onHistoryAvailabilityChange?.()
     } else if (!connections.isPointerOverNode(searchAt(releaseWorld))) {
-      const source = { sourceNodeId: drag.nodeId, sourcePortId: drag.portId, sourceRole: drag.role }
       connections.onReleaseOnBlank?.({ releaseScreen, releaseWorld, ...source })
     }
   }

@@ -2,6 +2,7 @@ import { screenToWorld } from '#shared/canvas/scene/viewport.ts'
 import type { Point } from '#shared/canvas/types.ts'
 import { createStore, type ReadableStore } from '#shared/kit/store.ts'
 import { consume } from '#pages/ui/events.ts'
+import { CANVAS_ATTRIBUTES } from '../../engine/constants.ts'
 import { isExcludedOverlay, localPoint, PRIMARY_BUTTON, type ClientPoint } from '../../engine/interaction/pointer.ts'
 import type { ConnectionRelease } from '../../engine/ports.ts'
 import type { WorkspaceCore } from '../../core/workspace-core.ts'
@@ -79,10 +80,10 @@ export function createNodeCreation(core: WorkspaceCore): NodeCreation {
     if (core.isCanvasLocked() || controller.isCanvasGestureActive() || controller.isSpacePanActive()) return false
     const point = screenToWorld(localPoint(event, root.getBoundingClientRect()), core.sceneStore.getSnapshot().viewport)
     // The engine captures the pointer, so the event's own target is the root even over a port.
-    const target = controller.resolvePointerTargetAtWorld(
-      point,
-      document.elementFromPoint(event.clientX, event.clientY),
-    )
+    const element = document.elementFromPoint(event.clientX, event.clientY)
+    // A port has answered the first click with its menu.
+    if (element?.closest(`[${CANVAS_ATTRIBUTES.connectionPortId}]`)) return false
+    const target = controller.resolvePointerTargetAtWorld(point, element)
     if (target.kind === 'node') {
       camera.focusNode(target.id)
       if (!slots.openTableEditor(target.id, { at: point })) slots.openTextEditor(target.id)

@@ -18,7 +18,7 @@ import './connections.css'
 
 type DragPorts = ReturnType<typeof projectConnectionPortState>
 
-const HINTS = { source: '拖到另一个节点以连接，或拖到空白处新建', target: '拖到上游节点以接入' }
+const HINTS = { source: '点击新建下游节点，或拖到另一个节点以连接', target: '点击新建上游节点，或拖到上游节点以接入' }
 
 function stateOf({ nodeId, portId, availability }: PortDescriptor, drag: DragPorts): PortState {
   if (drag?.activeNodeId === nodeId && drag.activePortId === portId) return 'active'

@@ -11,8 +11,12 @@ import {
   settleAccordionForConnection,
   type TargetSearch,
 } from './connection-target.ts'
+import { CREATABLE_KINDS } from '../commands/manual-node-record.ts'
+import { resolveConnectability } from './connectability.ts'
 import { connectDraftNodes, judgeLink } from './link-rules.ts'
 import { connectionRejectionMessage } from './rejection-messages.ts'
+
+const MENU_OFFSET = 16
 
 /** The rules that the engine asks while a link is dragged out, and the edit that ends the drag. */
 export function createConnections(core: WorkspaceCore): ConnectionTargeting {
@@ -63,6 +67,27 @@ export function createConnections(core: WorkspaceCore): ConnectionTargeting {
       const ends = { sourceNodeId, sourcePortId, targetNodeId, targetPortId }
       const linked = connectDraftNodes({ ...base, ...ends, catalog: modelCatalog.getSnapshot() })
       return linked !== null && session.applyReferenceGraph(linked.nodes, linked.edges, base)
+    },
+    onPortClick({ releaseScreen, releaseWorld, ...connection }) {
+      const boundary = core.rootRef.current?.getBoundingClientRect()
+      if (!boundary || core.isCanvasLocked() || !canEditNode(connection.sourceNodeId)) return
+      const link = {
+        draft: core.draftFlush.flush(),
+        snapshot: scene(),
+        catalog: modelCatalog.getSnapshot(),
+        connection,
+      }
+      core.pointerMenuStore.openQuickCreate({
+        entry: 'connection-release',
+        boundary,
+        // Beside the port: the second press of a double click must not choose.
+        originLocal: { x: releaseScreen.x + MENU_OFFSET, y: releaseScreen.y },
+        originWorld: releaseWorld,
+        pendingConnection: connection,
+        disabledKinds: CREATABLE_KINDS.filter(
+          (kind) => kind === 'table' || resolveConnectability(link, kind).status === 'rejected',
+        ),
+      })
     },
     onReleaseRejected: ({ reason }) => core.host.toasts.show({ text: connectionRejectionMessage(reason) }),
   })

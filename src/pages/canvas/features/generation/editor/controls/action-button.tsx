@@ -43,7 +43,8 @@ export function ProductionActionButton(props: ProductionActionButtonProps) {
       disabled={disabled || isWorking}
       aria-disabled={disabled || isWorking || undefined}
       aria-busy={isWorking || undefined}
-      onClick={props.onInvoke}
+      // The first click of a double click has begun what the second would cancel, or asked what it would confirm unread.
+      onClick={({ detail }) => detail < 2 && props.onInvoke()}
       // A stray Enter must never spend points.
       onKeyDown={(event) => {
         if (event.key !== 'Enter') return

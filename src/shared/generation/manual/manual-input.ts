@@ -47,6 +47,7 @@ export const FIELDS = Object.freeze(
 export type ManualGenerationInput = Readonly<Partial<Record<(typeof FIELDS)[number], ParameterValue>>>
 
 const CONTROLS_BUT_LINE_BREAKS_AND_TABS = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/
+export const MAX_INPUT_TEXT_LENGTH = 32_768
 
 const fail: Fail = () => {
   throw new Error('MANUAL_GENERATION_INPUT_INVALID')
@@ -56,8 +57,15 @@ function readValue(value: unknown): ParameterValue {
   if (typeof value !== 'string') return typeof value === 'boolean' ? value : finiteNumber(value, {}, fail)
   return CONTROLS_BUT_LINE_BREAKS_AND_TABS.test(value)
     ? fail()
-    : text(value, { maxLength: 32_768, allowEmpty: true }, fail)
+    : text(value, { maxLength: MAX_INPUT_TEXT_LENGTH, allowEmpty: true }, fail)
 }
+
+/** Text copied from documents may hold control characters, which no run takes. Two of them break lines. */
+export const cleanInputText = (value: string): string =>
+  value
+    .replace(/[\u000b\u000c]/g, '\n')
+    .split(CONTROLS_BUT_LINE_BREAKS_AND_TABS)
+    .join('')
 
 export function pickInput(data: unknown): ManualGenerationInput {
   if (!isRecord(data)) return fail()

@@ -83,6 +83,16 @@ describe('the image editor', () => {
     expect(stored().runStatus).toBe('queued')
   })
 
+  it('runs with a text copied from a document, and says when a text is too long to be sent', async () => {
+    const { paste, prompt, stored } = open()
+    paste('第一行\u000b第二行\u0000')
+    await click(button('生成图片'))
+    expect([stored().prompt, stored().runStatus]).toEqual(['第一行\n第二行', 'queued'])
+    await click(button('取消图片生成准备'))
+    paste('长'.repeat(32_769))
+    expect(prompt.closest('section')!.textContent).toContain('提示词超过当前模型支持的长度')
+  })
+
   it('takes no edits during a run', () => {
     const { prompt, session } = open({ prompt: '猫' })
     act(() => void session.patchNodeContent('target', { runStatus: 'running' }))

@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react'
 import type { GenerationNodeData, MediaKind } from '#shared/canvas/types.ts'
+import { cleanInputText } from '#shared/generation/manual/manual-input.ts'
 import type { QuoteDisplayState } from '../quotes/quote-display.ts'
 import { useGenerationQuote } from '../quotes/use-generation-quote.ts'
 import type { ActionState, ProductionActionButtonProps } from './controls/action-button.tsx'
@@ -29,6 +30,14 @@ export interface RunAction {
   readonly question: RunQuestionProps | null
 }
 
+const withCleanTexts = <Fields extends object>(fields: Fields): Fields =>
+  Object.fromEntries(
+    Object.entries(fields).map(([field, value]: [string, unknown]) => [
+      field,
+      typeof value === 'string' ? cleanInputText(value) : value,
+    ]),
+  ) as Fields
+
 function actionStateOf(data: GenerationNodeData, quote: QuoteDisplayState, active: boolean): ActionState {
   if (quote.cancelable) return 'preparing'
   if (!active) return 'running'
@@ -38,7 +47,8 @@ function actionStateOf(data: GenerationNodeData, quote: QuoteDisplayState, activ
 
 export function useRunAction<Kind extends MediaKind>(editor: NodeEditor<Kind>, plan: RunPlan<Kind>): RunAction {
   const { kind, nodeId, data, references, controller, active } = editor
-  const { patch, canPrice, missing, issue } = plan
+  const { canPrice, missing, issue } = plan
+  const patch = withCleanTexts(plan.patch)
   const owner = useMemo(() => controller.getQuoteOwner(nodeId), [controller, nodeId])
   // A signature walks the canvas, so texts count only once they are written, never key by key.
   const settings = JSON.stringify({ ...patch, prompt: undefined, voiceDescription: undefined })

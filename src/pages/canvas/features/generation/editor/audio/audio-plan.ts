@@ -15,8 +15,9 @@ import {
 } from '#shared/generation/selection/audio-profile.ts'
 import { resolveAudioNodeSelection } from '#shared/generation/selection/audio-selection.ts'
 import { trimmedText } from '#shared/kit/values.ts'
+import { measurePromptUsage } from '../frame/capability-texts.ts'
 import type { NodeEditor } from '../use-node-editor.ts'
-import { NO_ROUTE } from '../use-run-action.ts'
+import { NO_ROUTE, PROMPT_TOO_LONG } from '../use-run-action.ts'
 
 type AudioInput = Pick<NodeEditor<'audio'>, 'draft' | 'models' | 'references' | 'intake'>
 type AudioPatch = Partial<AudioNodeData>
@@ -84,6 +85,7 @@ export function planAudioRun(input: AudioInput) {
   const { model, selectedSpec: spec, selection, capabilityKind: operation, controls } = resolution
   const query = { model, spec, lineId: selection.lineId, references: intake.canAddReferences ? input.references : [] }
   const selected = selectAudioProfile(query)
+  const profile = selected.status === 'known' ? selected.profile : undefined
   const formats = checkAudioFormatOptions({ ...query, controls, selectedFormat: draft.audioFormat })
   const hasFormat = isSpeechLike(operation)
   const unrunnable =
@@ -105,11 +107,13 @@ export function planAudioRun(input: AudioInput) {
   return {
     resolution,
     formats,
-    profile: selected.status === 'known' ? selected.profile : undefined,
+    profile,
     patch,
     canPrice: !unrunnable && !unfilled,
     missing: operation === 'transcribe' || draft.prompt.trim() ? unfilled : '请填写正文后再生成。',
     issue:
-      unrunnable || checkAudioTextLimits({ ...query, prompt: draft.prompt, voiceDescription: draft.voiceDescription }),
+      unrunnable ||
+      checkAudioTextLimits({ ...query, prompt: draft.prompt, voiceDescription: draft.voiceDescription }) ||
+      (measurePromptUsage(profile, draft.prompt).over ? PROMPT_TOO_LONG : ''),
   }
 }

@@ -1,6 +1,7 @@
 import { utf8Length } from '#primitives'
 import { formatFileSize } from '#shared/canvas/draft/media-paths.ts'
 import type { MediaKind } from '#shared/canvas/types.ts'
+import { MAX_INPUT_TEXT_LENGTH } from '#shared/generation/manual/manual-input.ts'
 import type { ProfileInputs, ReferenceRole } from '#shared/models/inputs/input-profile.ts'
 import { generationProfileParametersMatch } from '#shared/models/inputs/profile-matching.ts'
 import { profilesOfSpec, type ProfileQuery } from '#shared/generation/selection/profiles.ts'
@@ -93,7 +94,10 @@ export function measurePromptUsage(
 ): PromptUsage {
   const text = prompt.trim()
   const characters = codePointLength(text)
-  if (!profile) return { label: `${characters} 字符`, over: false }
+  if (!profile) {
+    const over = prompt.length > MAX_INPUT_TEXT_LENGTH
+    return { label: `${characters}${over ? ` / ${MAX_INPUT_TEXT_LENGTH}` : ''} 字符`, over }
+  }
   const { promptCharacters, maxPromptUtf8Bytes } = profile.inputLimits
   const bytes = utf8Length(text)
   const overBytes = bytes > maxPromptUtf8Bytes

@@ -22,8 +22,12 @@ interface VerifiedRoot {
   readonly rootPath: string
 }
 
+/** The first `length` units, without the half of an emoji that the cut would leave. */
+export const cutTitle = (title: string, length: number): string =>
+  title.slice(0, length).replace(/[\ud800-\udbff]$/, '')
+
 export function managedCanvasTitle(value: unknown, fallback: string): string {
-  return (trimmedText(value).replace(/[\u0000-\u001f]/g, '') || fallback).slice(0, MAX_TITLE_LENGTH)
+  return cutTitle(trimmedText(value).replace(/[\u0000-\u001f]/g, '') || fallback, MAX_TITLE_LENGTH)
 }
 
 export function managedCanvasRecordFromVerifiedRoot({ marker, primary, rootPath }: VerifiedRoot): ManagedCanvasRecord {

@@ -33,6 +33,7 @@ describe('titles', () => {
     ['  a\tb  ', 'ab'],
     ['\u0001\u0002', '原名'],
     ['长'.repeat(200), '长'.repeat(160)],
+    [`${'长'.repeat(159)}🌊`, '长'.repeat(159)],
   ])('cleans %j', (given, cleaned) => expect(managedCanvasTitle(given, '原名')).toBe(cleaned))
 
   it('takes the lowest free number', () => {
@@ -163,6 +164,17 @@ describe('saving', () => {
     expect(lifecycle.recoverTransactions()).toMatchObject([blocked])
     expect(lifecycle.acknowledgeTransaction({ transactionId: openRecords()[0]!.slice(0, 36) }).ok).toBe(false)
     expect(openRecords()).toHaveLength(1)
+  })
+
+  it('sweeps away the anchor of a save that could not begin, also after later saves', async () => {
+    const { lifecycle, canvas, saveAsPage } = withCanvas()
+    await interceptingChanges(
+      (step, change) => (step === 'central' ? refuse('EBUSY')() : change()),
+      () => lifecycle.saveCanvasIfDigest(canvas.canvasId, '', { draft: draftWith('new') }),
+    )
+    succeeded(await saveAsPage(canvas, draftWith('newer')))
+    lifecycle.recoverTransactions()
+    expect(namesIn(getRootAnchorDirectory(canvas.rootPath))).toEqual([])
   })
 
   it('sweeps away the temporary file of an anchor that was never placed', () => {

@@ -14,10 +14,12 @@ import { type PersonalStore, withRootLease } from '../store.ts'
 
 const TEMPORARY_ANCHOR = /^\.[0-9a-f-]{36}\.json\.\d+\.[0-9a-f-]+\.tmp$/i
 
-function isStrayAnchor(path: string, openIds: ReadonlySet<string>, readDigest: () => string): boolean {
-  const { transactionId = '', kind, phase, previousDigest } = readRootAnchor(path)
-  const neverBegan = isOneOf(kind, MUTATION_KINDS) && phase === 'prepared' && !openIds.has(transactionId)
-  return neverBegan && readDigest() === previousDigest
+/** Without a central record an anchor could only help a canvas whose file and marker disagree. */
+function isStrayAnchor(path: string, openIds: ReadonlySet<string>, assertWhole: () => unknown): boolean {
+  const { transactionId = '', kind, phase } = readRootAnchor(path)
+  if (!isOneOf(kind, MUTATION_KINDS) || phase !== 'prepared' || openIds.has(transactionId)) return false
+  assertWhole()
+  return true
 }
 
 const anchorsOf = (rootPath: string): string[] => {
@@ -25,18 +27,18 @@ const anchorsOf = (rootPath: string): string[] => {
   return isPresent(folder) ? readdirSync(folder).map((name) => join(folder, name)) : []
 }
 
-/** The caller holds the root's lease. */
-export function sweepAnchors(rootPath: string, openIds: ReadonlySet<string>, readDigest: () => string): void {
+/** The caller holds the root's lease. `assertWhole` throws unless the canvas reads strictly. */
+export function sweepAnchors(rootPath: string, openIds: ReadonlySet<string>, assertWhole: () => unknown): void {
   for (const path of anchorsOf(rootPath))
     ignoringFailure(() => {
-      if (TEMPORARY_ANCHOR.test(basename(path)) || isStrayAnchor(path, openIds, readDigest)) removeExactFile(path)
+      if (TEMPORARY_ANCHOR.test(basename(path)) || isStrayAnchor(path, openIds, assertWhole)) removeExactFile(path)
     })
 }
 
 function sweepRoot(store: PersonalStore, rootPath: string, openIds: ReadonlySet<string>): void {
   if (anchorsOf(rootPath).length === 0) return
   withRootLease(rootPath, 'managed-canvas-recovery', null, () =>
-    sweepAnchors(rootPath, openIds, () => recordFromRoot(store, rootPath).primaryDigest),
+    sweepAnchors(rootPath, openIds, () => recordFromRoot(store, rootPath)),
   )
 }
 

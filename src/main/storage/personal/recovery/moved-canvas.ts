@@ -107,7 +107,7 @@ async function settle(store: PersonalStore, worker: CanvasWorker, rootPath: stri
     return true
   }
   const openIds = new Set(readLedgerRecords(store.userDataPath).map(({ transactionId }) => transactionId))
-  sweepAnchors(rootPath, openIds, () => readManagedPrimary(metadata).digest)
+  sweepAnchors(rootPath, openIds, () => readManagedPrimary(metadata))
   await nameFilesHere(worker, rootPath)
   await enter()
   return true

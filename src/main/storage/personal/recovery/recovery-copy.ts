@@ -25,7 +25,7 @@ import {
 import { UNCOMMITTED_PHASES } from '../journal/staging-recovery.ts'
 import type { CommitEvidence } from '../journal/staging.ts'
 import { awaitsPage } from '../lifecycle/acknowledgement.ts'
-import { located, type LocatedCanvas } from '../lifecycle/canvas-record.ts'
+import { cutTitle, located, type LocatedCanvas } from '../lifecycle/canvas-record.ts'
 import { recordFromRoot } from '../lifecycle/canvas-roots.ts'
 import { createCanvas, type StagedCanvas } from '../lifecycle/create.ts'
 import { registerTransaction, repairCreateLedger } from '../lifecycle/registration.ts'
@@ -148,7 +148,7 @@ export function createRecoveryCopy(
     identity,
     sourceRoot: source.canonicalPath,
     copyRoot,
-    title: `${(asText(backup.payload.workflow.title) || '画布').slice(0, MAX_TITLE_STEM)}（恢复副本）`,
+    title: `${cutTitle(asText(backup.payload.workflow.title) || '画布', MAX_TITLE_STEM)}（恢复副本）`,
     closure: collectCarriedFiles({
       rawPayload: backup.payload,
       ownerRoot: source.canonicalPath,

@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import type { HostSystem } from '#desktop/host.ts'
 import { PERSONAL_CANVAS_CHANNELS as CHANNELS } from '#shared/bridge/personal-canvases.ts'
 import { asRecord, asText } from '#shared/kit/values.ts'
@@ -28,13 +30,18 @@ export type RequestNeeds = OpeningNeeds &
     readonly showInFolder: HostSystem['showInFolder']
   }
 
+/** A canvas whose folder the user has removed leaves nothing to decide. Its records stay, in case the folder comes back. */
+function openTransactions({ personalParentPath, recoverTransactions }: RequestNeeds['lifecycle']) {
+  return recoverTransactions().filter(({ canvasId = '' }) => existsSync(join(personalParentPath, canvasId)))
+}
+
 /** Listing also advances every recovery that needs no user. */
 async function listPersonalCanvases({ lifecycle, whyUnlisted }: RequestNeeds) {
   const reason = whyUnlisted()
   if (reason !== null) return refusal('location-required', reason)
   try {
     const problem = (await lifecycle.readChangedCanvases()) ? undefined : MOVED_UNUSABLE
-    const recoveries = recoveryNotices(lifecycle.recoverTransactions(), lifecycle.recoverDeleteTransactions())
+    const recoveries = recoveryNotices(openTransactions(lifecycle), lifecycle.recoverDeleteTransactions())
     return {
       ok: true,
       canvases: lifecycle.listCanvases(),

@@ -8,6 +8,8 @@ import { sendHttp, type HttpRequest } from '#main/platform/http/transport.ts'
 
 const MAX_REDIRECTS = 20
 const PREVIEW_LENGTH = 120
+/** A gateway has given up waiting, but the model behind it may still be at work. */
+const GATEWAY_TIMEOUTS = [504, 524]
 /** A certificate that is not trusted, or an address or key that cannot be put into a request. */
 const REFUSED_BEFORE_SENDING = /CERT|^UNABLE_TO_VERIFY|^ERR_INVALID_/
 
@@ -36,8 +38,10 @@ export class EndpointNotFound extends Error {}
 /** The work may be paid for: its request got no answer, or its result could not be fetched. */
 export class PossiblyPaid extends Error {}
 
-export const answerFailure = ({ status }: DirectAnswer, text: string): Error =>
-  status === 404 ? new EndpointNotFound(text) : new Error(text)
+export function answerFailure({ status }: DirectAnswer, text: string): Error {
+  if (status === 404) return new EndpointNotFound(text)
+  return GATEWAY_TIMEOUTS.includes(status) ? new PossiblyPaid(text) : new Error(text)
+}
 
 export const isHttpAddress = (value: string): boolean => /^https?:\/\//i.test(value)
 

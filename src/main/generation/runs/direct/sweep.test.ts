@@ -22,6 +22,7 @@ it.each<[string, ReturnType<Replier>, string, number]>([
   ['a web page', { status: 500, body: ' <p>' }, 'page 500', 4],
   ['blanks', { body: ' \n' }, 'text 空内容', 4],
   ['the key across the cut', { body: `${'x'.repeat(110)}${API_KEY}` }, `text ${'x'.repeat(110)}[已隐藏]`, 4],
+  ['a gateway that stopped waiting', { status: 504, body: '<html>' }, 'page 504', 1],
   ['a broken connection', 'hang up', '没有再次发送', 1],
 ])('ends after %s', async (_name, reply, text, requests) => {
   const { origin, seen } = await startRelay(({ path }) => (path === '/a' ? reply : undefined))

@@ -226,11 +226,11 @@ describe('a fault never leads to a second create', () => {
     ["the create's token is refused", [{ ...CREATE, kind: 'token-refused' }], 'unconfirmed', 'unconfirmed', 0],
     ["a read's token is refused", [{ ...TASK_READ, kind: 'token-refused' }], 'materialized', 'materialized', 3],
     ['two reads are rate limited', [{ ...TASK_READ, ...busy, times: 2 }], 'materialized', 'materialized', 3],
-    ['three reads are rate limited', [{ ...TASK_READ, ...busy, times: 3 }], 'unconfirmed', 'materialized', 3],
+    ['three reads are rate limited', [{ ...TASK_READ, ...busy, times: 3 }], 'materialized', 'materialized', 3],
     [
       'a gateway page answers a read',
       [{ ...TASK_READ, kind: 'wrong-shape', body: '<html>' }],
-      'unconfirmed',
+      'materialized',
       'materialized',
       3,
     ],

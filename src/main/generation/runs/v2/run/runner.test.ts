@@ -134,6 +134,18 @@ it('polls within the limit, and writes an unchanged status once', async () => {
   expect(statePort.read().version).toBe(TO_TASK.length + 1)
 })
 
+it.each([
+  ['goes on watching through a short outage', 17, 'materialized'],
+  ['leaves a task to a later recovery when the service stays away', Infinity, 'unconfirmed'],
+])('%s', async (_name, lostReads, end) => {
+  let reads = 0
+  const { start, http } = setUp(TO_APPROVAL, {
+    status: () => ((reads += 1) > lostReads ? Promise.resolve(SUCCEEDED) : lost()),
+  })
+  expect(await start().run(HOOKS)).toMatchObject({ status: end, taskId: ACK.taskId })
+  expect(http.status).toHaveBeenCalledTimes(18)
+})
+
 it('keeps a stop whose cancel was lost, and sends it again', async () => {
   const { start, http } = setUp(TO_TASK)
   await start().stop()

@@ -10,12 +10,15 @@ import { isOneOf } from '#shared/kit/values.ts'
 import { profileOf, sameJson } from '#main/generation/records/run-v2/request.ts'
 import { knownTask } from '#main/generation/records/run-v2/submission-events.ts'
 import { RESULT_UNAVAILABLE_CODES, type SubmissionState } from '#main/generation/records/run-v2/submission-state.ts'
-import { type Observer, readWithRetry } from './read-retry.ts'
+import { isTransferFailure, type Observer, readWithRetry } from './read-retry.ts'
 import type { RunContext } from './run-context.ts'
 
-// Reads of a known task. One that fails ends the watch and changes nothing: the observer has been told why.
+// Reads of a known task. One that fails changes nothing: the observer has been told why.
 
 const POLL_PAUSE_MS = 2000
+/** The line may be down for a while, as after the computer has slept. The task goes on meanwhile. */
+const OUTAGE_PAUSE_MS = 10_000
+const MAX_UNANSWERED_READS = 6
 const RESULT_READ_MS = 120_000
 /** The service delivered something else than the profile promises. */
 const REFUSED_RESULT = /^GENERATION_RUN_V2_RESULT(?!_EXPIRED)/
@@ -28,15 +31,9 @@ export interface WatchHooks {
 
 type Report = GenerationRunStatus | ExecutionObservation
 
-function tryReading<Value>(
-  { wait }: RunContext,
-  { signal, onObservation: observer }: WatchHooks,
-  operation: string,
-  deadline: number,
-  read: () => Promise<Value>,
-): Promise<Value | null> {
-  return readWithRetry({ operation, read, wait, signal, deadline, observer }).catch(() => null)
-}
+/** Nothing was said about the task: a lost connection, or the page of a gateway. */
+const isOutage = (failure: unknown) =>
+  isTransferFailure(failure) || errorCode(failure) === 'GENERATION_RUN_V2_HTTP_RESPONSE'
 
 /** Such a refusal only says where the result is: it proves no failure and releases no charge. */
 async function noteRefusal({ write }: RunContext, state: SubmissionState, { code }: { readonly code: string }) {
@@ -67,22 +64,35 @@ export async function watchTask(
   acknowledged: SubmissionState,
   hooks: WatchHooks,
 ): Promise<SubmissionState> {
-  const { signal } = hooks
+  const { signal, onObservation: observer } = hooks
+  const { http, wait } = context
   const task = knownTask(acknowledged)
   const { queueSeconds, pollDeadlineSeconds, maxPollRequests } = profileOf(acknowledged.prepared).limits
   const deadline = performance.now() + (queueSeconds + pollDeadlineSeconds) * 1000
-  const readReport = async () => (context.http.overview ?? context.http.status)(task, signal)
+  const read = async () => (http.overview ?? http.status)(task, signal)
   let state = acknowledged
+  let unanswered = 0
+
+  async function readReport() {
+    const reading = readWithRetry({ operation: 'status', read, wait, signal, deadline, observer })
+    const report = await reading.catch((failure: unknown) => (isOutage(failure) ? 'unanswered' : null))
+    return report !== 'unanswered' && report?.ok === false && report.retryable ? 'unanswered' : report
+  }
 
   for (let polls = 1; !signal?.aborted; polls += 1) {
-    const report = await tryReading(context, hooks, 'status', deadline, readReport)
-    if (!report?.ok) return report ? noteRefusal(context, state, report) : state
-    state = await recordReport(context, state, report)
-    const status = state.status!
-    await hooks.onStatus?.(status)
-    if (terminal(status.state) || status.state === 'review_required') break
-    if (polls >= maxPollRequests || performance.now() >= deadline) break
-    await context.wait(pauseAfter(polls, maxPollRequests, deadline), signal).catch(() => {})
+    const report = await readReport()
+    unanswered = report === 'unanswered' ? unanswered + 1 : 0
+    if (report !== 'unanswered') {
+      if (!report?.ok) return report ? noteRefusal(context, state, report) : state
+      state = await recordReport(context, state, report)
+      const status = state.status!
+      await hooks.onStatus?.(status)
+      if (terminal(status.state) || status.state === 'review_required') break
+    }
+    const isOverdue = polls >= maxPollRequests || performance.now() >= deadline
+    if (isOverdue || unanswered === MAX_UNANSWERED_READS) break
+    const pauseMs = unanswered > 0 ? OUTAGE_PAUSE_MS : pauseAfter(polls, maxPollRequests, deadline)
+    await wait(pauseMs, signal).catch(() => {})
   }
   return state
 }
@@ -100,7 +110,10 @@ export async function fetchResult(
       wasRefused = REFUSED_RESULT.test(errorCode(failure) ?? '')
       throw failure
     })
-  const answer = await tryReading(context, hooks, 'result', performance.now() + RESULT_READ_MS, read)
+  const { signal, onObservation: observer } = hooks
+  const deadline = performance.now() + RESULT_READ_MS
+  const reading = readWithRetry({ operation: 'result', read, wait: context.wait, signal, deadline, observer })
+  const answer = await reading.catch(() => null)
   if (!answer) return wasRefused ? 'refused' : null
   await (answer.ok
     ? context.write({ type: 'result', result: stableResult(answer) })

@@ -12,7 +12,6 @@ import { ConnectionPorts } from './features/connections/connection-ports.tsx'
 import { ConnectionTargetOutline } from './features/connections/target-feedback.tsx'
 import { AddBar } from './features/dock/add-bar.tsx'
 import { EmptyCanvasHint } from './features/dock/empty-canvas-hint.tsx'
-import { FirstLinkHint } from './features/dock/first-link-hint.tsx'
 import { ViewportDock } from './features/dock/viewport-dock.tsx'
 import { ImageEditor } from './features/image-editor/image-editor.tsx'
 import { PointerMenus } from './features/menus/pointer-menus.tsx'
@@ -55,7 +54,6 @@ export function CanvasWorkspace({ host, attention }: CanvasWorkspaceProps) {
         <ProductionEditorHost />
         {/* Over the whole canvas */}
         <EmptyCanvasHint />
-        <FirstLinkHint />
         <AddBar />
         <ViewportDock />
         <PointerMenus />

@@ -5,7 +5,7 @@ import { IGNORE_CANVAS_GESTURE } from '#pages/ui/class-names.ts'
 import { useWorkspace } from '../use-workspace.ts'
 import { useSelected } from '../../core/workspace-context.ts'
 import { DockBar } from './dock-bar.tsx'
-import { useCanvasTool } from './viewport-dock.tsx'
+import { useCanvasTool } from './use-canvas-tool.ts'
 
 export function AddBar() {
   const { rootRef, pointerMenuStore, camera, upload } = useWorkspace()

@@ -5,7 +5,7 @@ import { CREATABLE_KINDS, type CreatableKind } from '../commands/manual-node-rec
 import { KIND_ICONS } from '../menus/quick-create-menu.tsx'
 import { useWorkspace } from '../use-workspace.ts'
 import { useScene } from '../../core/workspace-context.ts'
-import { useCanvasTool } from './viewport-dock.tsx'
+import { useCanvasTool } from './use-canvas-tool.ts'
 import './dock.css'
 
 export function EmptyCanvasHint() {

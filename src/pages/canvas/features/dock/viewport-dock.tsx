@@ -4,18 +4,14 @@ import { MAX_ZOOM, MIN_ZOOM } from '#shared/canvas/constants.ts'
 import { IconButton } from '#pages/ui/button.tsx'
 import { CanvasMinimap } from '../minimap/canvas-minimap.tsx'
 import { useWorkspace } from '../use-workspace.ts'
-import { useScene, useSelected } from '../../core/workspace-context.ts'
+import { useScene } from '../../core/workspace-context.ts'
 import { DockBar } from './dock-bar.tsx'
+import { FirstLinkHint } from './first-link-hint.tsx'
+import { useCanvasTool, type ToolSwitch } from './use-canvas-tool.ts'
 
 const ZOOM_STEPS = [MIN_ZOOM, 0.1, 0.15, 0.25, 0.35, 0.5, 0.75, 1, 1.25, 1.5, 2, 3, MAX_ZOOM]
 /** A step that is nearer than this to the present zoom would not be seen. */
 const SMALLEST_STEP = 1.04
-
-type ToolSwitch = 'canvasLocked' | 'gridSnapEnabled' | 'miniMapVisible'
-
-export function useCanvasTool(name: ToolSwitch): boolean {
-  return useSelected(useWorkspace().host.settings, ({ canvasTools }) => canvasTools[name])
-}
 
 export function ViewportDock() {
   const { host, sceneStore, camera, runHistory } = useWorkspace()
@@ -32,6 +28,7 @@ export function ViewportDock() {
   return (
     <div className="canvas-v3-viewport-dock" data-canvas-v3-viewport-dock="true">
       {mapShown && hasNodes && <CanvasMinimap disabled={locked} />}
+      <FirstLinkHint />
       <DockBar label="画布视图">
         <ZoomControls disabled={locked} />
         <IconButton icon={Scan} label="显示全部" disabled={locked || !hasNodes} onClick={camera.fitScene} />

@@ -12,6 +12,7 @@ import { ProductionActionButton } from './controls/action-button.tsx'
 import { NumericParameterInput } from './controls/numeric-parameter-input.tsx'
 import { ImageGenerationControls } from './image/image-generation-controls.tsx'
 import { readMjActionComposerState } from './image/mj-action.tsx'
+import { PREVIEW_DELAY_MS } from '../quotes/quote-owner.ts'
 import { testImageEditor } from './testing.tsx'
 import { VideoDurationSlider } from './video/duration-slider.tsx'
 
@@ -25,12 +26,12 @@ function setInput(selector: string, value: string) {
 }
 
 describe('the image editor', () => {
-  function open(data: Partial<ImageNodeData> = {}) {
+  function open(data: Partial<ImageNodeData> = {}, quotes?: Parameters<typeof testImageEditor>[2]) {
     const nodes = [
       testNode('material', 'cat'),
       testNode('image', 'target', { data: { modelId: 'model', specId: '1k', ...data } }),
     ]
-    const { element, workspace, session } = testImageEditor({ nodes }, 'target')
+    const { element, workspace, session, signIn } = testImageEditor({ nodes }, 'target', quotes)
     onTestFinished(workspace.owned.dispose)
     const view = render(element)
     const prompt = document.querySelector<HTMLElement>('[role="textbox"]')!
@@ -38,7 +39,7 @@ describe('the image editor', () => {
       const clipboardData = { getData: (type: string) => (type === 'text/plain' ? text : ''), files: [] }
       act(() => void prompt.dispatchEvent(Object.assign(new Event('paste', { bubbles: true }), { clipboardData })))
     }
-    return { ...view, prompt, paste, session, stored: () => workspace.generation.image.getNode('target')!.data }
+    return { ...view, prompt, paste, session, signIn, stored: () => workspace.generation.image.getNode('target')!.data }
   }
 
   it('keeps unwritten text through a change of the node and writes it when it closes', () => {
@@ -91,6 +92,34 @@ describe('the image editor', () => {
     await click(button('取消图片生成准备'))
     paste('长'.repeat(32_769))
     expect(prompt.closest('section')!.textContent).toContain('提示词超过当前模型支持的长度')
+  })
+
+  it('goes on preparing when the credentials are renewed, and stops for another account', async () => {
+    const { stored, signIn } = open({ prompt: '猫' })
+    await click(button('生成图片'))
+    act(() => signIn('user', 'renewed'))
+    expect(stored().runStatus).toBe('queued')
+    act(() => signIn('other', 'another'))
+    expect(stored().runStatus).toBeUndefined()
+  })
+
+  it('asks for the price again once credentials that were refused are renewed', async () => {
+    vi.useFakeTimers()
+    onTestFinished(() => void vi.useRealTimers())
+    const untilPriced = () => act(() => vi.advanceTimersByTimeAsync(PREVIEW_DELAY_MS))
+    let credentials = 'session'
+    const { signIn, container } = open({ prompt: '猫' }, ({ requestId }) =>
+      Promise.resolve(
+        credentials === 'session'
+          ? { ok: false, error: '', errorCode: 'CLIENT_GENERATION_AUTH_REQUIRED', requestId }
+          : { ok: true, quote: { costPoints: 8, quoteKind: 'exact' }, requestId },
+      ),
+    )
+    await untilPriced()
+    expect(container.textContent).toContain('请重新登录')
+    act(() => signIn('user', (credentials = 'renewed')))
+    await untilPriced()
+    expect(container.textContent).toContain('8 点')
   })
 
   it('takes no edits during a run', () => {

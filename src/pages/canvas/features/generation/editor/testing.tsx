@@ -21,16 +21,24 @@ export const pictureModel = (maxAssets: number) =>
     capabilityProfile: { inputSlots: [{ id: 'image_reference', maxAssets }] },
   })
 
-/** The editor of an image node over a live scene, without an engine; prices never arrive. */
-export function testImageEditor(draft: Partial<CanvasDraft>, nodeId: string) {
+/** The editor of an image node over a live scene, without an engine. Unless they are given, prices never arrive. */
+export function testImageEditor(
+  draft: Partial<CanvasDraft>,
+  nodeId: string,
+  quoteNodeExecution: DesktopBridge['quoteNodeExecution'] = () => new Promise(() => {}),
+) {
   const canvas = testSession(draft)
   const { session } = canvas
-  const settings = createStore({ cloud: { session: { id: 'session' } } }) as unknown as WorkspaceHost['settings']
+  const signedIn = (user: string, session: string) => ({
+    cloud: { baseUrl: 'https://cloud.test', appId: 'app', user: { id: user }, session: { id: session } },
+  })
+  const sessions = createStore(signedIn('user', 'session'))
+  const settings = sessions as unknown as WorkspaceHost['settings']
   const host = { session, settings, canvas: { rootPath: '/project' }, registerDraftFlush: () => () => {} }
   const core = createWorkspaceCore(host as unknown as WorkspaceHost)
   const models = createStore({ image: [pictureModel(12)], video: [], audio: [] })
   const image = createImageNodeController({
-    bridge: { quoteNodeExecution: () => new Promise(() => {}) } as unknown as DesktopBridge,
+    bridge: { quoteNodeExecution } as unknown as DesktopBridge,
     session,
     workflowScopeKey: 'scope',
     projectFolderPath: '/project',
@@ -54,5 +62,6 @@ export function testImageEditor(draft: Partial<CanvasDraft>, nodeId: string) {
       <ImageProductionEditor nodeId={nodeId} />
     </WorkspaceContext>
   )
-  return { ...canvas, workspace, element }
+  const signIn = (user: string, session: string) => sessions.set(signedIn(user, session))
+  return { ...canvas, workspace, element, signIn }
 }

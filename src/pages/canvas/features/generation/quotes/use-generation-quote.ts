@@ -1,4 +1,5 @@
-import { useLayoutEffect } from 'react'
+import { useEffect, useLayoutEffect } from 'react'
+import { manualNodePreferenceScope } from '#shared/settings/manual-node-preferences.ts'
 import { useStore } from '#pages/ui/use-store.ts'
 import { useWorkspace } from '../../use-workspace.ts'
 import { useSelected } from '#pages/canvas/core/workspace-context.ts'
@@ -10,10 +11,15 @@ export interface GenerationQuoteOptions extends Omit<QuoteConfiguration, 'sessio
   readonly viewReady?: boolean
 }
 
-/** Binds an editor to the quote owner of its node. With another signed-in session every key is a new one. */
+/**
+ * Binds an editor to the quote owner of its node. With another account every key is a new one; a renewal of its
+ * credentials, which may come in the midst of a preparation, changes nothing.
+ */
 export function useGenerationQuote(options: GenerationQuoteOptions): QuoteDisplayState {
   const { owner, viewReady = true, available, enabled, quoteKey, priceKey, requestQuote } = options
-  const session = useSelected(useWorkspace().host.settings, ({ cloud }) => cloud.session.id)
+  const { settings } = useWorkspace().host
+  const session = useSelected(settings, ({ cloud }) => manualNodePreferenceScope(cloud))
+  const credentials = useSelected(settings, ({ cloud }) => cloud.session.id)
 
   useLayoutEffect(() => {
     if (viewReady)
@@ -27,6 +33,10 @@ export function useGenerationQuote(options: GenerationQuoteOptions): QuoteDispla
       })
   }, [owner, viewReady, available, enabled, quoteKey, priceKey, requestQuote, session])
   useLayoutEffect(() => (viewReady ? owner.attach() : undefined), [owner, viewReady])
+  useEffect(() => {
+    // The price may have been refused for want of valid credentials.
+    if (owner.getSnapshot().status === 'unavailable') owner.refresh()
+  }, [owner, credentials])
 
   return useStore(owner)
 }

@@ -189,6 +189,17 @@ describe('a move of personal storage', () => {
     expect(leases).toEqual([null])
   })
 
+  it('takes along the pictures of a canvas whose file was restored from an earlier place', async () => {
+    const { run, folder } = await runWithCanvas()
+    const primary = primaryOf(onlyCanvas(run))
+    const stored = (path: string) => JSON.stringify(path).slice(1, -1)
+    putFile(primary, textOf(primary).replaceAll(stored(run.root), stored(join(folder, 'earlier'))))
+    expect(run.lifecycle.recoverTransactions()).toEqual([])
+    succeeded(await run.move('personal'))
+    succeeded(await run.restart())
+    expectWhole(await startRun(folder), 'first')
+  })
+
   it('does not restart into a copy that was changed, and moves nothing', async () => {
     const { run } = await runWithCanvas()
     succeeded(await run.move('personal'))

@@ -7,6 +7,7 @@ import type { WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
 import { digestFile, sameDigest } from '#main/platform/files/file-digest.ts'
 import { isInsideOrSame, samePath } from '#main/platform/files/paths.ts'
 import { assertOrdinaryFilePath } from '#main/platform/files/stable-reads.ts'
+import { movedPayload } from '../../projects/roots/relocated-payload.ts'
 import { isWebAddress, ownedPath } from '../../references/carried-files.ts'
 import { ensure } from './root-canvases.ts'
 
@@ -21,9 +22,12 @@ function rootedAt(payload: WorkflowPayload, projectRoot: string): WorkflowPayloa
   return { ...payload, draft: { ...payload.draft, projectRoot } }
 }
 
+// A canvas file that was restored, or synchronised, may still name an earlier place of its folder. Opening it looks past
+// that, and so does a move.
+
 /** The same for a canvas wherever its folder lies. It is only ever digested, never written. */
 export function placelessPayload(payload: WorkflowPayload, canvasRoot: string): WorkflowPayload {
-  const placeless = mapFileReferences(payload, ({ reference }) => {
+  const placeless = mapFileReferences(movedPayload(payload, canvasRoot), ({ reference }) => {
     const path = namesFile(reference) && orNull(() => pathOf(reference, canvasRoot))
     if (!path || !isInsideOrSame(canvasRoot, path)) return reference
     return `${ROOT_PLACEHOLDER}/${relative(canvasRoot, path).split(sep).join('/')}`
@@ -37,7 +41,7 @@ const assertOwnedFile = (canvasRoot: string, path: string) =>
 /** Whether a file that the canvas cannot do without is gone, or lies outside its folder. */
 export function namesUnmovableFile(payload: WorkflowPayload, canvasRoot: string): boolean {
   let isFound = false
-  mapFileReferences(payload, ({ reference, isRequired }) => {
+  mapFileReferences(movedPayload(payload, canvasRoot), ({ reference, isRequired }) => {
     isFound ||= isRequired && namesFile(reference) && !orNull(() => assertOwnedFile(canvasRoot, reference))
     return reference
   })
@@ -45,7 +49,8 @@ export function namesUnmovableFile(payload: WorkflowPayload, canvasRoot: string)
 }
 
 /** The payload as it has to be in the copied folder, each file that it names proven to have arrived there. */
-export async function rewriteOwnedReferences(payload: WorkflowPayload, source: string, target: string) {
+export async function rewriteOwnedReferences(stored: WorkflowPayload, source: string, target: string) {
+  const payload = movedPayload(stored, source)
   const belongsToSource = samePath(asText(payload.draft.projectRoot), source)
   ensure(belongsToSource, 'PRIMARY_ROOT', 'personal Canvas primary does not belong to its source root')
   const jsonPathByFile = new Map<string, string>()

@@ -19,7 +19,11 @@ function signedIn(answer: () => SessionAnswer, canLeave = true) {
   const settings = { ...store, adoptSession: (cloud: PublicCloudSession) => store.set({ cloud }) }
   const refreshSession = vi.fn(async () => answer())
   const account = createAccount({
-    bridge: { refreshSession, onCloudSessionChanged: () => () => {} } as unknown as AccountNeeds['bridge'],
+    bridge: {
+      refreshSession,
+      signOut: async () => answer(),
+      onCloudSessionChanged: () => () => {},
+    } as unknown as AccountNeeds['bridge'],
     settings: settings as unknown as Settings,
     leaveCanvas: async () => canLeave,
   })
@@ -42,4 +46,14 @@ it.each([
   const { account } = signedIn(() => ({ ok: false, code: 'FAILED', cloud: sessionFor(1, held), authExpired }), canLeave)
   await vi.advanceTimersByTimeAsync(9 * MINUTE_MS)
   expect(account.getSnapshot().phase).toBe(phase)
+})
+
+it('stays signed in, and says so, when the credentials could not be removed', async () => {
+  const { account } = signedIn(() => ({
+    ok: false,
+    code: 'CLOUD_SESSION_STORAGE_FAILED',
+    error: '登录状态未能安全保存。',
+  }))
+  await expect(account.signOut()).rejects.toThrow('登录状态未能安全保存。')
+  expect(account.getSnapshot().phase).toBe('signed-in')
 })

@@ -13,7 +13,7 @@ export interface AccountState {
 }
 
 export interface Account extends ReadableStore<AccountState> {
-  /** These two throw the sentence of their failure. */
+  /** These three throw the sentence of their failure. */
   readonly signIn: (request: SignInRequest) => Promise<void>
   readonly register: (request: RegistrationRequest) => Promise<void>
   readonly signOut: () => Promise<void>
@@ -70,9 +70,15 @@ export function createAccount({ bridge, settings, leaveCanvas }: AccountNeeds): 
   async function signOut(): Promise<void> {
     if (!(await leaveCanvas())) return
     signingOut = true
-    adopt((await bridge.signOut().catch(() => null))?.cloud)
-    set({ phase: 'signed-out' })
+    const answer = await bridge.signOut().catch(() => null)
+    // The credentials are still stored, and would sign the user in again at the next start.
+    const isRefused = getSnapshot().phase === 'signed-in' && !answer?.ok && !answer?.superseded
+    if (!isRefused) {
+      adopt(answer?.cloud)
+      set({ phase: 'signed-out' })
+    }
     signingOut = false
+    if (isRefused) throw new Error(answer?.error)
   }
 
   async function ask(request: () => Promise<SessionAnswer>): Promise<boolean> {

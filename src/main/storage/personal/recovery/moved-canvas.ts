@@ -28,7 +28,7 @@ import { repairPersonalMutationLedger } from './mutation-repair.ts'
 // A canvas whose folder was moved still names the old place: in its records, for itself and for its files. Its project
 // record is changed last, so whatever was cut off is done again.
 
-/** What is still at its old place was copied and not moved: the copy is none of the application's making. */
+/** What is still at its old place was copied and not moved, and the records go on speaking of the original. */
 const isThere = (path: string) => !isNetworkPath(path) && existsSync(path)
 
 function pointRecordsHere(store: PersonalStore, earlierParent: string): void {
@@ -82,7 +82,7 @@ async function nameFilesHere(worker: CanvasWorker, rootPath: string): Promise<vo
 function readMovedCanvas(rootPath: string) {
   const metadata = orNull(() => readManagedCanvasMarkerMetadata(rootPath, { isMoved: true }))
   const earlier = asText(metadata?.project.projectPath)
-  return metadata && !samePath(earlier, rootPath) && !isThere(managedMarkerPath(earlier)) && { metadata, earlier }
+  return metadata && !samePath(earlier, rootPath) && { metadata, earlier }
 }
 
 /** The caller holds the root's lease. */
@@ -96,7 +96,7 @@ async function settle(store: PersonalStore, worker: CanvasWorker, rootPath: stri
   const enter = () => replaceTextResponsive(rootPath, projectFilePath, project)
   const isOpen = () => readLedgerRecords(store.userDataPath).some((record) => targetCanvasId(record) === canvasId)
 
-  pointRecordsHere(store, dirname(earlier))
+  if (!isThere(managedMarkerPath(earlier))) pointRecordsHere(store, dirname(earlier))
   const isBeingDeleted = pointDeletesHere(store).includes(canvasId)
   if (isOpen() || isBeingDeleted) {
     // What was cut off is settled by what the files hold, so they must not change before.

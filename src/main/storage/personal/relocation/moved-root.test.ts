@@ -5,7 +5,7 @@ import { expect, it } from 'vitest'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
 import { documentShowing, jsonOf, putFile, testCanvas } from '../../projects/testing.ts'
 import { movedPayload } from '../../projects/roots/relocated-payload.ts'
-import { createTestStorage } from '../testing.ts'
+import { createTestStorage, draftWith, primaryOf, succeeded } from '../testing.ts'
 import { findMovedRoot } from './moved-root.ts'
 
 const BELOW = 'UserData/TessaryCorvelune/我的画布'
@@ -40,6 +40,18 @@ it('chooses neither between two copies, nor one while the disk of the other is a
   sayItWasIn(lost)
   cpSync(now, `${now} 2`, { recursive: true })
   expect(findMovedRoot(lost, [now, `${now} 2`])).toBeNull()
+})
+
+it('takes over a canvas that the user has copied from elsewhere, and leaves the original alone', async () => {
+  const folder = temporaryFolder()
+  const [earlier, storage] = [join(folder, 'earlier'), createTestStorage(folder)]
+  const canvas = createTestStorage(folder, { personalParentPath: earlier }).create()
+  const before = jsonOf(primaryOf(canvas))
+  cpSync(canvas.rootPath, join(storage.parent, canvas.canvasId), { recursive: true })
+  expect(await storage.lifecycle.readChangedCanvases()).toBe(true)
+  const [copy] = storage.lifecycle.listCanvases()
+  succeeded(await storage.saveAsPage(copy!, draftWith('worked on')))
+  expect([copy?.canvasId, jsonOf(primaryOf(canvas))]).toEqual([canvas.canvasId, before])
 })
 
 it('names every file that came along where it is now', () => {

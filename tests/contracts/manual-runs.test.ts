@@ -32,7 +32,8 @@ const MINUTE_MS = 60_000
 
 /** The main process over a real project and the local service, driven as a page drives it. */
 async function connectPage() {
-  const clock = { ahead: 0 }
+  /** Time goes on for both sides; a wrong clock is the computer's alone. */
+  const clock = { ahead: 0, wrongBy: 0 }
   const now = () => Date.now() + clock.ahead
   const { cloud, service, session } = await connectSignedIn({ now })
   const { models } = await cloud.getCloudModelCatalog(session(), { generationRunProtocol: 'generation-run-v2' })
@@ -48,7 +49,7 @@ async function connectPage() {
       readSettings: () => ({ cloud: session(), model }),
       priceCatalog: createGenerationPriceCatalog(),
       decoding: pictureDecoding(),
-      clock: now,
+      clock: () => now() + clock.wrongBy,
       waitForPoll: () => new Promise((resolve) => setTimeout(resolve, 25)),
     }),
   )
@@ -157,6 +158,14 @@ describe('prices', () => {
     })
     expect(await ask()).toMatchObject({ ok: true })
   })
+})
+
+it('a computer whose clock is fast is told why it gets no price', async () => {
+  const { ask, clock } = await connectPage()
+  clock.wrongBy = 3 * MINUTE_MS
+  expect(await ask()).toMatchObject({ ok: false, error: expect.stringContaining('日期和时间') as string })
+  clock.wrongBy = 0
+  expect(await ask()).toMatchObject({ ok: true })
 })
 
 it.each<[string, (page: Page, offer: ManualQuoteOffer) => Promise<NodeExecutionResult>, string]>([

@@ -18,6 +18,8 @@ const RULES: readonly (readonly [pattern: RegExp, code: string, sentence: string
   [/AUTH_REQUIRED|ACCOUNT_UNAVAILABLE|HTTP_AUTH/, 'AUTH_REQUIRED', '登录已失效，请重新登录后再生成。'],
   [/ACCESS_DENIED|HTTP_PERMISSION/, 'PERMISSION_DENIED', '当前账号没有使用此模型的权限。'],
   [/CHARGE_LIMIT_EXCEEDED/, 'POINTS_INSUFFICIENT', '点数不足或费用超出授权上限，本次没有扣除点数。'],
+  // A quote holds for minutes: one that has just arrived has expired only by a clock that is wrong.
+  [/V2_QUOTE$/, 'QUOTE_EXPIRED', '报价已过期，本次没有提交生成。请检查电脑的日期和时间，再重新生成。'],
   [/QUOTE_EXPIRED|QUOTE_STALE/, 'QUOTE_EXPIRED', '报价已过期，本次没有提交生成。请重新生成。'],
   [/FILE_LIMIT/, 'FILE_UNAVAILABLE', '画布文件已超过 8 MB，请精简或拆分画布后再生成。'],
   [/VOICE_CONSENT/, 'VOICE_CONSENT_REQUIRED', '声音克隆需要确认授权，请通过助手发起。'],

@@ -7,6 +7,7 @@ export interface ObservationCacheOptions {
 }
 
 interface Row<Value> {
+  readonly since: number
   deadline: number
   readonly value: Promise<Value>
 }
@@ -14,6 +15,9 @@ interface Row<Value> {
 /** Only remembers answers, and lets concurrent readers share one load: every check stays with the caller. */
 export function createReadonlyObservationCache<Value>({ now, limit = 64, ttlMs = 30_000 }: ObservationCacheOptions) {
   const rows = new Map<string, Row<Value>>()
+
+  /** A clock that was set back would otherwise keep a row far too long. */
+  const isOver = ({ since, deadline }: Row<Value>) => deadline <= now() || now() < since
 
   function forget(key: string, row: Row<Value>): void {
     if (rows.get(key) === row) rows.delete(key)
@@ -27,14 +31,15 @@ export function createReadonlyObservationCache<Value>({ now, limit = 64, ttlMs =
       row.deadline = Math.min(row.deadline, expiry)
       return value
     }
-    const row: Row<Value> = { deadline: now() + ttlMs, value: Promise.resolve().then(load).then(shortenLife) }
+    const since = now()
+    const row: Row<Value> = { since, deadline: since + ttlMs, value: Promise.resolve().then(load).then(shortenLife) }
     row.value.catch(() => forget(key, row))
     rows.set(key, row)
     return row
   }
 
   async function read(key: string, load: () => Promise<Value>, expiryOf: (value: Value) => number = () => Infinity) {
-    for (const [other, { deadline }] of rows) if (deadline <= now()) rows.delete(other)
+    for (const [other, row] of rows) if (isOver(row)) rows.delete(other)
     const row = rows.get(key) ?? insert(key, load, expiryOf)
     const value = await row.value
     const hasExpired = row.deadline <= now()

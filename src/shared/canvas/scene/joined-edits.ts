@@ -5,13 +5,13 @@ import type { HistoryEntry } from './history.ts'
 import { recordsOf, SCENE_COLLECTIONS, type SceneRecord } from './snapshot.ts'
 import type { SceneDelta, SceneSnapshot, TransactionReceipt } from './types.ts'
 
-interface Scenes {
+export interface StepScenes {
   /** Before the first edit of the step. */
   readonly before: SceneSnapshot
   readonly after: SceneSnapshot
 }
 
-function deltaBetween({ before, after }: Scenes, ids: readonly string[]): SceneDelta {
+function deltaBetween({ before, after }: StepScenes, ids: readonly string[]): SceneDelta {
   const delta: Record<string, unknown> = {}
   for (const collection of SCENE_COLLECTIONS) {
     const [from, to] = [recordsOf(before, collection), recordsOf(after, collection)]
@@ -27,7 +27,7 @@ function deltaBetween({ before, after }: Scenes, ids: readonly string[]): SceneD
  * The receipt of one edit that does what the begun step and the next edit did together, so that an hour of typing costs
  * the history one text and not thousands. It has no inverse when they took each other back.
  */
-export function joinEdits(begun: HistoryEntry, next: TransactionReceipt, scenes: Scenes): TransactionReceipt {
+export function joinEdits(begun: HistoryEntry, next: TransactionReceipt, scenes: StepScenes): TransactionReceipt {
   const changedIds = unique([...begun.changedIds, ...next.changedIds])
   const delta = deltaBetween(scenes, changedIds)
   const geometryChanged = [...begun.forwardCommands, ...next.commands].some((command) => command.geometryChanged)

@@ -2,9 +2,9 @@ import { orNull } from '#shared/kit/records.ts'
 import { asList, isRecord } from '#shared/kit/values.ts'
 import { describeTransactionActivity } from './activity.ts'
 import { recordEdit, type RecordedEdit } from './history-step.ts'
-import { joinEdits } from './joined-edits.ts'
+import { joinEdits, type StepScenes } from './joined-edits.ts'
 import { createSceneHistory, type HistoryDirection, type HistoryEntry, type HistoryProjection } from './history.ts'
-import { createSceneSnapshot } from './snapshot.ts'
+import { createSceneSnapshot, SCENE_COLLECTIONS } from './snapshot.ts'
 import { applySceneTransaction, isSceneTransaction, rejectTransaction } from './transaction.ts'
 import type {
   CommittedResult,
@@ -16,6 +16,7 @@ import type {
   SceneStore,
   SceneTransaction,
   TransactionActivity,
+  TransactionReceipt,
 } from './types.ts'
 
 /** How many ids of saved transactions are remembered to recognise one that is sent again. */
@@ -83,8 +84,8 @@ function movesHeldItems({ commands }: SceneTransaction, { heldIds }: Gesture): b
 export function createSceneStore(initial: SceneSnapshot, options: SceneStoreOptions = {}): SceneStore {
   const history = createSceneHistory({ limit: options.historyLimit })
   const recordedEdits = new WeakMap<HistoryEntry, RecordedEdit>()
-  /** The scene before the first edit of a step; scenes share what they have in common. */
-  const stepStarts = new WeakMap<HistoryEntry, SceneSnapshot>()
+  /** Before the first edit of a step and after the last one; scenes share what they have in common. */
+  const stepScenes = new WeakMap<HistoryEntry, StepScenes>()
   const appliedIds = new Set<string>()
   const subscribers = createListeners<[]>()
   const observers = createListeners<[TransactionActivity]>()
@@ -130,15 +131,27 @@ export function createSceneStore(initial: SceneSnapshot, options: SceneStoreOpti
     return result
   }
 
+  /** Results are in no entry: one that came since the last edit would be undone with the whole step. */
+  function findBegunStep(receipt: TransactionReceipt): HistoryEntry | null {
+    const entry = history.findBegunStep(receipt)
+    const last = entry && stepScenes.get(entry)?.after
+    if (!last) return null
+    const ids = [...entry.changedIds, ...receipt.changedIds]
+    const isAsLeft = SCENE_COLLECTIONS.every(({ map }) =>
+      ids.every((id) => last[map].get(id) === snapshot[map].get(id)),
+    )
+    return isAsLeft ? entry : null
+  }
+
   function record({ receipt, snapshot: after }: CommittedResult): void {
-    const begun = history.findBegunStep(receipt)
-    const before = (begun && stepStarts.get(begun)) ?? snapshot
+    const begun = findBegunStep(receipt)
+    const before = (begun && stepScenes.get(begun)?.before) ?? snapshot
     const edit = begun ? joinEdits(begun, receipt, { before, after }) : receipt
     const projection = options.captureHistoryProjection?.({ before, after, changedIds: edit.changedIds })
     if (!history.record(edit, projection, begun)) return
     const entry = history.peekUndo()!
     recordedEdits.set(entry, recordEdit(entry, after))
-    if (entry.step !== undefined) stepStarts.set(entry, before)
+    if (entry.step !== undefined) stepScenes.set(entry, { before, after })
   }
 
   function holdBackBesideGesture(transaction: SceneTransaction): 'busy' | 'conflict' | null {

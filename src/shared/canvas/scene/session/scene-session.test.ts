@@ -75,6 +75,26 @@ test('no undo or redo wipes a generation result', () => {
   expect(saved().nodes).toMatchObject(withResult('fox', 80))
 })
 
+test('a result that comes while the user types is not undone with the typing', () => {
+  const { session, scene, undo, redo } = testSession({ nodes: [testNode('image', 'i')] })
+  const type = (prompt: string) => session.commitNodeEdit('i', { prompt }, null, { step: 'typing' })
+  type('f')
+  type('fo')
+  generate(session, 'i')
+  type('fox')
+  const seen = [undo, undo, redo, redo].map((step) => {
+    step()
+    const { prompt, generatedAsset } = scene().nodesById.get('i')!.content
+    return [prompt, generatedAsset !== undefined]
+  })
+  expect(seen).toEqual([
+    ['fo', true],
+    ['', true],
+    ['fo', true],
+    ['fox', true],
+  ])
+})
+
 test('undoing an older choice of result, or a change of kind, leaves a newer result whole', () => {
   const { session, scene, undo, redo } = testSession({ nodes: [testNode('text', 'i')] })
   const content = () => scene().nodesById.get('i')!.content

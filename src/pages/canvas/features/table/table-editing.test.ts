@@ -1,6 +1,6 @@
 import { describe, expect, it, vi } from 'vitest'
 import { measureTableBody } from '#shared/canvas/connections/table-ports.ts'
-import { MAX_TABLE_COLUMNS, TABLE_BODY_TOP, TABLE_ROW_OUTPUT_PREFIX } from '#shared/canvas/constants.ts'
+import { MAX_TABLE_COLUMNS, MAX_TABLE_ROWS, TABLE_BODY_TOP, TABLE_ROW_OUTPUT_PREFIX } from '#shared/canvas/constants.ts'
 import { readTableContent } from '#shared/canvas/table/table-editing.ts'
 import { createBlankTableData } from '#shared/canvas/table/templates.ts'
 import type { TableNodeData } from '#shared/canvas/table/types.ts'
@@ -141,6 +141,11 @@ describe('tables on a canvas', () => {
     expect(linesOf(editor.getSnapshot().data)![0]).toBe('||')
     redo()
     expect(linesOf(editor.getSnapshot().data)![0]).toBe('one more||')
+  })
+
+  it('tells when it had no room for all that was pasted', () => {
+    const editor = canvas().open('a')
+    expect(['x\ty\nz', 'x\n'.repeat(MAX_TABLE_ROWS + 1)].map(editor.paste)).toEqual([true, false])
   })
 
   it('saves nothing of a table while a text is being composed in it', () => {

@@ -1,7 +1,11 @@
 import { type ClipboardEvent, type CSSProperties, type RefObject, useLayoutEffect } from 'react'
+import { MAX_TABLE_COLUMNS, MAX_TABLE_ROWS } from '#shared/canvas/constants.ts'
+import { useWorkspace } from '../../use-workspace.ts'
 import { columnLabel, HEADER_ROW, parseClipboardGrid, textAt } from '../model/table-cells.ts'
 import type { TableEditor, TableEditorView } from '../model/table-editor.ts'
 import { createTableEditorKeyHandlers } from './table-editor-handlers.ts'
+
+const CUT_OFF = `表格最多 ${MAX_TABLE_ROWS} 行、${MAX_TABLE_COLUMNS} 列，放不下的内容没有粘贴。`
 
 export interface CellInputProps {
   readonly editor: TableEditor
@@ -17,6 +21,7 @@ export interface CellInputProps {
  * through an input method, replaces the text from its first key on.
  */
 export function CellInput({ editor, view, inputRef, place, flushAndExit }: CellInputProps) {
+  const { toasts } = useWorkspace().host
   const { data, activeCell, editing, inputEpoch } = view
   const { onGridKeyDown, onInputKeyDown } = createTableEditorKeyHandlers({ editor, flushAndExit })
   const inHeader = activeCell.rowIndex === HEADER_ROW
@@ -35,7 +40,7 @@ export function CellInput({ editor, view, inputRef, place, flushAndExit }: CellI
     const isBlock = parseClipboardGrid(text).some((cells) => cells.length > 1)
     if (inHeader || (editing && !isBlock)) return
     event.preventDefault()
-    editor.paste(text)
+    if (!editor.paste(text)) toasts.show({ text: CUT_OFF, tone: 'warning' })
   }
 
   function keepTextSelected(): void {

@@ -2,7 +2,7 @@ import type { TableNodeData } from '#shared/canvas/table/types.ts'
 import type { Point } from '#shared/canvas/types.ts'
 import { createStore, type ReadableStore } from '#shared/kit/store.ts'
 import type { EditResult } from '../../editing/edit-result.ts'
-import type { TableCell } from './table-cells.ts'
+import { parseClipboardGrid, type TableCell } from './table-cells.ts'
 import { runTableCommand, type TableEditorCommand } from './table-commands.ts'
 import type { TableEditSession } from './table-edit-session.ts'
 
@@ -35,7 +35,8 @@ export interface TableEditor extends ReadableStore<TableEditorView> {
   readonly type: (text: string) => void
   readonly commitEditorValue: () => void
   readonly clearActiveCell: () => void
-  readonly paste: (clipboardText: string) => void
+  /** False when the table had no room for all of it. */
+  readonly paste: (clipboardText: string) => boolean
   /** Shows the result of edits made directly on the session. */
   readonly onMutation: () => void
   readonly setFullscreen: (fullscreen: boolean) => void
@@ -122,8 +123,12 @@ export function createTableEditor(
     },
     paste(clipboardText) {
       commitEditorValue()
-      session.pasteClipboard(clipboardText)
+      const range = session.pasteClipboard(clipboardText)
       restartInput(false)
+      if (!range) return true
+      const { rowStart, rowEnd, columnStart, columnEnd } = range
+      const grid = parseClipboardGrid(clipboardText)
+      return grid.length === rowEnd - rowStart && grid.every(({ length }) => length <= columnEnd - columnStart)
     },
     onMutation: () => show(),
     setFullscreen: (fullscreen) => show({ fullscreen, activePopover: null }),

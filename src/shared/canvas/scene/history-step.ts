@@ -1,11 +1,13 @@
 import { orNull } from '#shared/kit/records.ts'
 import { unique, withoutAbsent, type UnknownRecord } from '#shared/kit/values.ts'
+import { equalFrames } from '../layout/frames.ts'
+import { measureMemberBounds, visibleNodeFrame } from '../layout/node-frames.ts'
 import { applyDelta } from './commands.ts'
 import { equalValues, isPlainRecord } from './freeze.ts'
 import type { HistoryDirection, HistoryEntry } from './history.ts'
 import { existingSelectionIds, retargetSelection } from './selection.ts'
 import { recordsOf, SCENE_COLLECTIONS, withRecords, type SceneCollection, type SceneRecord } from './snapshot.ts'
-import type { RuntimeEdge, RuntimeNode, SceneSnapshot } from './types.ts'
+import type { RuntimeEdge, RuntimeGroup, RuntimeNode, SceneSnapshot } from './types.ts'
 
 // Commands put whole records back, but a node may have received a paid result since the edit, and results are not in
 // the history. So a step changes only the members that the recorded edit changed, over the live record.
@@ -111,6 +113,22 @@ export function recordEdit(entry: HistoryEntry, done: SceneSnapshot): RecordedEd
     })
   }
 
+  /** A member may have another shape since the edit: a result gives its node its own. */
+  function frameGroups({ live, from }: StepScenes, scene: SceneSnapshot): SceneSnapshot {
+    const hasKeptShape = (id: string) => {
+      const [now, then] = [live.nodesById.get(id), from.nodesById.get(id)]
+      return now === then || (now && then && equalFrames(visibleNodeFrame(now), visibleNodeFrame(then)))
+    }
+    const groupUpserts = new Map<string, RuntimeGroup>()
+    for (const id of scene.groupsById.changedKeys(live.groupsById)) {
+      const group = scene.groupsById.get(id)
+      if (!group || group.memberIds.every(hasKeptShape)) continue
+      const frame = measureMemberBounds(scene, group.memberIds)
+      if (frame) groupUpserts.set(id, { ...group, frame })
+    }
+    return applyDelta(scene, { groupUpserts })
+  }
+
   function merge(direction: HistoryDirection, live: SceneSnapshot, applied: SceneSnapshot): SceneSnapshot {
     undone ??= orNull(revert) ?? applied
     const scenes =
@@ -119,7 +137,7 @@ export function recordEdit(entry: HistoryEntry, done: SceneSnapshot): RecordedEd
       (scene, collection) => withRecords(scene, collection, mergeCollection(collection, scenes)),
       applied,
     )
-    const merged = followEnds(live, restored)
+    const merged = frameGroups(scenes, followEnds(live, restored))
     // A restored selection carries an old revision, and a kept one may name what the step removed.
     const { selection } = applied
     const ids = existingSelectionIds(selection, merged)

@@ -8,9 +8,10 @@ import { measureMemberBounds } from '../../layout/node-frames.ts'
 import { appendArtifactRun, installGenerationResult } from '../../nodes/generation-result.ts'
 import { mergeMediaResources } from '../../resources/media-resources.ts'
 import { testAsset, testEdge, testGroup, testNode, testScene, testSession } from '../../testing.ts'
-import type { CanvasDraft, DraftNodeOf } from '../../types.ts'
+import type { CanvasDraft, DraftNodeOf, Size } from '../../types.ts'
 import { sceneFromDraft } from '../adapter/from-draft.ts'
 import { createDeltaCommand, deltaIds } from '../commands.ts'
+import { equalValues } from '../freeze.ts'
 import { selectOnly } from '../selection.ts'
 import type { SceneDelta, SceneSnapshot } from '../types.ts'
 import { patchVideoDimensions } from '../video-dimensions.ts'
@@ -40,10 +41,10 @@ function group(session: CanvasSceneSession, nodeIds: string[]) {
   return session.createBasicGroup(nodeIds, measureMemberBounds(scene, nodeIds)!)
 }
 
-function generate(session: CanvasSceneSession, id: string) {
+function generate(session: CanvasSceneSession, id: string, size?: Size) {
   const { nodes, artifactRuns } = session.readDraft()
   const node = nodes.find((each) => each.id === id) as DraftNodeOf<'image'>
-  const result = { completedAt: 5, output: '', assets: [testAsset('paid')], modelTitle: 'M' }
+  const result = { completedAt: 5, output: '', assets: [testAsset('paid', 'image', size)], modelTitle: 'M' }
   const runs = appendArtifactRun(artifactRuns, { node, result, runMode: 'manual', startedAt: 1 })
   return session.commitGeneratedArtifact(id, installGenerationResult(node, result, 'image'), runs)
 }
@@ -93,6 +94,18 @@ test('a result that comes while the user types is not undone with the typing', (
     ['fo', true],
     ['fox', true],
   ])
+})
+
+test('a group stays around a member whose result came since the step that is undone', () => {
+  const [a, b] = [testNode('text', 'a', { x: 900 }), testNode('image', 'b')]
+  const { session, scene, undo, redo } = testSession({ nodes: [a, b], groups: [testGroup('g', [a, b])] })
+  const isFramed = () => equalValues(scene().groupsById.get('g')!.frame, measureMemberBounds(scene(), ['a', 'b']))
+  session.commitNodeEdit('a', {}, { y: 500 })
+  generate(session, 'b', { width: 400, height: 100 })
+  undo()
+  expect(isFramed()).toBe(true)
+  redo()
+  expect(isFramed()).toBe(true)
 })
 
 test('undoing an older choice of result, or a change of kind, leaves a newer result whole', () => {

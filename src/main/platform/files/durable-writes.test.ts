@@ -18,6 +18,8 @@ import {
 import { diskStepsOf, REPLACED_DURABLY, temporaryFolder } from './testing.ts'
 import { createTextDurable, replaceTextDurable, writeTextExclusive } from './text-files.ts'
 
+/** So long that nothing fits beside it in a name of 255 bytes. */
+const LONG_NAME = `${'长'.repeat(80)}.json`
 const FILE_STAGES = ['before-scoped-file-open', 'before-scoped-file-write', 'before-scoped-file-rename'] as const
 const withCode = (code: string) => expect.objectContaining({ code })
 const contentsOf = (folder: string) => readdirSync(folder).map((name) => readFileSync(join(folder, name), 'utf8'))
@@ -25,7 +27,7 @@ const contentsOf = (folder: string) => readdirSync(folder).map((name) => readFil
 function withTarget() {
   const root = temporaryFolder()
   const folder = join(root, 'state')
-  const target = join(folder, 'a.json')
+  const target = join(folder, LONG_NAME)
   mkdirSync(folder)
   writeFileSync(target, 'old')
   const writeWith = (at: ScopedStage, interfere: () => void) =>
@@ -73,7 +75,7 @@ describe('a scoped write', () => {
     }
     expect(() => writeWith(stage, crash)).toThrow('power lost')
     expect(contentsOf(folder)).toEqual(['old'])
-    const target = join(afterCrash, 'a.json')
+    const target = join(afterCrash, LONG_NAME)
     expect(readFileSync(target, 'utf8')).toBe('old')
     expect(writeScopedTextDurable(afterCrash, target, 'new').identity.sha256).toBe(sha256('new'))
   })
@@ -86,7 +88,7 @@ describe('a scoped write', () => {
       symlinkSync(elsewhere, folder)
     }
     expect(() => writeWith(stage, swap)).toThrow('事务目录不是普通目录。')
-    expect([readdirSync(elsewhere), readFileSync(`${folder}-aside/a.json`, 'utf8')]).toEqual([[], 'old'])
+    expect([readdirSync(elsewhere), readFileSync(`${folder}-aside/${LONG_NAME}`, 'utf8')]).toEqual([[], 'old'])
   })
 
   it('yields to another writer, and refuses targets that are not its to replace', () => {

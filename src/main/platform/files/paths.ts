@@ -31,6 +31,13 @@ export function isSingleName(name: string): boolean {
   return name !== '' && name !== '.' && name !== '..' && basename(name) === name
 }
 
+/** The start of a name, without half a character at its end: disks bound names in bytes. */
+export const cutName = (name: string, maxBytes: number): string =>
+  Buffer.from(name)
+    .subarray(0, maxBytes)
+    .toString()
+    .replace(/\uFFFD+$/, '')
+
 /** Every prefix of a resolved path below the file-system root, shortest first. */
 export function pathPrefixes(resolved: string): string[] {
   const { root } = parse(resolved)

@@ -4,7 +4,15 @@ import { basename, dirname, join, resolve } from 'node:path'
 import { types } from 'node:util'
 import { sha256 } from '#primitives'
 import { fileError, ignoringFailure } from './failures.ts'
-import { descriptorStatus, isInside, isSingleLinkFile, linkStatus, linkStatusIfPresent, sameObject } from './paths.ts'
+import {
+  cutName,
+  descriptorStatus,
+  isInside,
+  isSingleLinkFile,
+  linkStatus,
+  linkStatusIfPresent,
+  sameObject,
+} from './paths.ts'
 import {
   assertSameDirectories,
   type DirectoryEvidence,
@@ -27,9 +35,13 @@ export interface ScopedWriteResult {
   readonly identity: ContentFileIdentity
 }
 
+/** Of the target's name. With the rest, and whatever process id, it stays below the 255 that a disk takes. */
+const MAX_NAMED_BYTES = 200
+
 /** A hidden name beside the target that no other process and no other write uses. */
 export function temporaryPathBeside(targetPath: string, unique: string = randomUUID()): string {
-  return join(dirname(targetPath), `.${basename(targetPath)}.${process.pid}.${unique}.tmp`)
+  const name = cutName(basename(targetPath), MAX_NAMED_BYTES)
+  return join(dirname(targetPath), `.${name}.${process.pid}.${unique}.tmp`)
 }
 
 /** The form of every state file: two-space indentation and a final line feed. */

@@ -1,6 +1,7 @@
 import { basename, extname } from 'node:path'
 import type { FileFilter } from '#shared/bridge/user-files.ts'
 import { asList, asRecord, asText, isOneOf, trimmedText, unique } from '#shared/kit/values.ts'
+import { cutName } from '#main/platform/files/paths.ts'
 
 const FALLBACK_NAME = 'tessary-artifact'
 /** File systems end at 255; the rest is for an extension and a number. */
@@ -15,13 +16,12 @@ const RESERVED_FILE_NAMES = new Set([
   ...[...'123456789¹²³'].flatMap((digit) => [`COM${digit}`, `LPT${digit}`]),
 ])
 
-/** The extension stays, and no character is cut in two. */
+/** The extension stays. */
 function shorten(name: string): string {
   if (Buffer.byteLength(name) <= MAX_NAME_BYTES) return name
   const [extension = ''] = /\.[^. ]{1,12}$/.exec(name) ?? []
-  const stem = Buffer.from(name.slice(0, name.length - extension.length))
-  const kept = stem.subarray(0, MAX_NAME_BYTES - Buffer.byteLength(extension)).toString()
-  return kept.replace(/\uFFFD+$/, '').replace(/[. ]+$/, '') + extension
+  const stem = name.slice(0, name.length - extension.length)
+  return cutName(stem, MAX_NAME_BYTES - Buffer.byteLength(extension)).replace(/[. ]+$/, '') + extension
 }
 
 /** A name that every file system accepts. */

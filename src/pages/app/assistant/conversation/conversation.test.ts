@@ -191,6 +191,31 @@ it.each([
   expect(state().problem).toMatch(problem)
 })
 
+it('a message that is sent while another is on its way follows it, unless that one comes back', async () => {
+  const { draft, runtime, sending, sent, state } = showCanvas({ threads: { t1: openThread('t1') }, runs: {} })
+  await settled(() => state().phase, 'ready')
+  const bodies = () => sent('submit').map(({ body }) => body)
+  runtime.on('submit', (command) => {
+    if (command.body === '画一座山') return 'invalid'
+    if (command.body === '画一片海') sending.type('画一座山')
+    void sending.send()
+    runtime.changeThread('t1', { messages: [messageOf(command, 'r1')] })
+    return undefined
+  })
+  sending.type('画一片海')
+  await sending.send()
+  await settled(bodies, ['画一片海', '画一座山'])
+  await settled(() => draft().text, '画一座山')
+
+  runtime.on('submit', () => {
+    sending.type('再画一只猫')
+    void sending.send()
+    return 'invalid'
+  })
+  await sending.send()
+  expect([bodies().length, draft().text, sending.nextDraft.getSnapshot()]).toEqual([3, '画一座山\n\n再画一只猫', ''])
+})
+
 it('a task spends no more than the limits that hold when it is sent', async () => {
   const offerOf = (image: string) =>
     createOffer(

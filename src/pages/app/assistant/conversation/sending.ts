@@ -35,7 +35,10 @@ export interface Sending {
   /** Answers why something could not be attached, or "". */
   readonly attach: (ids: readonly string[]) => string
   readonly detach: (id: string) => void
+  /** While a message is on its way, the next one waits in the field and follows it. */
   readonly send: () => Promise<void>
+  /** The draft that goes out next, by its key, or "". */
+  readonly nextDraft: ReadableStore<string>
   /** A stored message that no task answered, once more. */
   readonly sendAgain: (message: Pick<SentMessage, 'body' | 'attachmentRefs'>) => Promise<void>
 }
@@ -72,6 +75,16 @@ export function createSending(needs: SendingNeeds): Sending {
   })
 
   const draftKey = createDraftKey(conversation, drafts)
+  const nextDraft = createStore('')
+
+  /** A message that did not arrive comes back into the field, where both are the user's to look at. */
+  conversation.subscribe(() => {
+    const waiting = nextDraft.getSnapshot()
+    const { outbox, problem } = conversation.getSnapshot()
+    if (!waiting || outbox) return
+    nextDraft.set('')
+    if (waiting === draftKey() && !problem) void send()
+  })
 
   async function refreshModes(): Promise<void> {
     const offer = await port.readExecutionModes().catch(() => null)
@@ -180,13 +193,33 @@ export function createSending(needs: SendingNeeds): Sending {
     return deliver({ messageId, body: draft.text, attachmentRefs, createdAt: now() }, draft, key)
   }
 
+  async function send(): Promise<void> {
+    const { outbox, phase, place } = conversation.getSnapshot()
+    const key = draftKey()
+    const draft = drafts.get(key)
+    const body = draft.text.trim()
+    if (!place || phase !== 'ready' || body === '') return
+    if (codePointLength(body) > MAX_MESSAGE_CODE_POINTS) return conversation.patch({ problem: TOO_LONG })
+    if (outbox) return nextDraft.set(key)
+    if (isHeldUp()) return
+    const present = new Set(place.describe(draft.attachments.map(({ targetId }) => targetId)).map(({ id }) => id))
+    const gone = draft.attachments.filter(({ targetId }) => !present.has(targetId))
+    if (gone.length > 0) return conversation.patch({ problem: `${namesOf(gone)}已经不在画布上，请移除后再发送。` })
+    drafts.change(key, EMPTY_DRAFT)
+    await deliverDraft({ ...draft, text: body }, key)
+  }
+
   return Object.freeze<Sending>({
     modes,
     setMode: (mode) => modes.set({ ...modes.getSnapshot(), mode }),
     setAssistantMode: (assistantMode) => modes.set({ ...modes.getSnapshot(), assistantMode }),
     refreshModes,
     draftKey,
-    type: (text) => drafts.change(draftKey(), { text }),
+    type(text) {
+      // Whoever types on has not finished it.
+      nextDraft.set('')
+      drafts.change(draftKey(), { text })
+    },
     attach(ids) {
       const { place, thread } = conversation.getSnapshot()
       if (!place) return ''
@@ -208,20 +241,8 @@ export function createSending(needs: SendingNeeds): Sending {
       const key = draftKey()
       drafts.change(key, { attachments: drafts.get(key).attachments.filter((each) => each.id !== id) })
     },
-    async send() {
-      const { outbox, phase, place } = conversation.getSnapshot()
-      const key = draftKey()
-      const draft = drafts.get(key)
-      const body = draft.text.trim()
-      if (!place || phase !== 'ready' || outbox || body === '') return
-      if (codePointLength(body) > MAX_MESSAGE_CODE_POINTS) return conversation.patch({ problem: TOO_LONG })
-      if (isHeldUp()) return
-      const present = new Set(place.describe(draft.attachments.map(({ targetId }) => targetId)).map(({ id }) => id))
-      const gone = draft.attachments.filter(({ targetId }) => !present.has(targetId))
-      if (gone.length > 0) return conversation.patch({ problem: `${namesOf(gone)}已经不在画布上，请移除后再发送。` })
-      drafts.change(key, EMPTY_DRAFT)
-      await deliverDraft({ ...draft, text: body }, key)
-    },
+    send,
+    nextDraft,
     async sendAgain({ body, attachmentRefs }) {
       const { outbox, place } = conversation.getSnapshot()
       if (!place || outbox || isHeldUp()) return

@@ -34,7 +34,8 @@ export function Composer({ importFiles }: { readonly importFiles: (files: readon
   const activeRunId = thread?.activeRunId
   const isClosed = thread !== null && thread.state !== 'active'
   const isReady = place !== null && phase === 'ready' && !isClosed
-  const canSend = isReady && !outbox && text.trim() !== ''
+  const canSend = isReady && text.trim() !== ''
+  const isNext = useStore(sending.nextDraft) === sending.draftKey()
   const field = useRef<HTMLTextAreaElement>(null)
   const length = text.length < TELLS_LENGTH_FROM ? 0 : codePointLength(text)
 
@@ -107,6 +108,7 @@ export function Composer({ importFiles }: { readonly importFiles: (files: readon
         <ExecutionModeButton disabled={!isReady} />
         {canvas?.routesNewTasks === false && <CloudControls />}
         <i />
+        {isNext && <small role="status">上一条送达后发出</small>}
         {length > 0 && (
           <small role="status" data-over={length > MAX_MESSAGE_CODE_POINTS || undefined}>
             {length.toLocaleString('zh-CN')} / 100,000
@@ -120,7 +122,7 @@ export function Composer({ importFiles }: { readonly importFiles: (files: readon
             icon={ArrowUp}
             label="发送"
             title="发送（Enter）"
-            busy={outbox !== null}
+            busy={outbox !== null && (isNext || !canSend)}
             disabled={!canSend && !outbox}
             onClick={() => void sending.send()}
           />

@@ -84,7 +84,7 @@ export function createFirstFrameGate(needs: FirstFrameGateNeeds): FirstFrameGate
     } else if (!lastFrameSettled) {
       if (!presentationRequested) requestPresentation?.()
       presentationRequested = true
-    } else if (sawPendingWork || needs.hadPendingWork?.() || Date.now() - firstFrameAt >= graceMs) {
+    } else if (sawPendingWork || needs.hadPendingWork?.() || performance.now() - firstFrameAt >= graceMs) {
       if (!waitForGpuCompletion || confirmedFrameCount === frameCount) close()?.resolve()
       else if (!waitingForGpu) void confirmOnGpu(waitForGpuCompletion)
     }
@@ -103,7 +103,7 @@ export function createFirstFrameGate(needs: FirstFrameGateNeeds): FirstFrameGate
     presentationRequested = false
     if (frameCount > 1) check()
     else {
-      firstFrameAt = Date.now()
+      firstFrameAt = performance.now()
       poll()
     }
     return true

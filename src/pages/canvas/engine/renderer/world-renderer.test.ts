@@ -150,6 +150,8 @@ describe('readiness', () => {
     const others: Partial<FrameResult>[] = [{ edgeOnly: true }, { queued: true }, { backend: 'canvas2d-compat' }]
     expect(others.some((other) => gate.markFirstFrameDone({ ...frame, ...other }))).toBe(false)
     gate.markFirstFrameDone(frame)
+    // The user, or a time server, sets the clock back.
+    vi.setSystemTime(0)
     await vi.advanceTimersByTimeAsync(699)
     expect(state.ready).toBe(false)
     await vi.advanceTimersByTimeAsync(1)

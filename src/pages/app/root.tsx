@@ -1,6 +1,9 @@
 import { CircleAlert } from 'lucide-react'
 import { useEffect } from 'react'
 import type { DesktopBridge } from '#shared/bridge/index.ts'
+import { UNREADABLE_SECRETS } from '#shared/bridge/settings.ts'
+import { errorCode } from '#shared/kit/errors.ts'
+import { isOneOf } from '#shared/kit/values.ts'
 import { Button } from '#pages/ui/button.tsx'
 import { EmptyState } from '#pages/ui/notice.tsx'
 import { ToastStack } from '#pages/ui/toasts.tsx'
@@ -41,17 +44,26 @@ export function StartFailure({ bridge, error, onRetry }: StartFailureProps) {
     () => bridge.onCloseSaveRequest(({ requestId }) => bridge.completeCloseSave({ requestId, ok: true })),
     [bridge],
   )
+  const isLost = isOneOf(errorCode(error), UNREADABLE_SECRETS)
+  const sentence = userSentence(error, '你的画布没有受到影响，请稍后重试。')
+  // Whether that worked shows at the next try.
+  const goOnWithout = () =>
+    void bridge
+      .setAsideSecrets()
+      .catch(() => {})
+      .then(onRetry)
   return (
     <>
       <BareTitlebar bridge={bridge} />
       <EmptyState
         icon={CircleAlert}
         title="暂时无法读取设置"
-        hint={userSentence(error, '你的画布没有受到影响，请稍后重试。')}
+        hint={isLost ? `${sentence}也可以重新登录，自己的 API Key 需要再填一次。` : sentence}
       >
         <Button variant="primary" onClick={onRetry}>
           重试
         </Button>
+        {isLost && <Button onClick={goOnWithout}>重新登录</Button>}
       </EmptyState>
     </>
   )

@@ -16,6 +16,9 @@ export interface SaveSettingsOptions {
   readonly preserveStoredSecrets?: boolean
 }
 
+/** Codes of a failed read that trying again cannot mend: the keyring that the stored secrets need is gone, or their file. */
+export const UNREADABLE_SECRETS = ['SETTINGS_SECRET_STORE_INVALID', 'SETTINGS_MODEL_SECRET_READ_FAILED'] as const
+
 export type DetectedModels = Result<
   { readonly endpoint: string; readonly models: readonly string[] },
   { readonly models: readonly [] }
@@ -28,6 +31,8 @@ export const SETTINGS_CHANNELS = Object.freeze({
   saveSettings: request<[settings: PublicDesktopSettings, options?: SaveSettingsOptions], SettingsSnapshot>(
     'desktop:save-settings',
   ),
+  /** After one of `UNREADABLE_SECRETS`: the user signs in again and gives the API keys anew. Their old file is kept. */
+  setAsideSecrets: request<[], void>('desktop:set-aside-secrets'),
   /** Asks an endpoint of the user's own for its models. */
   detectModels: request<[Pick<ModelEndpoint, 'protocol' | 'baseUrl' | 'apiKey'>], DetectedModels>(
     'desktop:detect-models',

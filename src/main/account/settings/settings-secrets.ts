@@ -1,5 +1,7 @@
+import { renameSync } from 'node:fs'
 import { join } from 'node:path'
 import type { HostSecrets } from '#desktop/host.ts'
+import { UNREADABLE_SECRETS } from '#shared/bridge/settings.ts'
 import { codedError, errorCode } from '#shared/kit/errors.ts'
 import { orNull } from '#shared/kit/records.ts'
 import type { DesktopSettings } from '#shared/settings/desktop-settings.ts'
@@ -38,6 +40,8 @@ export interface SettingsSecrets {
     settings: DesktopSettings,
     options?: { readonly reauthenticate?: boolean },
   ) => DesktopSettings
+  /** Does nothing while they can be read, and throws while the keyring is only locked. */
+  readonly setAsideUnreadableSecrets: () => void
   /** Answers the settings with the reference of their stored credentials. Keys of models that are gone are dropped. */
   readonly persistSettingsSecrets: (
     settings: DesktopSettings,
@@ -125,6 +129,16 @@ export function createSettingsSecrets({ userDataPath, secrets: storage }: Settin
         throw codedError('CLOUD_SECRET_READBACK_MISMATCH')
       }
       return settings
+    },
+
+    setAsideUnreadableSecrets() {
+      try {
+        Object.values(readFile().secrets).forEach(decryptApiKey)
+      } catch (error) {
+        if (!isOneOf(errorCode(error), UNREADABLE_SECRETS)) throw error
+        const path = join(userDataPath, FILE_NAME)
+        renameSync(path, `${path}.damaged-${Date.now()}`)
+      }
     },
 
     finalizeSettingsSecrets(settings) {

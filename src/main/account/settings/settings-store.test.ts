@@ -155,6 +155,22 @@ describe('a page', () => {
     await expect(save({}, { allowStorageWrite: true })).rejects.toThrow('SETTINGS_AUTHORITY_WRITE_FORBIDDEN')
   })
 
+  it('gets in again when the keyring has lost its key, and what nobody can read is kept', async () => {
+    const { store, open, userDataPath } = setUp()
+    store.writeSettingsToDisk({ model, cloud })
+    const { registrar, page } = createTestBridge()
+    const settings = open(new Uint8Array(32).fill(1))
+    registerSettings({ application: { isHardwareAccelerated: () => true }, registrar, settings })
+    const get = () => page.request(SETTINGS_CHANNELS.getSettings)
+    await expect(get()).rejects.toMatchObject({ code: 'SETTINGS_MODEL_SECRET_READ_FAILED' })
+    await page.request(SETTINGS_CHANNELS.setAsideSecrets)
+    expect((await get()).settings).toMatchObject({
+      cloud: { session: { hasAccessCredential: false } },
+      model: { pool: { items: [{ id: 'own', apiKey: '' }] } },
+    })
+    expect(readdirSync(userDataPath).filter((name) => name.includes('damaged'))).toHaveLength(1)
+  })
+
   it('removes API keys by leaving them blank, unless it asks to preserve them', async () => {
     const { save } = await connect()
     const blank = { model: { pool: { items: [{ id: 'own', capability: 'image' }] } } }

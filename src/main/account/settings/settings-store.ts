@@ -101,6 +101,7 @@ export function createDesktopSettingsStore(needs: SettingsStoreNeeds): SettingsS
       return normalize(secrets.hydrateSettingsSecrets(readFile().settings, { reauthenticate: true }))
     },
 
+    setAsideUnreadableSecrets: secrets.setAsideUnreadableSecrets,
     persistStorage(patch) {
       const settings = readSettingsFromDisk()
       const storage = { ...settings.storage, ...patch }

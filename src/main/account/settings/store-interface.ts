@@ -17,6 +17,8 @@ export interface SettingsStore {
   readonly readSettingsFromDisk: (legacySettings?: unknown) => DesktopSettings
   /** For signing in: needs the keyring, and reads missing or unreadable cloud credentials as signed out. */
   readonly readSettingsForAuthentication: () => DesktopSettings
+  /** Keeps secrets that can no longer be read under another name, so that the settings can be read without them. */
+  readonly setAsideUnreadableSecrets: () => void
   /** Normalizes what it is given and answers the settings as they read back. */
   readonly writeSettingsToDisk: (settings: object, options?: SettingsWriteOptions) => DesktopSettings
   /** Merges the fields into the `storage` block. */

@@ -189,6 +189,18 @@ describe('a move of personal storage', () => {
     expect(leases).toEqual([null])
   })
 
+  it('tells where the copy for an earlier choice is, and restarts into the last one', async () => {
+    const { run, folder } = await runWithCanvas()
+    succeeded(await run.move('personal'))
+    run.world.base = temporaryFolder()
+    succeeded(await run.move('personal'))
+    expect((await run.overview()).retainedCopies).toEqual([run.target])
+    succeeded(await run.restart())
+    const next = await startRun(folder)
+    expect(next.root).toBe(join(run.world.base, 'TessaryCorvelune', '我的画布'))
+    expectWhole(next, 'first')
+  })
+
   it('takes along the pictures of a canvas whose file was restored from an earlier place', async () => {
     const { run, folder } = await runWithCanvas()
     const primary = primaryOf(onlyCanvas(run))

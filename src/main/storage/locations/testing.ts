@@ -33,7 +33,7 @@ export async function startRun(folder: string) {
   const storage = createTestStorage(folder, { personalParentPath: startup.personalCanvasRoot })
   const { registrar, page } = createTestBridge()
   /** What the world around does; a test may change it. */
-  const world = { pageSaves: true, relaunches: true, recycles: true, freeBytes: 2 ** 40, afterPersist() {} }
+  const world = { base, pageSaves: true, relaunches: true, recycles: true, freeBytes: 2 ** 40, afterPersist() {} }
   const migration = createStorageMigrationRuntime({
     ledgerRoot: join(userDataPath, 'ledger'),
     cleanupRoot: join(userDataPath, 'proofs'),
@@ -58,7 +58,7 @@ export async function startRun(folder: string) {
   registerStorageOverviewIpc({
     registrar,
     host: {
-      dialogs: { openFolder: async () => base },
+      dialogs: { openFolder: async () => world.base },
       system: {
         openPath: async () => {},
         async recycle(item) {

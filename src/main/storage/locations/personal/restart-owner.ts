@@ -15,7 +15,7 @@ import { listRetainedCopies, readRestartRecord, writeRestartRecord, writeRetaine
 export interface RestartOwnerNeeds extends Pick<StorageNotices, 'notify'> {
   readonly markerPath: string
   readonly describeProof: (transactionId: string) => Promise<MoveRoots>
-  readonly retireProof: (transactionId: string) => unknown
+  readonly retireProof: (transactionId: string) => Pick<MoveRoots, 'targetRoot'>
   readonly isAdopted: (transactionId: string, root: string) => boolean
   /** The personal root that this process works in. */
   readonly readBoundRoot: () => string
@@ -50,9 +50,13 @@ export function createPersonalStorageRestartOwner(needs: RestartOwnerNeeds) {
     releaseSource?.()
   }
 
+  /** A copy that waited for the restart until now stays in its place, and the user is told where. */
   function remember(transactionId: string): void {
+    const superseded = orNull(pendingTransaction)
     stayInBoundRoot()
     writeRestartRecord(markerPath, transactionId)
+    if (!superseded) return
+    ignoringFailure(() => writeRetainedRecord(markerPath, superseded, needs.retireProof(superseded).targetRoot))
   }
 
   function defer(page: Page) {

@@ -23,6 +23,7 @@ import { BUILT_WORKER_PATH, createCanvasWorker } from './projects/canvases/canva
 import { findCanvas } from './projects/canvases/found-canvas.ts'
 import { type ProjectNeeds, registerProjects } from './projects/register.ts'
 import { lookupProjectFolderById } from './projects/roots/folder-lookup.ts'
+import { realForm } from './projects/roots/root-registries.ts'
 import { createSafePathGuard, type SafePathGuard } from './projects/roots/safe-path-guard.ts'
 import { registerUserFiles } from './user-files/register.ts'
 
@@ -37,9 +38,11 @@ export function prepareStorage(needs: Omit<StorageLocationNeeds, 'listProjectRoo
   const guard = createSafePathGuard({
     userDataPath: needs.application.folder('userData'),
     homePath,
-    lookupProjectFolderById: (root) => lookupProjectFolderById(root, homePath),
+    listStorageRoots: () => locations.listStorageRoots(),
+    lookupProjectFolderById: (root) => lookupProjectFolderById(root, realForm(homePath)),
   })
-  return { guard, locations: prepareStorageLocations({ ...needs, listProjectRoots: guard.listApprovedProjectRoots }) }
+  const locations = prepareStorageLocations({ ...needs, listProjectRoots: guard.listApprovedProjectRoots })
+  return { guard, locations }
 }
 
 export interface StorageNeeds

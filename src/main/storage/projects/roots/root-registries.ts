@@ -27,7 +27,7 @@ export const isFilled = (value: unknown): value is string => trimmedText(value) 
 /** The real path, or the resolved one where there is none. */
 export const realForm = (path: string): string => orNull(() => realpathSync.native(resolve(path))) ?? resolve(path)
 
-const bothForms = (path: string) => unique([resolve(path), realForm(path)])
+export const bothForms = (path: string) => unique([resolve(path), realForm(path)])
 
 function rootRecord({ canonicalPath, identityFingerprint, identityKey }: VerifiedProjectRoot): VerifiedProjectRoot {
   return Object.freeze({ canonicalPath: resolve(canonicalPath), identityFingerprint, identityKey })

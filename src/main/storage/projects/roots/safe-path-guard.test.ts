@@ -31,6 +31,21 @@ it('admits paths only under the home, the user data and the approved roots', () 
   expect([[root], [root, 'Film'], root].map(guard.areProjectRootsAlreadyApproved)).toEqual([true, false, false])
 })
 
+it('admits what lies in the home by its real path, and in the storage on another disk', () => {
+  const base = temporaryFolder()
+  mkdirSync(join(base, 'profiles/me'), { recursive: true })
+  symlinkSync(join(base, 'profiles/me'), join(base, 'home'), 'junction')
+  const guard = createSafePathGuard({
+    userDataPath: join(base, 'data'),
+    homePath: join(base, 'home'),
+    listStorageRoots: () => [join(base, 'disk/mine')],
+  })
+  for (const path of ['profiles/me/x', 'disk/mine/x'])
+    expect(guard.assertSafePath(join(base, path))).toBe(join(base, path))
+  for (const path of ['profiles/you', 'disk/x'])
+    expect(() => guard.assertSafePath(join(base, path))).toThrow('超出允许范围')
+})
+
 it('refuses the project through a link, and another folder under its name', () => {
   const { base, root, start } = admitted()
   const guard = start()

@@ -1,9 +1,10 @@
 import { isAbsolute, relative, resolve, sep } from 'node:path'
 import { errorCode } from '#shared/kit/errors.ts'
+import { orNull } from '#shared/kit/records.ts'
 import { comparablePath, isNetworkPath, samePath } from '#main/platform/files/paths.ts'
 import { identityKeyForPath, type ProjectFolderIdentity, type VerifiedProjectRoot } from './folder-identity.ts'
 import { findRenamedProjectRoot, type FolderLookup, type RelocatedIdentity } from './renamed-root.ts'
-import { isFilled, loadRootRegistries, realForm } from './root-registries.ts'
+import { bothForms, isFilled, loadRootRegistries, realForm } from './root-registries.ts'
 
 const MAX_COMPARED_ROOTS = 10_000
 const IDENTITY_CHANGED = '项目文件夹身份已经变化，请重新选择项目。'
@@ -12,6 +13,8 @@ export const IDENTITY_UNCONFIRMED = '项目身份无法安全确认，请重新�
 export interface SafePathGuardNeeds {
   readonly userDataPath: string
   readonly homePath: string
+  /** Where personal canvases and the cache lie, which may be on another disk. */
+  readonly listStorageRoots?: () => readonly string[]
   readonly lookupProjectFolderById?: FolderLookup
 }
 
@@ -34,7 +37,7 @@ export interface SafePathGuard {
   readonly assertPathWithinVerifiedProjectRoot: (filePath: unknown) => string
   /** The earlier locations of a relocated folder. */
   readonly projectRootAliases: (folderPath: string) => string[]
-  /** The broad guard: the home folder, the user-data folder and the approved roots. Answers the real form. */
+  /** The broad guard: the home folder, the user data, the approved roots and the storage. Answers the real form. */
   readonly assertSafePath: (path: unknown, label?: string) => string
   readonly assertSafeFolder: (path: unknown, label?: string) => string
 }
@@ -65,7 +68,9 @@ function contains({ canonicalPath }: VerifiedProjectRoot, path: string): boolean
 
 export function createSafePathGuard(needs: SafePathGuardNeeds): SafePathGuard {
   const roots = loadRootRegistries(needs.userDataPath)
-  const ownFolders = [resolve(needs.homePath), resolve(needs.userDataPath)]
+  // A home folder may itself be a link, and whatever was found in it is named by its real path.
+  const ownFolders = [needs.homePath, needs.userDataPath].flatMap(bothForms)
+  const storageRoots = () => orNull(() => needs.listStorageRoots?.()) ?? []
   const records = () => [...roots.verified.values()]
   const recordsAt = (folderPath: string) => records().filter(({ canonicalPath }) => samePath(canonicalPath, folderPath))
 
@@ -148,7 +153,8 @@ export function createSafePathGuard(needs: SafePathGuardNeeds): SafePathGuard {
 
   function assertSafePath(path: unknown, label = 'path'): string {
     const resolved = resolve(filled(path, `${label} 无效`))
-    const isOwn = ownFolders.some((folder) => isBelow(folder, resolved))
+    const holds = (folder: string) => isBelow(folder, resolved)
+    const isOwn = ownFolders.some(holds) || storageRoots().some(holds)
     const isReachable = !isNetworkPath(resolved) || [...roots.approved].some((root) => isBelow(root, resolved))
     const realPath = isOwn || isReachable ? realForm(resolved) : resolved
     if (isOwn || [...roots.approved].some((root) => isBelow(root, resolved) || isBelow(root, realPath))) return realPath

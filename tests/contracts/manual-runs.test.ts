@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import sharp from 'sharp'
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { startStorage, succeeded } from '#main/storage/grants/testing.ts'
 import { createGenerationPriceCatalog } from '#main/generation/manual/prices/price-catalog.ts'
 import { createManualGenerationV2Runtime } from '#main/generation/manual/manual-generation.ts'
@@ -35,6 +35,9 @@ async function connectPage() {
   /** Time goes on for both sides; a wrong clock is the computer's alone. */
   const clock = { ahead: 0, wrongBy: 0 }
   const now = () => Date.now() + clock.ahead
+  const steadyNow = performance.now.bind(performance)
+  const steady = vi.spyOn(performance, 'now').mockImplementation(() => steadyNow() + clock.ahead)
+  onTestFinished(() => steady.mockRestore())
   const { cloud, service, session } = await connectSignedIn({ now })
   const { models } = await cloud.getCloudModelCatalog(session(), { generationRunProtocol: 'generation-run-v2' })
   const model = modelConfigOf(models)
@@ -234,6 +237,10 @@ describe('a paid request is sent once', () => {
     const offer = await page.quote()
     page.service.addFault({ kind: 'close-before', ...CREATE })
     expect([endOf(await page.run(offer)), endOf(await page.recover(offer))]).toEqual([UNKNOWN, UNKNOWN])
+    // Only the computer's clock says that the quote is over.
+    page.clock.wrongBy = 3 * MINUTE_MS
+    expect(endOf(await page.recover(offer))).toBe(UNKNOWN)
+    page.clock.wrongBy = 0
     expect(await page.ask()).toMatchObject({ errorCode: 'CLIENT_GENERATION_RESULT_PENDING' })
     page.clock.ahead = 3 * MINUTE_MS
     expect(endOf(await page.recover(offer))).toBe('CLIENT_GENERATION_NOT_SUBMITTED terminal')

@@ -6,6 +6,7 @@ import type { AssetReaders } from '../runs/v2/delivery/result-download.ts'
 import type { ImageReader } from '../records/references/image-facts.ts'
 import type { GenerationExecution } from '../delivery/register.ts'
 import { createGenerationFileStore } from '../delivery/worker/file-store.ts'
+import { createQuoteLapse } from '../runs/prices/quote-lapse.ts'
 import { type AccountNeeds, createManualAccount } from './account.ts'
 import { createLiveCatalog } from './prices/live-catalog.ts'
 import type { GenerationPriceCatalog } from './prices/price-catalog.ts'
@@ -48,6 +49,7 @@ export function createManualGenerationV2Context(needs: ManualNeeds) {
     account,
     catalog,
     policies,
+    quoteLapse: createQuoteLapse(clock),
     records: createGenerationFileStore(jobs),
     viewOf: createManualGenerationTarget({ ...needs, bootId: crypto.randomUUID() }),
     modelBinding: (kind: MediaKind, modelItemId: string) =>

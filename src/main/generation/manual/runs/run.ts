@@ -10,6 +10,7 @@ import {
   withLocalFailureIdentity,
 } from '../../delivery/runs/public-failures.ts'
 import { identityTextsOf } from '../../delivery/runs/run-request.ts'
+import { profileOf } from '../../records/run-v2/request.ts'
 import type { ManualContext } from '../context.ts'
 import { failureCodeOf, quoteFeedback } from '../feedback.ts'
 import { isManualAttempt, receiptDigest, type ReceiptDomain } from '../quotes/quote-terms.ts'
@@ -52,6 +53,7 @@ async function submit(context: ManualContext, quotes: ManualQuotes, attempt: Att
   } catch (failure) {
     return settle(attempt, 'local-rejection', localRefusal(failure))
   }
+  context.quoteLapse.noteCreate(record.target.generationAttemptId)
   const { answer, dispatchRefusal } = await executeAttempt(context, attempt)
   if (answer.ok) return answer
   if (answer.upstreamCalled === false) return settle(attempt, 'local-rejection', answer)
@@ -65,9 +67,11 @@ async function submit(context: ManualContext, quotes: ManualQuotes, attempt: Att
 /** Waits as long as any other read does. The runner looks only briefly, which never succeeds on a slow line. */
 const lookUp = ({ access, record }: Attempt) => access.http.lookup(record.state.prepared).catch(() => undefined)
 
-/** A create may still arrive until then. */
-function hasQuoteExpired({ clock }: ManualContext, { record: { state } }: Attempt): boolean {
-  return state.quote !== null && clock() >= Date.parse(state.quote.quote.expiresAt)
+function hasQuoteLapsed({ quoteLapse }: ManualContext, { record: { state, target } }: Attempt): boolean {
+  if (!state.quote) return false
+  const { expiresAt } = state.quote.quote
+  const { quoteSeconds } = profileOf(state.prepared).retention
+  return quoteLapse.hasLapsed({ clientRunId: target.generationAttemptId, expiresAt, quoteSeconds })
 }
 
 /** What the service says of a run that it cannot report. It is believed only when its refusal names the run. */
@@ -85,7 +89,7 @@ async function giveUp({ access }: Attempt): Answer {
 async function recoverTask(context: ManualContext, attempt: Attempt, taskId: string): Answer {
   const { answer } = await executeAttempt(context, attempt, taskId)
   const isUnreadable = !answer.ok && answer.errorCode === UNKNOWN.errorCode
-  const isGone = isUnreadable && hasQuoteExpired(context, attempt) && absenceIn(await lookUp(attempt))
+  const isGone = isUnreadable && hasQuoteLapsed(context, attempt) && absenceIn(await lookUp(attempt))
   return isGone ? giveUp(attempt) : answer
 }
 
@@ -96,7 +100,7 @@ async function recoverWithoutTask(context: ManualContext, attempt: Attempt): Ans
     await attempt.access.runner.acknowledge(found)
     return recoverTask(context, attempt, found.taskId)
   }
-  const absence = hasQuoteExpired(context, attempt) && absenceIn(found)
+  const absence = hasQuoteLapsed(context, attempt) && absenceIn(found)
   if (!absence) return UNKNOWN
   return absence === 'expired' ? giveUp(attempt) : settle(attempt, 'not-submitted', NOT_SUBMITTED)
 }

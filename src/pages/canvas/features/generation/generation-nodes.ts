@@ -50,6 +50,7 @@ export function createGenerationNodes(
     getModels: (kind) => models.getSnapshot()[kind],
     refreshModels: host.refreshModels,
     isCanvasShown: core.isCurrent,
+    isCanvasKept: () => runtime.getCurrentMountKey() === runtime.mountKey,
     persist: () => runtime.persistCanvasArtifacts(runtime.activeWorkflowScopeKey),
     onRunSettled: host.refreshBalance,
     onQuoteRefused: host.refreshBalance,

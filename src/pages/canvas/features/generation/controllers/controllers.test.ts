@@ -36,7 +36,7 @@ async function setUp<Controller extends Pick<NodeController, 'quote' | 'getQuote
   const noteReport = (report: object) => reports.push([log.at(-1), report]) > 0
   const runs: { request: NodeExecutionRequest; answer: (result: NodeExecutionResult) => void }[] = []
   const listeners = new Set<(progress: NodeRunProgressEvent) => void>()
-  const world = { price: 8, saves: true }
+  const world = { price: 8, saves: true, isCanvasKept: false }
   const note = <Answer>(entry: string, answer: Answer) => Promise.resolve(answer).finally(() => log.push(entry))
   const controller = create({
     session,
@@ -48,6 +48,7 @@ async function setUp<Controller extends Pick<NodeController, 'quote' | 'getQuote
     ],
     refreshModels: async () => true,
     isCanvasShown: () => true,
+    isCanvasKept: () => world.isCanvasKept,
     persist: () => note(`save ${node()?.runStatus}`, world.saves),
     onRunSettled() {},
     imageReports: {
@@ -282,13 +283,17 @@ describe('a result', () => {
     expect(node().runStatus).toBe('done')
   })
 
-  it('is left to the main process once the canvas is gone; a picture is cancelled', async () => {
-    const { controller, progress, succeed, log } = await runningImage()
+  it.each([
+    ['is cancelled when its canvas is left', false, ['cancel']],
+    ['goes on when the canvas only has to be shown anew', true, []],
+  ])('is left to the main process; a picture %s', async (_, isKept, requests) => {
+    const { controller, progress, succeed, log, world } = await runningImage()
     await progress()
     log.length = 0
+    world.isCanvasKept = isKept
     controller.dispose()
     await succeed()
-    expect(log).toEqual(['cancel'])
+    expect(log).toEqual(requests)
   })
 })
 

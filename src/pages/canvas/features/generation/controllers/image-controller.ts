@@ -58,6 +58,8 @@ export function createImageNodeController(needs: NodeControllerNeeds): ImageNode
     },
     dispose() {
       controller.dispose()
+      // Elements that have failed are shown again, and then take up what is running.
+      if (needs.isCanvasKept?.()) return
       for (const { executionKey, taskId } of controller.liveRuns.values()) {
         if (!isManualAttempt(executionKey)) cancelNodeCloudTask(needs.bridge, taskId).catch(() => {})
       }

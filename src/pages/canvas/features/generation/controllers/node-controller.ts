@@ -36,6 +36,8 @@ export interface NodeControllerNeeds {
   readonly getModels: (kind: MediaKind) => readonly PageCatalogModel[]
   readonly refreshModels: () => Promise<boolean>
   readonly isCanvasShown: () => boolean
+  /** Absent: whoever disposes a controller leaves its canvas. */
+  readonly isCanvasKept?: () => boolean
   readonly persist: () => Promise<boolean>
   readonly onRunSettled: () => void
   /** A quote is never sent twice, so only a read of the account can renew a refused session, or end it. */

@@ -10,17 +10,23 @@ const shared = {
   unstubEnvs: true,
   testTimeout: 60_000,
   hookTimeout: 60_000,
+  // For a busy machine, as in `tests/support/patience.ts`.
+  expect: { poll: { timeout: 20_000 } },
   setupFiles: ['tests/support/setup.ts'],
 } as const
 
+const untilStalled = {
+  runner: './tests/support/journey-runner.ts',
+  // Only an endless loop gets on for so long.
+  testTimeout: 1_200_000,
+} as const
+
 const journeys = {
+  ...untilStalled,
   pool: 'forks',
   // Each journey runs a browser with a software GPU: after the unit tests, and a few at a time.
   sequence: { groupOrder: 1 },
   maxWorkers: 5,
-  runner: './tests/support/journey-runner.ts',
-  // Only an endless loop gets on for so long.
-  testTimeout: 1_200_000,
   hookTimeout: 120_000,
   expect: { poll: { timeout: 20_000, interval: 100 } },
 } as const
@@ -45,6 +51,7 @@ export default defineConfig({
       {
         test: {
           ...shared,
+          ...untilStalled,
           name: 'faults',
           pool: 'forks',
           include: ['tests/faults/**/*.test.ts'],

@@ -20,7 +20,6 @@ const canvasScope: CanvasScope = {
   workflowScopeKey: 'workflow',
 }
 const scope = { ...canvasScope, threadId: 'thread' }
-const SLOWLY = { timeout: 20_000 }
 
 /** The assistant of a signed-in user, as it is after each start of the application. */
 async function connectAssistant() {
@@ -93,8 +92,8 @@ it('answers a message through the page’s own channel, and remembers it after a
   const script = '剧'.repeat(20_000)
   expect(await say('m1', script)).toMatchObject({ ok: true, status: 'started' })
   // The words appear while the model still speaks.
-  await expect.poll(async () => (await read()).run?.mainPublicReply?.text ?? '', SLOWLY).toMatch(/^A q/)
-  await expect.poll(async () => (await read()).activeRunId, SLOWLY).toBeNull()
+  await expect.poll(async () => (await read()).run?.mainPublicReply?.text ?? '').toMatch(/^A q/)
+  await expect.poll(async () => (await read()).activeRunId).toBeNull()
   const { messages, run } = await read()
   expect(messages?.[0] === `user: ${script}`).toBe(true)
   expect(messages?.slice(1)).toEqual(['assistant: A quiet sea at dawn.'])
@@ -132,7 +131,7 @@ it('shows the page the media that its own threads name', async () => {
   const referenceAssets = [{ sourceNodeId: 'node-1', type: 'image', dataUrl }]
   service.script([{ answer: 'The sea.' }])
   await say('m1', 'What is it?', { attachmentRefs: [attachmentRef], referenceAssets })
-  await expect.poll(async () => (await read()).run?.status, SLOWLY).toBe('succeeded')
+  await expect.poll(async () => (await read()).run?.status).toBe('succeeded')
 
   const see = (request: object) => page.request(ASSISTANT_CHANNELS.readHistoryMedia, { scope, ...request } as never)
   const shown = { ok: true, type: 'image', mimeType: 'image/png', label: '海边', bytes: new Uint8Array(picture) }

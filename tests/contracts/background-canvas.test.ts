@@ -142,6 +142,14 @@ function goElsewhere(canvas: ConnectedCanvas, beforeHiddenSave: (canvas: string)
 
 const nodeRef = { $result: 'canvas_find_nodes', path: 'nodes.0.nodeRef' }
 const find = { calls: [{ name: 'canvas_find_nodes', arguments: {} }] }
+const append = (text: string) => ({ calls: [{ name: 'canvas_append_text', arguments: { nodeRef, text } }] })
+
+/** From this turn on the model answers `times` of them only after `service.release()`. Waits until one has begun. */
+function holdTurns({ service }: ConnectedCanvas, first: number, times = 1) {
+  const turns = { method: 'POST', path: '/runtime/v2/model-turns' }
+  service.addFault({ ...turns, kind: 'hold-task', skip: first - 1, times })
+  return (turn = first) => until(`turn ${turn}`, () => service.requests(turns)[turn - 1]?.status)
+}
 
 it.each([
   ['another canvas', 'b'],
@@ -151,14 +159,12 @@ it.each([
   const canvas = await connectCanvas(testDraft({ nodes: [sea] }))
   const { service, start } = canvas
   const { areClosed, leave, savedNode, turnTo } = goElsewhere(canvas)
-  service.script([
-    find,
-    { calls: [{ name: 'canvas_append_text', arguments: { nodeRef, text: ' Blue.' } }], pauseMs: 1500 },
-    { answer: 'Done.' },
-  ])
+  service.script([find, append(' Blue.'), { answer: 'Done.' }])
+  const untilHeld = holdTurns(canvas, 2)
   const { completion } = await start('Go on')
-  await until('the turn after the search', () => service.turns().length > 1)
+  await untilHeld()
   await (next ? turnTo(next) : leave())
+  service.release()
   expect(await completion).toMatchObject({ status: 'succeeded' })
   expect(savedNode().text).toBe('A sea. Blue.')
   expect(areClosed()).toEqual([false])
@@ -171,15 +177,15 @@ it('opens no hidden page for a canvas that is on its way to the shown one', asyn
   const canvas = await connectCanvas(testDraft({ nodes: [sea] }))
   const { app, scope, service, start, tab } = canvas
   const { areClosed, savedNode, turnTo } = goElsewhere(canvas)
-  service.script([
-    find,
-    { calls: [{ name: 'canvas_append_text', arguments: { nodeRef, text: ' Blue.' } }], pauseMs: 300 },
-    { answer: 'Done.' },
-  ])
+  service.script([find, append(' Blue.'), { answer: 'Done.' }])
+  const untilHeld = holdTurns(canvas, 2)
   const { completion } = await start('Go on')
-  await until('the turn after the search', () => service.turns().length > 1)
+  await untilHeld()
   await turnTo('b')
-  await turnTo('a', () => pause(1500))
+  await turnTo('a', () => {
+    service.release()
+    return pause(1500)
+  })
   app.attachVisible(tab.event(), scope, 1)
   expect(await completion).toMatchObject({ status: 'succeeded' })
   expect([savedNode().text, areClosed()]).toEqual(['A sea. Blue.', []])
@@ -189,32 +195,33 @@ it('lets the user leave a canvas that is too large to be read back', async () =>
   const nodes = Array.from({ length: 9 }, (_, at) => testNode('text', `n${at}`, { data: { text: 'a'.repeat(1e6) } }))
   const canvas = await connectCanvas(testDraft({ nodes }))
   const { turnTo } = goElsewhere(canvas)
-  canvas.service.script([{ answer: 'Done.', pauseMs: 300 }])
+  canvas.service.script([{ answer: 'Done.' }])
+  const untilHeld = holdTurns(canvas, 1)
   const { completion } = await canvas.start('Go on')
-  await until('the turn', () => canvas.service.turns().length > 0)
+  await untilHeld()
   expect(await turnTo('b')).toBe(true)
+  canvas.service.release()
   expect(await completion).toMatchObject({ status: 'succeeded' })
 })
 
 it('goes on from what somebody else has written to the file meanwhile', async () => {
   const sea = testNode('text', 'sea', { data: { title: 'Sea', text: 'A sea.' } })
   const canvas = await connectCanvas(testDraft({ nodes: [sea] }))
-  const { project, service, start, store, thread } = canvas
+  const { project, service, start } = canvas
   const { areClosed, savedNode, turnTo } = goElsewhere(canvas)
-  const append = (text: string) => ({
-    calls: [{ name: 'canvas_append_text', arguments: { nodeRef, text } }],
-    pauseMs: 1500,
-  })
   service.script([find, append(' Blue.'), append(' Green.'), { answer: 'Done.' }])
-  const { completion, runId } = await start('Go on')
-  await until('the search', () => canvas.heard.length > 0)
+  const untilHeld = holdTurns(canvas, 2, 2)
+  const { completion } = await start('Go on')
+  await untilHeld()
   await turnTo('b')
-  const readRun = () => store.runStore.getRun({ scope: { ...thread, runId } })
-  await until('the first change', async () => (await readRun())!.executionTruthRefs.length > 0)
+  service.release()
+  // The first change has been saved.
+  await untilHeld(3)
   const path = project.canvasPath('a')
   const payload = JSON.parse(readFileSync(path, 'utf8'))
   payload.draft.v2Canvas.nodes[0].data.title = 'Lake'
   writeFileSync(path, JSON.stringify(payload))
+  service.release()
   expect(await completion).toMatchObject({ status: 'succeeded' })
   expect(savedNode()).toMatchObject({ title: 'Lake', text: 'A sea. Blue. Green.' })
   expect(areClosed()).toEqual([true, false])
@@ -262,14 +269,12 @@ it('takes a picture that was started by hand, and a new name, while a hidden pag
     },
   })
 
-  service.script([
-    find,
-    { calls: [{ name: 'canvas_append_text', arguments: { nodeRef, text: ' Blue.' } }], pauseMs: 300 },
-    { answer: 'Done.' },
-  ])
+  service.script([find, append(' Blue.'), { answer: 'Done.' }])
+  const untilHeld = holdTurns(canvas, 2)
   const { completion } = await start('Go on')
-  await until('the turn after the search', () => service.turns().length > 1)
+  await untilHeld()
   await turnTo('b')
+  service.release()
   await saving.promise
   arrived.resolve()
   const renamed = commitNarrowMutation(

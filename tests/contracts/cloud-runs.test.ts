@@ -166,7 +166,7 @@ describe('a run of the service', () => {
 describe('a stop', () => {
   it('ends a run in the middle of its answer, and what is read then is its end', async () => {
     const { startProcess, items, readState, bill } = await connect([
-      { answer: 'A long answer.', pieceLength: 1, pauseMs: 50 },
+      { answer: 'A long answer.'.repeat(100), pieceLength: 1, pauseMs: 50 },
     ])
     const stop = new AbortController()
     const { cancelPersisted, input, run } = startProcess(answering())

@@ -188,7 +188,7 @@ it('goes on after a restart with the pictures that are in place, and with no oth
 })
 
 it('shows the pictures of a message that reaches the working task', async () => {
-  const { run, selection, store, runStore, kept, script, startProcess, prepare } = await createMediaRun()
+  const { run, selection, service, store, runStore, kept, script, startProcess, prepare } = await createMediaRun()
   const message = { messageId: 'message-2', body: 'And this', attachmentRefs: [secondRef] }
   const steered = defer()
 
@@ -207,11 +207,14 @@ it('shows the pictures of a message that reaches the working task', async () => 
     expect(restored.referenceAssets).toEqual(referenceAssets.map((asset) => expect.objectContaining(asset)))
   }
 
-  script({ pieceLength: 1, pauseMs: 100, answer: 'Let me look.', calls: [{ name: 'look', arguments: { at: 'it' } }] })
+  service.addFault({ method: 'POST', path: '/runtime/v2/model-turns', kind: 'hold-task' })
+  script({ answer: 'Let me look.', calls: [{ name: 'look', arguments: { at: 'it' } }] })
   script({ answer: 'Both.' })
   const { offer, drive } = startProcess({
-    notify: (notice) =>
-      'type' in notice && notice.type === 'model-acknowledged' && void steer().then(steered.resolve, steered.reject),
+    notify(notice) {
+      if (!('type' in notice) || notice.type !== 'model-acknowledged') return
+      void steer().then(steered.resolve, steered.reject).finally(service.release)
+    },
   })
   await offer(prepare)
   expect((await drive()).terminal).toMatchObject({ status: 'completed' })

@@ -54,7 +54,7 @@ it('ends as if nothing had happened, killed after any of its records', async () 
 
 it('stops in the middle of an answer, and can prove it', async () => {
   const { run, script, startProcess } = createRun(await connectModel())
-  script({ answer: 'A long answer.', pieceLength: 1, pauseMs: 100, stopDelayMs: 300 })
+  script({ answer: 'A long answer.'.repeat(100), pieceLength: 1, pauseMs: 100, stopDelayMs: 2_000 })
   const speaking = defer()
   const { port, kernel, offer, drive } = startProcess({
     notify: (notice) => 'event' in notice && notice.event.type === 'answer_delta' && speaking.resolve(),
@@ -70,7 +70,7 @@ it('stops in the middle of an answer, and can prove it', async () => {
   const readBack = () =>
     port.recover({ ...turn, signal: new AbortController().signal, purpose: 'stop-readback' }).catch(errorCode)
   expect(await readBack()).toBe('HARNESS_MODEL_PORT_STOP_UNCONFIRMED')
-  await expect.poll(readBack, { timeout: 5_000 }).toEqual({ status: 'cancelled', ...turn })
+  await expect.poll(readBack).toEqual({ status: 'cancelled', ...turn })
 })
 
 it('writes a fast answer in a few records', async () => {

@@ -304,7 +304,7 @@ describe.each(PROTOCOLS)('a task of %s', (protocol) => {
 
   it('stops a turn at work, and then closes', async () => {
     const task = await openTask(protocol)
-    task.service.script([{ answer: '很长的回答'.repeat(50), pieceLength: 1, pauseMs: 20, stopDelayMs: 500 }])
+    task.service.script([{ answer: '很长的回答'.repeat(1_000), pieceLength: 1, pauseMs: 20, stopDelayMs: 2_000 }])
     const { turnId } = await task.start(task.inputOf([user('说吧')]))
     const following = task.events(turnId)
     await until('the turn to run', async () => (await task.turnStatus(turnId)).state === 'running')
@@ -468,7 +468,7 @@ it('ends a task after a day, and takes no more turns', async () => {
 
 it('ends a turn that a restart broke off, free of charge, and goes on from what it had said', async () => {
   const task = await openTask('model-task-v4')
-  task.service.script([{ answer: '一二三四', pieceLength: 1, pauseMs: 100 }])
+  task.service.script([{ answer: '一二三四'.repeat(100), pieceLength: 1, pauseMs: 100 }])
   const { turnId } = await task.start(task.inputOf([user('数')]))
   await until('the turn to run', async () => (await task.turnStatus(turnId)).state === 'running')
   await task.service.stop()

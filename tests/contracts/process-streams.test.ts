@@ -143,7 +143,7 @@ describe('a run that the service drives', () => {
   })
 
   it.each<[string, ScriptedTurn, string]>([
-    ['speaks', { answer: 'A long answer.', pieceLength: 1, pauseMs: 50 }, 'answer_delta'],
+    ['speaks', { answer: 'A long answer.'.repeat(100), pieceLength: 1, pauseMs: 50 }, 'answer_delta'],
     ['waits for a tool', look('left'), 'call_ready'],
   ])('can be stopped while it %s, again and again, and costs nothing', async (_what, turn, phase) => {
     const { service, openClient, ask, bill } = await connect()

@@ -10,7 +10,7 @@ import { DEFAULT_LIMITS } from '#shared/settings/task-spending.ts'
 import { connectRuntime, THREAD } from './assistant-tasks.ts'
 import { EARLIER } from './generating-tasks.ts'
 
-const SLOWLY = { timeout: 10_000 }
+const TURNS = { method: 'POST', path: '/runtime/v2/model-turns' }
 const callLook = { calls: [{ name: 'look', arguments: {} }] }
 
 it('answers the user, and leaves nothing behind', async () => {
@@ -29,7 +29,7 @@ it('answers the user, and leaves nothing behind', async () => {
   expect(await completion).toMatchObject({ status: 'succeeded' })
   expect(await messages()).toEqual(['user: What is there?', 'assistant: A door.'])
   const scope = { ...THREAD, runId }
-  await expect.poll(() => runtime.ownsRun({ scope }), SLOWLY).toBe(false)
+  await expect.poll(() => runtime.ownsRun({ scope })).toBe(false)
   expect(handles.open).toBe(0)
   expect(new Set(heard)).toEqual(new Set([`run ${runId}`]))
   // Whoever looks at the last notice sees that nobody works on the run any more.
@@ -109,10 +109,8 @@ describe('a message with a picture', () => {
       const { turns } = (await store.runStore.readHarnessModelSession({ scope })).state
       const { confirmationId } = Object.values(turns)[0]!.approval!.offer
       await runtime.confirmAction({ scope, confirmationId, decision: 'approve' })
-      await expect
-        .poll(async () => (await store.runStore.getRun({ scope }))!.terminal?.status, SLOWLY)
-        .toBe('succeeded')
-      await expect.poll(() => runtime.ownsRun({ scope }), SLOWLY).toBe(false)
+      await expect.poll(async () => (await store.runStore.getRun({ scope }))!.terminal?.status).toBe('succeeded')
+      await expect.poll(() => runtime.ownsRun({ scope })).toBe(false)
       return turn!.request.input
     }
     await ask('What is it?', { attachmentRefs: [reference] }, [picture])
@@ -135,10 +133,11 @@ describe('a message with a picture', () => {
 test('a message to the working task is answered by it', async () => {
   const { startProcess, service, store, messages } = await connectRuntime()
   const { runtime, start } = startProcess()
-  service.script([{ answer: 'A door.', pauseMs: 200 }, { answer: 'It is green.' }])
+  service.script([{ answer: 'A door.' }, { answer: 'It is green.' }])
+  service.addFault({ ...TURNS, kind: 'hold-task' })
   const { runId, completion } = await start('What is there?')
   const scope = { ...THREAD, runId }
-  await expect.poll(() => service.requests({ method: 'POST', path: '/runtime/v2/model-turns' }).length, SLOWLY).toBe(1)
+  await expect.poll(() => service.requests(TURNS)[0]?.status).toBeDefined()
   const { cursor } = (await store.threadStore.getThread({ scope: THREAD }))!
   const more = { body: 'Which colour?', attachmentRefs: [] }
   const facts = { schema: 'assistant-thread-message-v1', scope: THREAD, role: 'user', source: 'user-input' } as const
@@ -148,6 +147,7 @@ test('a message to the working task is answered by it', async () => {
   })
   const steered = await runtime.steerRun({ scope, message: { ...more, sourceMessageId: 'm2' } })
   expect(steered).toEqual({ handled: true, runId, status: 'running' })
+  service.release()
   expect(await completion).toMatchObject({ status: 'succeeded' })
   expect((await messages()).at(-1)).toBe('assistant: It is green.')
   const late = runtime.steerRun({ scope, message: { ...more, sourceMessageId: 'm2' } })
@@ -158,11 +158,9 @@ describe('a stop', () => {
   test('in the middle of an answer ends the run with what is confirmed', async () => {
     const { startProcess, service } = await connectRuntime()
     const { runtime, start } = startProcess()
-    service.script([{ answer: 'A long answer.', pieceLength: 1, pauseMs: 100 }])
+    service.script([{ answer: 'A long answer.'.repeat(100), pieceLength: 1, pauseMs: 100 }])
     const { runId, completion } = await start('Speak')
-    await expect
-      .poll(() => service.requests({ method: 'POST', path: '/runtime/v2/model-turns' }).length, SLOWLY)
-      .toBe(1)
+    await expect.poll(() => service.requests(TURNS).length).toBe(1)
     const scope = { ...THREAD, runId }
     expect(await runtime.cancelRun({ scope })).toEqual({ ok: true, status: 'canceled' })
     expect(await completion).toMatchObject({ status: 'canceled' })
@@ -196,8 +194,8 @@ describe('a question to the user', () => {
     const { confirmationId } = state.budgetOffer!
     service.script([{ answer: 'Hello.' }])
     expect(await runtime.confirmAction({ scope, confirmationId, decision: 'approve' })).toEqual({ handled: true })
-    await expect.poll(messages, SLOWLY).toEqual(['user: Hello', 'assistant: Hello.'])
-    await expect.poll(async () => (await store.runStore.getRun({ scope }))!.terminal?.status, SLOWLY).toBe('succeeded')
+    await expect.poll(messages).toEqual(['user: Hello', 'assistant: Hello.'])
+    await expect.poll(async () => (await store.runStore.getRun({ scope }))!.terminal?.status).toBe('succeeded')
     expect(await runtime.confirmAction({ scope, confirmationId, decision: 'approve' })).toEqual({ handled: true })
     for (const answer of [{ decision: 'reject' }, { decision: 'approve', source: 'model' }] as const) {
       const again = runtime.confirmAction({ scope, confirmationId, ...answer })
@@ -237,7 +235,7 @@ describe('a question to the user', () => {
     const scope = { ...THREAD, runId }
     await runtime.confirmAction({ scope, confirmationId: 'card-1', decision: 'approve' })
     expect(answers).toEqual([{ confirmationId: 'card-1', decision: 'approve', source: 'user' }])
-    await expect.poll(() => runtime.ownsRun({ scope }), SLOWLY).toBe(false)
+    await expect.poll(() => runtime.ownsRun({ scope })).toBe(false)
   })
 })
 

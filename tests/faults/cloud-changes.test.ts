@@ -13,9 +13,6 @@ const call = (tool: string, given: object) => ({ calls: [{ name: `tessary_canvas
 const look = call('query_nodes', { limit: 8, order: 'canvas-order' })
 const remove = call('delete_nodes', { nodeRefs: [first], snapshotDigest })
 
-/** A busy machine takes up to ten seconds for each call of a tool, and nine come before the question. */
-const PATIENCE_MS = 150_000
-
 async function openCanvas(fillers = 0) {
   const app = await startHeadless({ env: { TESSARY_ASSISTANT_LOOP: 'off' } })
   await signIn(app)
@@ -38,7 +35,7 @@ async function openCanvas(fillers = 0) {
     sending.type(text)
     await sending.send()
     if (decision) {
-      const { confirmation, runId } = await until('the question', () => run()?.confirmation && run()!, PATIENCE_MS)
+      const { confirmation, runId } = await until('the question', () => run()?.confirmation && run()!)
       await tasks.decide(runId, asRecord(confirmation).confirmationId as string, decision)
     }
     return until('the end of the run', () => {
@@ -55,7 +52,7 @@ async function openCanvas(fillers = 0) {
 }
 
 // Ten calls of tools, each saved and proven before the next.
-it('a model changes a canvas step by step, and all of it is taken back together', { timeout: 300_000 }, async () => {
+it('a model changes a canvas step by step, and all of it is taken back together', async () => {
   const { ask, results, service, session, tasks } = await openCanvas()
   const nodeRefs = [first, second]
   const text = { nodeRef: first, nodeDigest: ofNode(0, 'nodeDigest'), operation: 'append-text', content: '。' }

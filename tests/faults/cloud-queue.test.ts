@@ -9,7 +9,8 @@ it('a message that waited for a run of the service becomes the next one', async 
   await seatAssistant(app, await addProject(app))
   const { conversation, sending, tasks } = app.page.assistant
   const thread = () => conversation.getSnapshot().thread
-  app.service.script([{ answer: '从前有座山。', pieceLength: 1, pauseMs: 200 }, { answer: '山上有只猫。' }])
+  app.service.script([{ answer: '从前有座山。' }, { answer: '山上有只猫。' }])
+  app.service.addFault({ method: 'POST', path: '/runtime/process-streams', kind: 'hold-task' })
   for (const text of ['讲个故事', '再加一只猫']) {
     sending.type(text)
     await sending.send()
@@ -17,6 +18,7 @@ it('a message that waited for a run of the service becomes the next one', async 
   const isOpen = ({ state }: { readonly state: string }) => state === 'waiting-choice'
   const { submissionId } = await until('the choice', () => thread()?.submissions.find(isOpen))
   await tasks.choose(submissionId, 'queued-task')
+  app.service.release()
   await until('the end of both', () => thread()?.runIds.length === 2 && thread()?.activeRunId === null)
   expect(thread()!.messages.at(-1)).toMatchObject({ body: '山上有只猫。' })
 })

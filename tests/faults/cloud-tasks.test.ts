@@ -14,7 +14,10 @@ import { until } from '../support/until.ts'
 
 const STARTS = { method: 'POST', path: '/runtime/process-streams' }
 const QUESTION = { question: '画哪一种门？', choices: ['木门', '铁门', '其他想法'] }
-const SLOW = { thought: '先想想。', answer: '从前有一扇门，门后是一片海。'.repeat(12), pieceLength: 4, pauseMs: 60 }
+const STORY = '从前有一扇门，门后是一片海。'
+const SLOW = { thought: '先想想。', answer: STORY.repeat(12), pieceLength: 4, pauseMs: 60 }
+/** Goes on for as long as a test of what happens meanwhile may take. */
+const ENDLESS = { ...SLOW, answer: STORY.repeat(1_000) }
 
 async function openCloudTasks() {
   const env: NodeJS.ProcessEnv = { TESSARY_ASSISTANT_LOOP: 'off' }
@@ -70,7 +73,7 @@ describe('a task that the service carries out', () => {
   it('is stopped in the middle of its answer, and its thread takes the next one', async () => {
     const { app, converse } = await openCloudTasks()
     const { ask, begin, run } = await converse()
-    app.service.script([SLOW, { answer: '好。' }])
+    app.service.script([ENDLESS, { answer: '好。' }])
     await begin('讲个故事')
     await app.page.assistant.tasks.stop(run()!.runId)
     await until('the end', () => run()?.status === 'canceled')
@@ -130,7 +133,7 @@ describe('a task that the service carries out', () => {
     const { app, converse } = await openCloudTasks()
     const { begin, run, state } = await converse()
     const { sending, tasks } = app.page.assistant
-    app.service.script([SLOW])
+    app.service.script([ENDLESS])
     await begin('讲个故事')
     sending.type('短一点')
     await sending.send()
@@ -161,7 +164,7 @@ describe('a task that the service carries out', () => {
   it('whose journal is damaged is left to the user, and its thread goes on', async () => {
     const { app, title, converse, rootPath } = await openCloudTasks()
     const { begin } = await converse()
-    app.service.script([SLOW, { answer: '好。' }])
+    app.service.script([ENDLESS, { answer: '好。' }])
     await begin('讲个故事')
     await app.kill()
     const journals = readdirSync(rootPath, { recursive: true, encoding: 'utf8' }).filter((name) =>

@@ -26,7 +26,7 @@ it('answers beside the canvas, takes messages while it works, and remembers all 
   }
 
   // The words appear while the model still speaks.
-  await control.script([{ answer: ANSWER, pieceLength: 3, pauseMs: 250 }])
+  await control.script([{ answer: ANSWER, pieceLength: 3, pauseMs: 800 }])
   await say('写两个片名')
   await panel().getByText('可以叫', { exact: false }).waitFor()
   expect(await inPanel('停止任务').count()).toBe(1)
@@ -41,7 +41,7 @@ it('answers beside the canvas, takes messages while it works, and remembers all 
 
   // What is said while it works waits for a choice.
   await control.script([
-    { answer: '慢'.repeat(400), pieceLength: 2, pauseMs: 200 },
+    { answer: '慢'.repeat(2_000), pieceLength: 2, pauseMs: 200 },
     { answer: '一首诗。' },
     { answer: '排队的做完了。' },
   ])

@@ -11,7 +11,7 @@ export function watchProgress(limitMs: number): { readonly stalled: Promise<neve
   let fail!: (error: Error) => void
   const stalled = new Promise<never>((_resolve, reject) => (fail = reject))
   const timer = setTimeout(
-    () => fail(new Error(`No step of this journey has come to an end for ${limitMs / 1000} seconds.`)),
+    () => fail(new Error(`No step of this test has come to an end for ${limitMs / 1000} seconds.`)),
     limitMs,
   )
   const renew = () => void timer.refresh()

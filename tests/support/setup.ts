@@ -1,4 +1,5 @@
 import { beforeEach, vi } from 'vitest'
+import './patience.ts'
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true })
 

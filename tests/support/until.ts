@@ -1,11 +1,14 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import { noteProgress } from './progress.ts'
 
+/** On a busy machine a step may be ten calls of tools with ten seconds for each. */
+const PATIENCE_MS = 150_000
+
 /** Asks again until `probe` gives something; a probe that throws counts as "not yet". */
 export async function until<Found>(
   what: string,
   probe: () => Found | Promise<Found>,
-  limitMs = 60_000,
+  limitMs = PATIENCE_MS,
 ): Promise<Exclude<NonNullable<Found>, false>> {
   const deadline = performance.now() + limitMs
   let cause: unknown

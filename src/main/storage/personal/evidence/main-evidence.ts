@@ -7,6 +7,7 @@ import { readGenerationWork } from '../../grants/work/generation-work.ts'
 import { stagingFolderPath } from '../../grants/work/staging-paths.ts'
 import type { RunState } from '../../references/run-preflight.ts'
 import { METADATA_FOLDER } from '../../projects/layout.ts'
+import { isOwnName } from '../journal/durable-json.ts'
 import { ASSISTANT_RUNTIME_FOLDER } from '../relocation/assistant-business.ts'
 
 const SCOPE_FOLDERS = ['threads', 'runs'] as const
@@ -30,7 +31,7 @@ function hasFolder(path: string): boolean {
 
 function holdsExactly(folder: string, digests: ReadonlySet<string>): boolean {
   if (!hasFolder(folder)) return true
-  const entries = readdirSync(folder, { withFileTypes: true })
+  const entries = readdirSync(folder, { withFileTypes: true }).filter(({ name }) => isOwnName(name))
   return entries.length === digests.size && entries.every((entry) => entry.isDirectory() && digests.has(entry.name))
 }
 

@@ -22,6 +22,7 @@ describe('a canvas that no page shows', () => {
       'terminal',
     ],
     ['a damaged journal', {}, { [JOURNAL]: '{' }, 'state-unverified'],
+    ['what a Mac leaves beside threads', {}, { '.tessary/assistant-runtime-v1/threads/.DS_Store': '' }, 'terminal'],
     ['a thread of no owner', {}, { '.tessary/assistant-runtime-v1/threads/a/b': '' }, 'state-unverified'],
   ])('with %s', async (_name, fields, files, status) => {
     const { lifecycle, create } = createTestStorage(temporaryFolder())

@@ -18,6 +18,9 @@ export function probePathStrict(path: string): PathProbe {
 
 export const isPresent = (path: string): boolean => probePathStrict(path).state === 'present'
 
+/** What begins with a full stop is a write that was cut off, or another program's: it says nothing about our work. */
+export const isOwnName = (name: string): boolean => !name.startsWith('.')
+
 /** The rename is tried once, on every platform. */
 export function writeJsonDurable(filePath: string, value: unknown): string {
   const folder = dirname(filePath)

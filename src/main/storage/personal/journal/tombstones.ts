@@ -8,7 +8,7 @@ import { samePath } from '#main/platform/files/paths.ts'
 import { fsyncDirectory } from '#main/platform/files/scoped-directories.ts'
 import { prettyJson } from '#main/platform/files/scoped-files.ts'
 import { demand } from '../answers.ts'
-import { isPresent } from './durable-json.ts'
+import { isOwnName, isPresent } from './durable-json.ts'
 import {
   assertDeleteTombstoneFormat,
   type DeleteTombstone,
@@ -103,7 +103,8 @@ export function readDeleteTombstones(parent: string): (DeleteTombstoneReceipt | 
   const folder = ensureSafeDeleteTombstoneDirectory(parent)
   if (!folder) return []
   removeInterruptedWrites(folder.directoryPath)
-  const entries = readdirSync(folder.directoryPath).map((name) => {
+  const names = readdirSync(folder.directoryPath).filter(isOwnName)
+  const entries = names.map((name) => {
     const tombstonePath = join(folder.directoryPath, name)
     try {
       demand(/\.json$/i.test(name), '删除墓碑目录包含未知未决证据。')

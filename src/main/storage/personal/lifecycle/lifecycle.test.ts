@@ -261,6 +261,7 @@ describe('opening', () => {
       { status: 'blocked-evidence' },
     ],
     ['an unknown file among the tombstones', inTombstones('notes.txt'), '', { status: 'blocked-evidence' }],
+    ['what a Mac leaves beside a tombstone', inTombstones(`._${transactionId}.json`), '', { status: 'opened' }],
     ['a half-written tombstone', inTombstones(`.${transactionId}.json.1.2.ab.tmp`), '', { status: 'opened' }],
     ['a malformed recovery id', () => {}, 'x', { error: '画布重水合请求格式或磁盘身份无效。' }],
   ])('with %s', async (_name, arrange, allowedRecoveryId, expected) => {

@@ -6,7 +6,7 @@ import { type CanvasScope, canvasScope, scopeDigest } from '#shared/kit/runtime-
 import { asRecord, type UnknownRecord } from '#shared/kit/values.ts'
 import { isSingleLinkFile, linkStatus } from '#main/platform/files/paths.ts'
 import { METADATA_FOLDER } from '../../projects/layout.ts'
-import { isPresent } from '../journal/durable-json.ts'
+import { isOwnName, isPresent } from '../journal/durable-json.ts'
 import { ensure, entriesByName, hasEntries, ordinaryFolder } from './root-canvases.ts'
 
 // The assistant's share of a canvas's business: its conversations and provider journals.
@@ -61,7 +61,8 @@ const PROVIDER_FILES = {
 } as const
 
 function readFiles(folder: string, rule: typeof OWNER_FILES | typeof PROVIDER_FILES) {
-  return entriesByName(ordinaryFolder(folder)).map((entry) => {
+  const entries = entriesByName(ordinaryFolder(folder)).filter(({ name }) => isOwnName(name))
+  return entries.map((entry) => {
     ensure(entry.isFile() && rule.pattern.test(entry.name), rule.fault, rule.unknownEntry)
     const path = join(folder, entry.name)
     ensure(isSingleLinkFile(linkStatus(path)), rule.fault, rule.notOrdinary)

@@ -69,6 +69,8 @@ it.each([
   [JOURNAL, { entries: [{ phase: 'released-pending', recoveryEnvelope: {} }] }, 'settled'],
   [`${RUNTIME}/threads/a`, '', 'DESCRIPTOR_MISSING'],
   [`${RUNTIME}/owners/notes.txt`, '', 'unknown entry'],
+  [`${RUNTIME}/owners/.${HASH}.json.1.2.tmp`, '', 'settled'],
+  ['../.tessary-lifecycle-v1/delete-tombstones/.DS_Store', '', 'settled'],
 ])('judges %s holding %j: %s', async (file, content, outcome) => {
   const { canvas, roots } = await copiedRoot()
   putFile(join(canvas.rootPath, file), content)

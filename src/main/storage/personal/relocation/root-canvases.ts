@@ -6,6 +6,7 @@ import { UUID_V4_SHAPE } from '../../grants/identity/personal-marker.ts'
 import { linkStatus, linkStatusIfPresent } from '#main/platform/files/paths.ts'
 import { readGenerationWork } from '../../grants/work/generation-work.ts'
 import { METADATA_FOLDER } from '../../projects/layout.ts'
+import { isOwnName } from '../journal/durable-json.ts'
 import { getDeleteTombstoneDirectory } from '../journal/tombstone-format.ts'
 
 type Fault =
@@ -36,7 +37,7 @@ export function ordinaryFolder(path: string): string {
 }
 
 export const hasEntries = (path: string): boolean =>
-  linkStatusIfPresent(path)?.isDirectory() === true && readdirSync(path).length > 0
+  linkStatusIfPresent(path)?.isDirectory() === true && readdirSync(path).some(isOwnName)
 
 export const entriesByName = (folder: string): Dirent[] =>
   readdirSync(folder, { withFileTypes: true }).sort((a, b) => compareTexts(a.name, b.name, 'zh-CN'))

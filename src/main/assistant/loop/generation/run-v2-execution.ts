@@ -11,6 +11,7 @@ import { referenceHash } from '#main/generation/records/references/reference-man
 import type { RunRequest } from '#main/generation/records/references/types.ts'
 import { profileOf, sameJson } from '#main/generation/records/run-v2/request.ts'
 import type { UnresolvedOutcome } from '#main/generation/records/run-v2/outcomes.ts'
+import { createQuoteLapse } from '#main/generation/runs/prices/quote-lapse.ts'
 import type { AssetReaders } from '#main/generation/runs/v2/delivery/result-download.ts'
 import { type FileOperation, stageResult } from '#main/generation/runs/v2/delivery/result-staging.ts'
 import type { Delivery, SubmissionRunner } from '#main/generation/runs/v2/run/runner.ts'
@@ -59,6 +60,7 @@ export type RunV2Execution = ReturnType<typeof createMainGenerationV2Execution>
 export function createMainGenerationV2Execution(needs: RunV2ExecutionNeeds) {
   const { selection, journal, runtimeStore, clock } = needs
   const stopWork = createHarnessStopWork()
+  const quoteLapse = createQuoteLapse(clock)
   const readRun = async ({ source }: MainGenerationPlan) =>
     (await runtimeStore.runStore.getRun({ scope: source.scope })) ?? fail('JOURNAL_OWNER')
 
@@ -191,6 +193,7 @@ export function createMainGenerationV2Execution(needs: RunV2ExecutionNeeds) {
         throw failure
       }
     }
+    if (isNew) quoteLapse.noteCreate(binding.prepared.body.clientRunId)
     const accept = acceptance(plan, acceptTask)
     const deliver = stage(opened, request, options)
     let taskId: string | undefined
@@ -230,7 +233,10 @@ export function createMainGenerationV2Execution(needs: RunV2ExecutionNeeds) {
 
   /** A create may still arrive until its price has lapsed. Then the service's word is final that there is no such run. */
   async function neverArrived({ binding }: OpenPlan, signal?: AbortSignal): Promise<boolean> {
-    if (clock() < Date.parse(binding.quote.quote.expiresAt)) return false
+    const { clientRunId } = binding.prepared.body
+    const { expiresAt } = binding.quote.quote
+    const { quoteSeconds } = profileOf(binding.prepared).retention
+    if (!quoteLapse.hasLapsed({ clientRunId, expiresAt, quoteSeconds })) return false
     const lookup = selection.transport(binding.accountDigest).lookup(binding.prepared, signal)
     const answer = await lookup.catch(() => undefined)
     const isNamed = answer?.ok === false && answer.clientRunId !== null

@@ -3,10 +3,12 @@ import { isOneOf, withoutAbsent } from '#shared/kit/values.ts'
 import { withTimeLimit } from '#shared/kit/waiting.ts'
 import { extensionsByMimeType } from '#shared/media/media-types.ts'
 import { type RunState, terminal } from '#shared/models/protocols/value-rules.ts'
+import type { Retention } from '#shared/models/run-terms.ts'
 import type { GenerationFileJobs } from '#main/generation/delivery/worker/file-jobs.ts'
 import { createResultStaging, stagingCalls } from '#main/generation/delivery/worker/file-store.ts'
 import type { RunRequest } from '#main/generation/records/references/types.ts'
 import type { RunClient, RunRecords } from '#main/generation/runs/older/run-client.ts'
+import { createQuoteLapse } from '#main/generation/runs/prices/quote-lapse.ts'
 import {
   type AssetReaders,
   type DecodedAsset,
@@ -54,6 +56,9 @@ export interface ResultFile {
 
 /** As much of the protocols' records as the steps below look at. */
 export interface OlderRecords extends RunRecords {
+  readonly prepared: RunRecords['prepared'] & {
+    readonly selection: { readonly capability: { readonly retention: Retention } }
+  }
   readonly quote: { readonly quote: { readonly id: string; readonly expiresAt: string } }
   readonly ack: { readonly ok: true; readonly taskId: string; readonly createdAt: string }
   readonly stop: { readonly ok: true; readonly stopState: string }
@@ -132,6 +137,7 @@ export function createOlderExecution(protocol: OlderProtocol, needs: OlderExecut
   const { runtimeStore, jobs, readers, allowLoopback, clock, wait = waitOnTimer } = needs
   const notFoundCode = `${codePrefix}NOT_FOUND`
   const stopWork = createHarnessStopWork()
+  const quoteLapse = createQuoteLapse(clock)
   const readRun = async ({ source }: MainGenerationPlan) =>
     (await runtimeStore.runStore.getRun({ scope: source.scope })) ?? fail('JOURNAL_OWNER')
 
@@ -186,6 +192,7 @@ export function createOlderExecution(protocol: OlderProtocol, needs: OlderExecut
   async function create(opened: OlderRun, { withRuntimeSubmit }: SubmissionHooks, signal?: AbortSignal) {
     const { prepared, quote, operation, http } = opened
     await operation.write({ type: 'dispatch-requested' })
+    quoteLapse.noteCreate(prepared.body.clientRunId)
     let wasSent = false
     const submit: SubmissionHooks['withRuntimeSubmit'] = (post) =>
       withRuntimeSubmit(() => {
@@ -342,6 +349,11 @@ export function createOlderExecution(protocol: OlderProtocol, needs: OlderExecut
     return { ok: true, taskId, assets, output: '', model, completedAt: clock(), executionIdentity }
   }
 
+  function hasQuoteLapsed({ prepared: { body, selection }, quote }: OlderRun): boolean {
+    const { quoteSeconds } = selection.capability.retention
+    return quoteLapse.hasLapsed({ clientRunId: body.clientRunId, expiresAt: quote.quote.expiresAt, quoteSeconds })
+  }
+
   /** Goes on after the asker has gone: a stop that was asked for reaches the service. */
   function followStop(opened: OlderRun): void {
     const { source, executionIdentity } = opened.plan
@@ -385,7 +397,7 @@ export function createOlderExecution(protocol: OlderProtocol, needs: OlderExecut
       if (answer?.ok) return { handle: await remember(opened, answer, acceptTask) }
       // A create may still arrive until its price has lapsed. Then the service's word is final.
       const isFinal = answer?.code === notFoundCode && answer.requestState === 'not_created'
-      return isFinal && clock() >= Date.parse(opened.quote.quote.expiresAt) ? { closedWithoutTask: true } : {}
+      return isFinal && hasQuoteLapsed(opened) ? { closedWithoutTask: true } : {}
     },
   })
 }

@@ -15,7 +15,7 @@ import {
 } from '#shared/generation/selection/audio-profile.ts'
 import { resolveAudioNodeSelection } from '#shared/generation/selection/audio-selection.ts'
 import { trimmedText } from '#shared/kit/values.ts'
-import { measurePromptUsage } from '../frame/capability-texts.ts'
+import { isPromptTooLong } from '../frame/capability-texts.ts'
 import type { NodeEditor } from '../use-node-editor.ts'
 import { NO_ROUTE, PROMPT_TOO_LONG } from '../use-run-action.ts'
 
@@ -114,6 +114,6 @@ export function planAudioRun(input: AudioInput) {
     issue:
       unrunnable ||
       checkAudioTextLimits({ ...query, prompt: draft.prompt, voiceDescription: draft.voiceDescription }) ||
-      (measurePromptUsage(profile, draft.prompt).over ? PROMPT_TOO_LONG : ''),
+      (isPromptTooLong(profile, draft.prompt) ? PROMPT_TOO_LONG : ''),
   }
 }

@@ -94,10 +94,7 @@ export function measurePromptUsage(
 ): PromptUsage {
   const text = prompt.trim()
   const characters = codePointLength(text)
-  if (!profile) {
-    const over = prompt.length > MAX_INPUT_TEXT_LENGTH
-    return { label: `${characters}${over ? ` / ${MAX_INPUT_TEXT_LENGTH}` : ''} 字符`, over }
-  }
+  if (!profile) return { label: `${characters} 字符`, over: false }
   const { promptCharacters, maxPromptUtf8Bytes } = profile.inputLimits
   const bytes = utf8Length(text)
   const overBytes = bytes > maxPromptUtf8Bytes
@@ -108,3 +105,7 @@ export function measurePromptUsage(
     over: overBytes || characters > promptCharacters.max,
   }
 }
+
+/** No run takes a longer text, whatever the catalogue says of its model. */
+export const isPromptTooLong = (profile: Parameters<typeof measurePromptUsage>[0], prompt: string): boolean =>
+  prompt.length > MAX_INPUT_TEXT_LENGTH || measurePromptUsage(profile, prompt).over

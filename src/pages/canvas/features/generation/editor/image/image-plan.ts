@@ -5,7 +5,7 @@ import { composeImageRunPrompt } from '#shared/generation/requests/picture-paylo
 import { resolveImageNodeSelection } from '#shared/generation/selection/image-selection.ts'
 import { offers } from '#shared/generation/selection/options.ts'
 import { describeProfileInputHints, findUniqueKindProfile } from '#shared/generation/selection/profiles.ts'
-import { measurePromptUsage } from '../frame/capability-texts.ts'
+import { isPromptTooLong } from '../frame/capability-texts.ts'
 import type { NodeEditor } from '../use-node-editor.ts'
 import { NO_ROUTE, PROMPT_TOO_LONG } from '../use-run-action.ts'
 import { checkImageComposerSettings, EMPTY_PROMPT, NO_CONTROL_VALUES, readImageComposerDraft } from './image-draft.ts'
@@ -60,7 +60,7 @@ export function planImageRun(input: ImageInput) {
       unrunnable ||
       parse.issue ||
       (settingsIssue === EMPTY_PROMPT ? '' : settingsIssue) ||
-      (measurePromptUsage(profile, sentPrompt).over ? PROMPT_TOO_LONG : ''),
+      (isPromptTooLong(profile, sentPrompt) ? PROMPT_TOO_LONG : ''),
   }
 }
 

@@ -9,7 +9,7 @@ import {
   type VideoSelection,
 } from '#shared/generation/selection/video-selection.ts'
 import type { StripLayout } from '../../references/views/reference-strip.tsx'
-import { measurePromptUsage } from '../frame/capability-texts.ts'
+import { isPromptTooLong } from '../frame/capability-texts.ts'
 import type { NodeEditor } from '../use-node-editor.ts'
 import { NO_ROUTE, PROMPT_TOO_LONG } from '../use-run-action.ts'
 
@@ -108,6 +108,6 @@ export function planVideoRun(input: VideoInput) {
     patch: { ...nodeFieldsOf(resolution), prompt: draft.prompt },
     canPrice: !unrunnable,
     missing: draft.prompt.trim() ? '' : '请填写视频描述后再生成。',
-    issue: unrunnable || (measurePromptUsage(profile, draft.prompt).over ? PROMPT_TOO_LONG : ''),
+    issue: unrunnable || (isPromptTooLong(profile, draft.prompt) ? PROMPT_TOO_LONG : ''),
   }
 }

@@ -248,6 +248,14 @@ describe('a paid request is sent once', () => {
     expect([page.creates(), asList(page.journal().submissions).length]).toEqual([1, 1])
   })
 
+  it('and tasks that failed leave no records behind, which every later run would have to read', async () => {
+    const page = await connectPage()
+    page.service.addFault({ kind: 'fail-task', ...CREATE, times: 'always' })
+    for (const _run of ['first', 'second']) expect(endOf(await page.run(await page.quote()))).toBe(ENDED)
+    await page.quote()
+    expect(page.journal().submissions).toHaveLength(1)
+  })
+
   it('and a task that the service has forgotten frees its node, but only on its word and after the quote', async () => {
     const page = await connectPage()
     const offer = await page.quote()

@@ -197,7 +197,7 @@ export function retireUnsubmittedManualPreviews(rules: ManualRecordRules, retire
 }
 
 export function retireResolvedManualSubmissions(rules: ManualRecordRules, retirement: Retirement): string[] {
-  const isResolved = ({ notSubmitted, state }: Row) => !!notSubmitted || rules.hasSavedOutcome(state)
+  const isResolved = ({ notSubmitted, state }: Row) => !!notSubmitted || rules.isResolved(state)
   return retire(rules, retirement, 'retire-resolved', isResolved)
 }
 

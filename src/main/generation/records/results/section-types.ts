@@ -63,7 +63,8 @@ export interface ManualRecordRules {
   /** Records the entry's outcome digest as saved; throws unless the entry is this record's result. */
   complete(record: ManualSubmissionRecord, entry: GenerationPendingEntry): ManualSubmissionRecord
   isDispatchedOrInRecovery(state: SubmissionState): boolean
-  hasSavedOutcome(state: SubmissionState): boolean
+  /** Its result is saved, or its task has ended and there is none. */
+  isResolved(state: SubmissionState): boolean
 }
 
 export interface ReferencePreparationRecord {

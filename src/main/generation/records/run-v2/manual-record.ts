@@ -10,6 +10,7 @@ import type {
 import type { GenerationPendingEntry } from '../results/journal-types.ts'
 import { sealedOutcomeDigest } from '../results/sealed-outcome.ts'
 import type { RecoveryLease } from '../results/types.ts'
+import { hasEndedWithoutResult } from './outcomes.ts'
 import { sameJson } from './request.ts'
 import * as submissionEvents from './submission-events.ts'
 import * as submissionState from './submission-state.ts'
@@ -186,5 +187,5 @@ export const MANUAL_RECORD_RULES = Object.freeze<ManualRecordRules>({
   advance: (state, event, now, guard) => submissionEvents.advance(state, event, { now, guard }),
   complete,
   isDispatchedOrInRecovery: ({ dispatched, recovery }: SubmissionState) => dispatched || recovery !== null,
-  hasSavedOutcome: ({ savedOutcomeDigest }: SubmissionState) => savedOutcomeDigest !== null,
+  isResolved: (state: SubmissionState) => state.savedOutcomeDigest !== null || hasEndedWithoutResult(state),
 })

@@ -32,13 +32,18 @@ function isResultGone({ status, resultReadFailure }: SubmissionState): boolean {
   return status?.state === 'succeeded' && (!status.resultReady || resultReadFailure !== undefined)
 }
 
+/** The service has said its last word on the task, and there is no result to fetch. */
+export const hasEndedWithoutResult = ({ taskLost, status }: SubmissionState): boolean =>
+  taskLost === true || status?.state === 'failed' || status?.state === 'canceled'
+
 /** It never grants spending: a new attempt is a new run, with its own quote and approval. */
 export function canStartNewAttempt(
   state: SubmissionState,
   executionObservation?: ExecutionObservation | null,
 ): boolean {
-  const hasEnded = state.taskLost === true || state.status?.state === 'failed' || state.status?.state === 'canceled'
-  return hasEnded || executionObservation?.execution.canStartNewAttempt === true || isResultGone(state)
+  return (
+    hasEndedWithoutResult(state) || executionObservation?.execution.canStartNewAttempt === true || isResultGone(state)
+  )
 }
 
 /** The answer for a run that was not materialized now. */

@@ -1,4 +1,4 @@
-import fs, { cpSync } from 'node:fs'
+import fs, { cpSync, mkdirSync } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
 import { join } from 'node:path'
 import { expect, it, vi } from 'vitest'
@@ -39,6 +39,7 @@ async function converse(rootPath: string, accepted: string[]): Promise<void> {
 async function remainsOfEachStep(folder: string): Promise<readonly Remains[]> {
   const [remains, accepted]: [Remains[], string[]] = [[], []]
   const living = join(folder, 'living')
+  mkdirSync(living)
   const { rename } = fs.promises
   fs.promises.rename = async (source, target) => {
     const isManifest = String(target).endsWith('manifest.json')

@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, readdirSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { dirname, join, resolve, sep } from 'node:path'
 import { asRecord, clamp, isFiniteNumber, type UnknownRecord } from '#shared/kit/values.ts'
+import { makeFolder } from '#main/platform/files/folders.ts'
 import { redactTexts, sanitizeDiagnosticValue } from './redaction.ts'
 import { buildAgentChatSummary, buildPromptMarkdown, buildSkillDispatchMarkdown } from './reports/chat-reports.ts'
 import { buildGenerationTraceSummary } from './reports/generation-report.ts'
@@ -77,7 +78,7 @@ const nameOf = (title: unknown, otherwise: unknown): string => sanitizeFileName(
 function writeRunReports(entryFolder: string, run: UnknownRecord): void {
   const [nodesFolder, workspacesFolder] = ['nodes', 'role-workspaces'].map((name) => {
     const folder = ensureInside(entryFolder, join(entryFolder, name))
-    mkdirSync(folder, { recursive: true })
+    makeFolder(folder)
     return folder
   }) as [string, string]
   writeMarkdown(entryFolder, 'summary.md', buildSummary(run))
@@ -85,7 +86,7 @@ function writeRunReports(entryFolder: string, run: UnknownRecord): void {
   records(run.roleWorkspaces).forEach((workspace, index) => {
     const name = `${positionOf(index)}-${nameOf(workspace.workspaceTitle, workspace.workspaceKey)}`
     const folder = ensureInside(workspacesFolder, join(workspacesFolder, name))
-    mkdirSync(folder, { recursive: true })
+    makeFolder(folder)
     writeNodeReports(folder, records(workspace.nodes))
   })
 }
@@ -184,12 +185,12 @@ function entryNameOf(id: unknown, fallback: string): string {
 
 function save(category: Category, metaPath: string, received: unknown, retainCount?: unknown): SavedRecord {
   const categoryFolder = categoryPath(metaPath, category.folder)
-  mkdirSync(categoryFolder, { recursive: true })
+  makeFolder(categoryFolder)
   const record = asRecord(category.clean(asRecord(received)))
   const now = new Date()
   const name = entryNameOf(record[category.idField], category.namePrefix + timeStamp(now))
   const path = ensureInside(categoryFolder, join(categoryFolder, name))
-  mkdirSync(path, { recursive: true })
+  makeFolder(path)
   writeFileSync(join(path, category.recordFile), `${JSON.stringify(record, null, 2)}\n`)
   category.writeReports(path, record)
   // Writing into a folder that was there leaves its time old, and the retention would take what was just saved.
@@ -239,7 +240,7 @@ export type ClearAssistantDetails = (rootPath: string) => void
 export function clearDeveloperRunDiagnostics(metaPath: string, clearAssistantDetails: ClearAssistantDetails) {
   clearAssistantDetails(dirname(metaPath))
   for (const folder of CATEGORY_FOLDERS) rmSync(categoryPath(metaPath, folder), { recursive: true, force: true })
-  for (const folder of CATEGORY_FOLDERS) mkdirSync(categoryPath(metaPath, folder), { recursive: true })
+  for (const folder of CATEGORY_FOLDERS) makeFolder(categoryPath(metaPath, folder))
   return {
     ok: true as const,
     runsRoot: categoryPath(metaPath, 'runs'),

@@ -1,9 +1,10 @@
-import { mkdir, readFile } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import { isAbsolute, join, resolve } from 'node:path'
 import { canonicalJson } from '#shared/kit/canonical-json.ts'
 import { codedError, errorCode } from '#shared/kit/errors.ts'
 import { startSlices } from '#shared/kit/slices.ts'
 import { publishJsonAtomicAsync, withOpenFile, writeFileDurableAsync } from './atomic-publish.ts'
+import { makeFolder } from './folders.ts'
 import {
   type JournalCursor,
   type JournalIdentity,
@@ -61,7 +62,7 @@ export function openJournalFiles(location: JournalLocation): JournalFiles {
   const manifestPath = join(directory, journal === 'events' ? 'manifest.json' : `${journal}-manifest.json`)
 
   async function createJournalFile(): Promise<Buffer> {
-    await mkdir(directory, { recursive: true })
+    makeFolder(directory)
     try {
       await writeFileDurableAsync(journalPath, '', 'wx')
     } catch (error) {

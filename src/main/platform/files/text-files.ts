@@ -1,9 +1,10 @@
-import { mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { readFileSync, renameSync, rmSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { errorCode, errorMessage } from '#shared/kit/errors.ts'
 import { orNull } from '#shared/kit/records.ts'
 import { type FileContent, replaceFileDurable } from './atomic-publish.ts'
 import { fileError } from './failures.ts'
+import { makeFolder } from './folders.ts'
 import { linkStatusIfPresent } from './paths.ts'
 import { prettyJson } from './scoped-files.ts'
 
@@ -12,7 +13,7 @@ import { prettyJson } from './scoped-files.ts'
 const isTaken = (path: string): boolean => linkStatusIfPresent(path) !== null
 
 export function replaceTextDurable(filePath: string, content: FileContent): void {
-  mkdirSync(dirname(filePath), { recursive: true })
+  makeFolder(dirname(filePath))
   replaceFileDurable(filePath, content)
 }
 
@@ -25,7 +26,7 @@ export function createTextDurable(
   function assertFree(): void {
     if (isTaken(filePath)) throw new Error('画布文件已存在，拒绝覆盖。')
   }
-  mkdirSync(dirname(filePath), { recursive: true })
+  makeFolder(dirname(filePath))
   assertFree()
   replaceFileDurable(filePath, content, {
     beforeRename(tempPath) {
@@ -62,7 +63,7 @@ export const replaceJsonDurable = (path: string, value: unknown): void => replac
 
 export function createJsonIfMissing(filePath: string, value: unknown): void {
   if (isTaken(filePath)) return
-  mkdirSync(dirname(filePath), { recursive: true })
+  makeFolder(dirname(filePath))
   try {
     writeJsonExclusive(filePath, value)
   } catch (error) {

@@ -1,10 +1,11 @@
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { isAbsolute, join } from 'node:path'
 import type { HostImages, ImageConversion } from '#desktop/images.ts'
 import { HEX64_PATTERN, orNull } from '#shared/kit/records.ts'
 import { trimmedText } from '#shared/kit/values.ts'
 import { createQueue } from '#shared/kit/waiting.ts'
+import { makeFolder } from '#main/platform/files/folders.ts'
 import { replaceFileDurableAsync } from '#main/platform/files/atomic-publish.ts'
 import type { StableFileHandle } from '#main/platform/files/owned-files.ts'
 import { assertOrdinaryAbsolutePath } from '#main/platform/files/owned-paths.ts'
@@ -31,7 +32,7 @@ export interface ThumbnailNeeds {
 export function resolveCanvasImageThumbnailCacheRoot(userDataPath: string, configured = ''): string {
   const folder = configured.trim() || join(userDataPath, 'canvas-image-thumbnails')
   if (!isAbsolute(folder)) throw new Error('图片缩略图缓存位置无效。')
-  mkdirSync(folder, { recursive: true })
+  makeFolder(folder)
   return assertOrdinaryAbsolutePath(folder, { expectDirectory: true }).canonicalPath
 }
 

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
+import { METADATA_FOLDER } from '#main/platform/files/folders.ts'
 
-export const METADATA_FOLDER = '.tessary'
+export { METADATA_FOLDER }
 export const PROJECT_RECORD_FILE = 'project.json'
 export const PERSONAL_MARKER_FILE = 'managed-canvas.json'
 

@@ -1,7 +1,8 @@
-import { existsSync, mkdirSync, readdirSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { asRecord, asText } from '#shared/kit/values.ts'
 import { WORKFLOW_FILE_SUFFIX } from '#shared/bridge/workflow-payload.ts'
+import { makeFolder } from '#main/platform/files/folders.ts'
 import { createJsonIfMissing, readJsonOrNull, replaceJsonDurable } from '#main/platform/files/text-files.ts'
 import { ensureArtifactDirectories } from './artifacts/artifact-folders.ts'
 import { getProjectMemoryLayout, type ProjectMemoryLayout } from './layout.ts'
@@ -20,10 +21,9 @@ const MEMORY_SCOPES = {
 }
 
 function createFolders(layout: ProjectMemoryLayout): void {
-  const create = (path: string) => mkdirSync(path, { recursive: true })
-  for (const path of [layout.agentsPath, layout.skillsPath, layout.workflowsPath, layout.runsPath]) create(path)
+  for (const path of [layout.agentsPath, layout.skillsPath, layout.workflowsPath, layout.runsPath]) makeFolder(path)
   ensureArtifactDirectories(layout.artifactsPath)
-  for (const path of [layout.cachePath, layout.workflowBackupsPath]) create(path)
+  for (const path of [layout.cachePath, layout.workflowBackupsPath]) makeFolder(path)
 }
 
 function createMemoryFiles({ memoryPath, agentsPath }: ProjectMemoryLayout, time: string): void {

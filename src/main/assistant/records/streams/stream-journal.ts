@@ -1,4 +1,4 @@
-import { closeSync, fsyncSync, mkdirSync, openSync, readFileSync, writeSync } from 'node:fs'
+import { closeSync, fsyncSync, openSync, readFileSync, writeSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { sha256 } from '#primitives'
@@ -14,6 +14,7 @@ import { PROVIDER_STREAM_V1_LIMITS } from '#shared/assistant/provider/stream-typ
 import { codedError } from '#shared/kit/errors.ts'
 import { orNull, plainRecord, refuseBare } from '#shared/kit/records.ts'
 import { scopeDigest } from '#shared/kit/runtime-scopes.ts'
+import { makeFolder } from '#main/platform/files/folders.ts'
 import { linkStatus, linkStatusIfPresent } from '#main/platform/files/paths.ts'
 import { fsyncDirectory } from '#main/platform/files/scoped-directories.ts'
 
@@ -181,7 +182,7 @@ function ordinaryRoot(given: unknown): string {
   if (path === '' || path.includes('\0')) return fail('ROOT_INVALID')
   const root = resolve(path)
   try {
-    mkdirSync(root, { recursive: true })
+    makeFolder(root)
   } catch (error) {
     fail('ROOT_INVALID', error)
   }

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { isAbsolute, join, resolve } from 'node:path'
 import { sha256 } from '#primitives'
 import { canonicalJson, deepFreeze, digest } from '#shared/kit/canonical-json.ts'
@@ -7,6 +7,7 @@ import { HEX64_PATTERN, matches, orNull } from '#shared/kit/records.ts'
 import { type CanvasScope, canvasScope } from '#shared/kit/runtime-scopes.ts'
 import { asText, isOneOf, isRecord, trimmedText, type UnknownRecord } from '#shared/kit/values.ts'
 import { WORKFLOW_FILE_SUFFIX } from '#shared/bridge/workflow-payload.ts'
+import { makeFolder } from '#main/platform/files/folders.ts'
 import { replaceFileDurable } from '#main/platform/files/atomic-publish.ts'
 import { isSingleLinkFile, isSingleName, linkStatus, linkStatusIfPresent } from '#main/platform/files/paths.ts'
 import { prettyJson } from '#main/platform/files/scoped-files.ts'
@@ -183,7 +184,7 @@ export function createAssistantOwnedRuntimeDescriptorStore(options: {
       if (canonicalJson(existing) === canonicalJson(descriptor)) return existing
       throw codedError('ASSISTANT_OWNED_DESCRIPTOR_CONFLICT', '归属说明冲突。')
     }
-    mkdirSync(ownersRoot, { recursive: true })
+    makeFolder(ownersRoot)
     ensure(linkStatusIfPresent(ownersRoot)?.isDirectory(), 'ROOT_INVALID')
     replaceFileDurable(path, prettyJson(descriptor), { tempPath: `${path}.${process.pid}.${Date.now()}.create` })
     return read(input)!

@@ -1,4 +1,4 @@
-import { mkdirSync, statSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import { basename, dirname } from 'node:path'
 import { sha256 } from '#primitives'
 import { asRecord, asText, finiteOr, type UnknownRecord } from '#shared/kit/values.ts'
@@ -9,6 +9,7 @@ import {
   type WorkflowPayload,
   type WorkflowSummary,
 } from '#shared/bridge/workflow-payload.ts'
+import { makeFolder } from '#main/platform/files/folders.ts'
 import type { FileIdentity } from '#main/platform/files/owned-paths.ts'
 import { prettyJson } from '#main/platform/files/scoped-files.ts'
 import type { FileContent } from '#main/platform/files/atomic-publish.ts'
@@ -162,7 +163,7 @@ function prepareRoot(root: string, storageKind: StorageKind): void {
   assertFolderStands(root)
   if (storageKind === 'project') return void ensureProjectMemory(root)
   const { workflowBackupsPath, artifactsPath } = getProjectMemoryLayout(root)
-  for (const path of [workflowBackupsPath, artifactsPath]) mkdirSync(path, { recursive: true })
+  for (const path of [workflowBackupsPath, artifactsPath]) makeFolder(path)
 }
 
 function registerCanvas(root: string, header: WorkflowHeader, fileName: string): void {

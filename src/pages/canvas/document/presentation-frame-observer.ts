@@ -55,6 +55,9 @@ function mediaFactsOf(node: RuntimeNode, scopeKey: string): MediaFacts | undefin
   return { nodeId: node.id, sourceIdentity: presentedSourceIdentity(presentation), digest: asset.contentSha256, kind }
 }
 
+const frameStageOf = ({ kind }: MediaFacts): ObservationStage =>
+  kind === 'image' ? 'image-render-frame' : 'media-render-frame'
+
 const isOnScreen = (frame: Frame, view: View) => framesIntersect(frameToScreen(frame, view), { ...view, x: 0, y: 0 })
 
 function dropOldestBeyond(limit: number, keyed: Set<string> | Map<string, unknown>): void {
@@ -90,8 +93,11 @@ export function createPresentationFrameObserver(needs: PresentationFrameObserver
     }
   }
 
+  const keyOf = ({ nodeId, sourceIdentity }: MediaFacts, stage: ObservationStage) =>
+    [nodeId, sourceIdentity, stage].join(':')
+
   function issue(facts: MediaFacts, stage: ObservationStage): void {
-    const key = [facts.nodeId, facts.sourceIdentity, stage].join(':')
+    const key = keyOf(facts, stage)
     if (issued.has(key)) return
     issued.add(key)
     dropOldestBeyond(MAX_ISSUED_KEYS, issued)
@@ -102,11 +108,15 @@ export function createPresentationFrameObserver(needs: PresentationFrameObserver
     status(event) {
       const facts = disposed ? undefined : currentFacts(event)
       if (!facts) return false
-      waiting.delete(facts.nodeId)
       if (event.status === 'failed') {
+        waiting.delete(facts.nodeId)
         issue(facts, 'failed')
         return true
       }
+      // In a collapsed group and without WebGL each frame paints the node, which says again that its picture is there.
+      const isAwaited = waiting.get(facts.nodeId)?.sourceIdentity === facts.sourceIdentity
+      if (isAwaited || issued.has(keyOf(facts, frameStageOf(facts)))) return true
+      waiting.delete(facts.nodeId)
       waiting.set(facts.nodeId, facts)
       dropOldestBeyond(MAX_WAITING_NODES, waiting)
       if (facts.kind !== 'image') issue(facts, 'media-source-ready')
@@ -120,7 +130,7 @@ export function createPresentationFrameObserver(needs: PresentationFrameObserver
         const frame = visible.has(nodeId) ? frameOfNode(nodeId) : undefined
         if (!currentFacts(facts)) waiting.delete(nodeId)
         else if (frame && isOnScreen(frame, viewport)) {
-          issue(facts, facts.kind === 'image' ? 'image-render-frame' : 'media-render-frame')
+          issue(facts, frameStageOf(facts))
           waiting.delete(nodeId)
         }
       }

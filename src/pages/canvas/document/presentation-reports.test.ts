@@ -53,19 +53,20 @@ describe('the confirmation tracker', () => {
   })
 })
 
-it('observes a video when it is ready and when it comes on screen, with three tries', async () => {
+it('observes a video when it is ready and when it comes on screen, with three tries, and asks for one frame', async () => {
   const generatedAsset = { path: '/v.mp4', generationAttemptId: 'a', asyncTaskId: 't', contentSha256: 'a'.repeat(64) }
   const scene = sceneFromDraft(
     normalizeCanvasDraft({ nodes: [{ id: 'v', type: NODE_TYPES.video, data: { generatedAsset } }] }),
   )
   const node = scene.nodesById.get('v')!
   const log: unknown[] = []
+  let frames = 0
   const observer = createPresentationFrameObserver({
     snapshot: () => scene,
     scopeKey: 'k',
     report: async (_nodeId, _digest, stage) => ({ ok: log.push(stage) > 5 }),
     wait: async (milliseconds) => void log.push(milliseconds),
-    requestFrame: () => {},
+    requestFrame: () => void (frames += 1),
   })
   const drawAt = (x: number) => {
     const view = { x, y: 0, zoom: 0.5, width: 800, height: 600 }
@@ -77,14 +78,14 @@ it('observes a video when it is ready and when it comes on screen, with three tr
     return observer.flush()
   }
   expect(observer.status({ nodeId: 'v', sourceIdentity: 'other', status: 'ready' })).toBe(false)
-  observer.status({
-    nodeId: 'v',
-    sourceIdentity: projectVideoPresentation(node)!.sourceResultIdentity,
-    status: 'ready',
-  })
+  const { sourceResultIdentity: sourceIdentity } = projectVideoPresentation(node)!
+  const tellReady = () => observer.status({ nodeId: 'v', sourceIdentity, status: 'ready' })
+  tellReady()
   await drawAt(-240)
   expect(log).toEqual(['media-source-ready', 500, 'media-source-ready', 1000, 'media-source-ready'])
+  tellReady()
   await drawAt(-239)
+  tellReady()
   await drawAt(0)
-  expect(log.slice(5)).toEqual(['media-render-frame'])
+  expect([log.slice(5), frames]).toEqual([['media-render-frame'], 1])
 })

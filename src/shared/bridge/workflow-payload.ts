@@ -1,6 +1,9 @@
 export const WORKFLOW_FILE_SUFFIX = '.kelpflow.json'
 export const UNTITLED_CANVAS = '未命名画布'
 
+/** On a disk that keeps no attributes a Mac lays a companion "._name" beside each file: that is no canvas. */
+export const isCanvasFileName = (name: string): boolean => name.endsWith(WORKFLOW_FILE_SUFFIX) && !name.startsWith('._')
+
 /** The code of a failure that lies in the content of a canvas file, so that its backup may take its place. */
 export const CANVAS_FILE_DAMAGED = 'CANVAS_FILE_DAMAGED'
 /** The code of a save that the disk refused. Its message is the user's. */

@@ -3,7 +3,7 @@ import { CANVAS_GRANT_LOST } from '#shared/bridge/assistant-runtime.ts'
 import { orNull } from '#shared/kit/records.ts'
 import { expectedScope } from '#shared/assistant/scopes/canvas-scope.ts'
 import { CANVAS_KEYS, type CanvasScope, type ThreadScope } from '#shared/kit/runtime-scopes.ts'
-import { WORKFLOW_FILE_SUFFIX } from '#shared/bridge/workflow-payload.ts'
+import { isCanvasFileName } from '#shared/bridge/workflow-payload.ts'
 import { fileError } from '#main/platform/files/failures.ts'
 import { sameIdentity } from '#main/platform/files/owned-paths.ts'
 import { identityKeyForPath } from '../../projects/roots/folder-identity.ts'
@@ -58,7 +58,7 @@ export function createAssistantScopes(
     if (context.storageKind !== 'project') return undefined
     const { rootPath } = context
     const entries = readdirSync(rootPath, { withFileTypes: true })
-      .filter((entry) => entry.isFile() && entry.name.toLowerCase().endsWith(WORKFLOW_FILE_SUFFIX))
+      .filter((entry) => entry.isFile() && isCanvasFileName(entry.name.toLowerCase()))
       .slice(0, MAX_SEARCHED_SIBLINGS)
     for (const { name: workflowFileName } of entries) {
       if (workflowFileName === context.workflowFileName) continue

@@ -1,7 +1,7 @@
 import { readdirSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import type { RunObservation } from '#shared/bridge/personal-canvases.ts'
-import { WORKFLOW_FILE_SUFFIX } from '#shared/bridge/workflow-payload.ts'
+import { isCanvasFileName } from '#shared/bridge/workflow-payload.ts'
 import { errorMessage } from '#shared/kit/errors.ts'
 import { DECIMAL_INTEGER_PATTERN, exactRecord, matches, oneOf, orNull, safeInteger, text } from '#shared/kit/records.ts'
 import type { UnknownRecord } from '#shared/kit/values.ts'
@@ -74,7 +74,7 @@ export function createProjectSources(needs: ProjectSourceNeeds) {
   /** Of the canvases that stand as they were, nothing is read again. */
   async function readHeads(rootPath: string): Promise<CanvasHead[]> {
     const names = readdirSync(rootPath, { withFileTypes: true })
-      .filter((entry) => entry.isFile() && entry.name.endsWith(WORKFLOW_FILE_SUFFIX))
+      .filter((entry) => entry.isFile() && isCanvasFileName(entry.name))
       .map(({ name }) => name)
     const known = names.flatMap((name) => heads.recall(join(rootPath, name)) ?? [])
     const unread = names.filter((name) => !known.some(({ workflowFileName }) => workflowFileName === name))

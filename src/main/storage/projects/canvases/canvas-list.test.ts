@@ -38,3 +38,10 @@ it('reads a canvas again when its file has changed in any way, and not otherwise
   putFile(backupPath, titled('丁'))
   expect(await list()).toBe('丁 6')
 })
+
+it('passes over what a Mac has laid beside the canvases on a disk that it shares with other systems', async () => {
+  const root = temporaryFolder()
+  putFile(join(root, 'a.kelpflow.json'), testCanvas())
+  putFile(join(root, '._a.kelpflow.json'), '\u0000\u0005')
+  expect(await listProjectWorkflowSummaries(root, createCanvasWorker())).toHaveLength(1)
+})

@@ -1,6 +1,6 @@
 import type { Dirent } from 'node:fs'
 import { lstat, readdir } from 'node:fs/promises'
-import { WORKFLOW_FILE_SUFFIX, type WorkflowSummary } from '#shared/bridge/workflow-payload.ts'
+import { isCanvasFileName, type WorkflowSummary } from '#shared/bridge/workflow-payload.ts'
 import { fileError } from '#main/platform/files/failures.ts'
 import { getWorkflowFilePath } from './canvas-file.ts'
 import type { CanvasWorker } from './canvas-worker.ts'
@@ -37,8 +37,6 @@ export async function listProjectWorkflowSummaries(
     return summary
   }
   const entries = await readdir(root, { withFileTypes: true })
-  const summaries = await Promise.all(
-    entries.filter(({ name }) => name.endsWith(WORKFLOW_FILE_SUFFIX)).map(summarizeNamed),
-  )
+  const summaries = await Promise.all(entries.filter(({ name }) => isCanvasFileName(name)).map(summarizeNamed))
   return [...tellCopiesApart(summaries)].sort((a, b) => b.updatedAt - a.updatedAt)
 }

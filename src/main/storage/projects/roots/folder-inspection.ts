@@ -3,7 +3,7 @@ import { basename, dirname, join, parse, resolve } from 'node:path'
 import type { FolderClassification } from '#shared/bridge/projects.ts'
 import { errorCode } from '#shared/kit/errors.ts'
 import { asRecord, isRecord, trimmedText, type UnknownRecord } from '#shared/kit/values.ts'
-import { WORKFLOW_FILE_SUFFIX } from '#shared/bridge/workflow-payload.ts'
+import { isCanvasFileName } from '#shared/bridge/workflow-payload.ts'
 import { assertOrdinaryAbsolutePath } from '#main/platform/files/owned-paths.ts'
 import { isInsideOrSame, linkStatus, pathPrefixes, samePath } from '#main/platform/files/paths.ts'
 import { isWorkflowDraft } from '../canvases/canvas-file.ts'
@@ -51,7 +51,7 @@ export interface InspectionOptions {
 type Verdict = Omit<FolderInspection, keyof ProjectFolderIdentity>
 
 export const isMetadataEntry = (name: string): boolean => name.toLowerCase() === METADATA_FOLDER
-export const isCanvasEntry = (name: string): boolean => name.toLowerCase().endsWith(WORKFLOW_FILE_SUFFIX)
+export const isCanvasEntry = (name: string): boolean => isCanvasFileName(name.toLowerCase())
 
 export function projectEntryErrorMessage(error: unknown, fallback = '项目文件夹读取失败，请重试。'): string {
   const code = errorCode(error)

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { asRecord, asText } from '#shared/kit/values.ts'
-import { WORKFLOW_FILE_SUFFIX } from '#shared/bridge/workflow-payload.ts'
+import { isCanvasFileName } from '#shared/bridge/workflow-payload.ts'
 import { makeFolder } from '#main/platform/files/folders.ts'
 import { createJsonIfMissing, readJsonOrNull, replaceJsonDurable } from '#main/platform/files/text-files.ts'
 import { ensureArtifactDirectories } from './artifacts/artifact-folders.ts'
@@ -70,7 +70,7 @@ export function ensureProjectMemory(folderPath: string): ProjectMemoryLayout {
 /** The names in a folder that end like a canvas file, whatever they are, sorted by code unit. */
 export function workflowFileNames(folderPath: string): string[] {
   const names = existsSync(folderPath) ? readdirSync(folderPath) : []
-  return names.filter((name) => name.endsWith(WORKFLOW_FILE_SUFFIX)).sort()
+  return names.filter(isCanvasFileName).sort()
 }
 
 export function refreshProjectRecord(folderPath: string, { projectFilePath }: ProjectMemoryLayout): void {

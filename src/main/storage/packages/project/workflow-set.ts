@@ -1,7 +1,7 @@
 import { readdirSync } from 'node:fs'
 import { orNull } from '#shared/kit/records.ts'
 import { asRecord, isRecord, type UnknownRecord } from '#shared/kit/values.ts'
-import { WORKFLOW_FILE_SUFFIX } from '#shared/bridge/workflow-payload.ts'
+import { isCanvasFileName } from '#shared/bridge/workflow-payload.ts'
 import { fileError } from '#main/platform/files/failures.ts'
 import { stableReadFile } from '#main/platform/files/stable-reads.ts'
 import { managedMarkerPath } from '../../grants/identity/personal-marker.ts'
@@ -35,7 +35,7 @@ export function exactProjectWorkflowFiles(projectRoot: string, expected?: readon
   if (pathEntryExists(managedMarkerPath(root))) {
     throw fileError('PORTABLE_PROJECT_PERSONAL_ROOT', '个人画布根不能作为项目包来源。 ')
   }
-  const entries = readdirSync(root, { withFileTypes: true }).filter(({ name }) => name.endsWith(WORKFLOW_FILE_SUFFIX))
+  const entries = readdirSync(root, { withFileTypes: true }).filter(({ name }) => isCanvasFileName(name))
   if (!entries.every((entry) => entry.isFile())) {
     throw fileError('PORTABLE_PROJECT_WORKFLOW_UNSAFE', '项目画布主文件不是普通文件。 ')
   }

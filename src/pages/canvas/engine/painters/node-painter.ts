@@ -17,7 +17,7 @@ import type { RunAnimator } from './run/run-animator.ts'
 import type { SurfaceLayer } from './surfaces/surface-layer.ts'
 import type { TablePresentation } from './surfaces/table-presentation.ts'
 
-const UNREADABLE_PICTURE = '这张图片无法显示：文件可能已经损坏，或者是不支持的格式，例如 TIFF。'
+const UNREADABLE_PICTURE = '这张图片无法显示：文件可能已移动、删除或损坏，或者是不支持的格式，例如 TIFF。'
 const UNKNOWN_NODE = { title: '节点', text: '当前版本无法显示此节点，它的内容会原样保留。' }
 
 /** A material or a generation node, as far as its card is concerned. */

@@ -121,14 +121,18 @@ it('ends with the lifetime of its query, and with the document that showed the c
   await expect(owner.capture(call('2'))).rejects.toThrow(code('SCOPE_UNAVAILABLE'))
 })
 
-it('does not wait for ever, nor take the answer of another page', async () => {
-  const { call, heard, owner, project } = await openRun({ answers: false, timeoutMs: 300 })
+it('does not wait for ever', async () => {
+  const { call, heard, owner } = await openRun({ answers: false, timeoutMs: 300 })
   await expect(owner.capture(call('1'))).rejects.toThrow(code('TIMEOUT'))
   expect(JSON.parse(reported.at(-1)!)).toMatchObject({ phase: 'begin', reason: 'TIMEOUT' })
+  expect(heard).toEqual(['begin', 'release'])
+})
 
-  const waiting = owner.capture(call('2'))
-  await vi.waitFor(() => expect(heard).toEqual(['begin', 'release', 'begin']))
-  const answer = { phase: 'begin', captureId: 'capture-2', ok: false }
+it('does not take the answer of another page', async () => {
+  const { call, heard, owner, project } = await openRun({ answers: false })
+  const waiting = owner.capture(call('1'))
+  await vi.waitFor(() => expect(heard).toEqual(['begin']))
+  const answer = { phase: 'begin', captureId: 'capture-1', ok: false }
   const stranger = project.openPage().request(ASSISTANT_CHANNELS.answerAssistantCanvasQueryCaptureV2, answer)
   await expect(waiting).rejects.toThrow(code('STALE'))
   expect(await stranger).toEqual({ ok: false })

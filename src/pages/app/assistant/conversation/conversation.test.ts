@@ -152,7 +152,7 @@ it.each([
     runtime.changeThread('t1', { activeRunId: null, queueOrder: ['s1'] })
     await settled(() => sent('read-thread').length, 1)
     await new Promise((resolve) => setTimeout(resolve, 20))
-    expect(sent('start-next')).toHaveLength(count)
+    await settled(() => sent('start-next').length, count)
   },
 )
 

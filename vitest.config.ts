@@ -19,6 +19,7 @@ const untilStalled = {
   runner: './tests/support/journey-runner.ts',
   // Only an endless loop gets on for so long.
   testTimeout: 1_200_000,
+  hookTimeout: 120_000,
 } as const
 
 const journeys = {
@@ -27,7 +28,6 @@ const journeys = {
   // Each journey runs a browser with a software GPU: after the unit tests, and a few at a time.
   sequence: { groupOrder: 1 },
   maxWorkers: 5,
-  hookTimeout: 120_000,
   expect: { poll: { timeout: 20_000, interval: 100 } },
 } as const
 
@@ -43,6 +43,7 @@ export default defineConfig({
       {
         test: {
           ...shared,
+          ...untilStalled,
           name: 'node',
           include: ['src/{shared,desktop,main,service}/**/*.test.ts', 'tests/contracts/**/*.test.ts'],
         },

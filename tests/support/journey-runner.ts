@@ -3,7 +3,7 @@ import { watchProgress } from './progress.ts'
 
 const STALL_LIMIT_MS = 180_000
 
-/** On a busy machine a journey may take long. It fails when it gets no further, or when one of its steps says so. */
+/** On a busy machine a test may take long. It fails when it gets no further, or when one of its steps says so. */
 export default class JourneyRunner extends TestRunner {
   async runTask(test: RunnerTestCase): Promise<void> {
     const progress = watchProgress(STALL_LIMIT_MS)

@@ -3,6 +3,9 @@ import { channel } from 'node:diagnostics_channel'
 // By name and not by import: the runner and the journeys load modules of their own.
 const steps = channel('journey:step')
 
+// A test may have others in their place when it ends.
+const { clearTimeout, setTimeout } = globalThis
+
 /** Says that the running journey gets on. */
 export const noteProgress = (): void => steps.publish(undefined)
 

@@ -24,10 +24,10 @@ import {
 } from './testing.ts'
 
 /** Leaves the root as a process does that dies before the rename of this ordinal. */
-function promoteUntil({ root }: TestApplication, stopAt: number, commitLeaseId = 'dead'): void {
+function promoteUntil({ root }: TestApplication, stopAt: number, commitLeaseId = 'dead', taskId = TASK): void {
   const assets = ['one', 'two'].map((mark) => stagedAsset(root, 'image', mark))
   const records = assets.map((asset) => ({ ...asset, asset, mediaType: 'image' }) as unknown as MaterializedAssetRecord)
-  const run = { commitLeaseId, generationAttemptId: ATTEMPT, nodeId: 'node', taskId: TASK }
+  const run = { commitLeaseId, generationAttemptId: ATTEMPT, nodeId: 'node', taskId }
   try {
     promoteAndJournalImages({ projectFolderPath: root }, { ...run, workflowFileName: FILE, workflowId: 'a' }, records, {
       inject(_stage, { ordinal }) {
@@ -293,6 +293,28 @@ describe('a run', () => {
     expect(second).toMatchObject({ errorCode: 'CLIENT_GENERATION_NODE_BUSY', upstreamCalled: false })
     expect(failure).toMatchObject({ errorCode: 'CLIENT_GENERATION_OUTCOME_UNKNOWN' })
     expect([failure, app.service.paidRequests]).toEqual([expect.not.objectContaining({ upstreamCalled: false }), 1])
+  })
+
+  it('whose picture is answered at once, without a task, has it delivered', async () => {
+    const app = await projectWaitingFor('image').opened()
+    const asset = { ...stagedAsset(app.root, 'image', 'one'), parentTaskId: undefined }
+    app.service.answer = () => ({ ok: true, output: '', assets: [asset] })
+    const result = await app.run()
+    app.save(finishedCanvas('image', result))
+    expect((await app.commit(result)).status).toBe('disk-committed')
+  })
+
+  it('that ends before the seal of files without a task to fetch them from leaves them among the artifacts', async () => {
+    const app = await projectWaitingFor('image').opened()
+    let leaseId = ''
+    app.diagnostics.recordGenerationEvents = ({ commitLeaseId }) => (leaseId = commitLeaseId)
+    app.service.answer = () => {
+      promoteUntil(app, 2, leaseId, 'inline-run:r1')
+      return { ok: false, error: '' }
+    }
+    await app.run()
+    await expect.poll(app.reconcile, { timeout: 20_000 }).toMatchObject({ finalized: 1 })
+    expect([app.phases(), app.artifacts().length]).toEqual([[], 2])
   })
 
   it('is refused before it is paid for when the journal cannot be read', async () => {

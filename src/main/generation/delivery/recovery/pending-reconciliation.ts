@@ -3,6 +3,7 @@ import { orNull } from '#shared/kit/records.ts'
 import { unique } from '#shared/kit/values.ts'
 import { type DeliveryDiagnostics, digestPrefixOf } from '../diagnostics.ts'
 import { type GenerationPendingEntry, isPaidEntry } from '../../records/results/journal-types.ts'
+import { isInlineResultId } from '../../records/results/result-policy.ts'
 import { provePromotedGroupFiles, proveUnreferencedGroupFiles, removeProvedGroupFiles } from '../staging/file-proofs.ts'
 import { readPendingEntries, removePendingEntries } from '../staging/pending-entries.ts'
 import type { StagingRequest } from '#main/storage/grants/work/staging-paths.ts'
@@ -36,6 +37,11 @@ function settleFiles(
     return 'finalized'
   }
   if (!known || seen > 0) return 'retained'
+  // No task has these files for another fetch, so they stay among the canvas's artifacts.
+  if (isInlineResultId(entry.taskId)) {
+    provePromotedGroupFiles(request, entry)
+    return 'finalized'
+  }
   removeProvedGroupFiles(proveUnreferencedGroupFiles(request, entry))
   return 'discarded'
 }

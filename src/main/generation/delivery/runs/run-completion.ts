@@ -6,7 +6,7 @@ import type { GenerationResultCommitBroker } from '../broker/commit-broker.ts'
 import type { GenerationCommitLease } from '../broker/types.ts'
 import { extensionFromMimeType } from '#main/media/types/file-extension.ts'
 import { pick } from '../../records/results/plain-data.ts'
-import { bindInlineMediaResult, isMediaResult } from '../../records/results/result-policy.ts'
+import { bindInlineResult, isMediaResult } from '../../records/results/result-policy.ts'
 import { identityFailure, operationalFailure } from '../results/runtime-failure.ts'
 import { outcomeRecordOf, succeededResult } from '../../records/results/sealed-outcome.ts'
 import {
@@ -91,7 +91,7 @@ export async function completeRun(
   answered: NodeExecutionSuccess,
 ): Promise<NodeExecutionSuccess> {
   const { commitLeaseId } = run.lease
-  const result = bindInlineMediaResult(answered, run.binding)
+  const result = bindInlineResult(answered, run.binding)
   const taskId = assertOwnResult(run, result)
   // Under one hold of the gate, so that no check of the lease's authority meets a half-written save.
   const assets = await broker

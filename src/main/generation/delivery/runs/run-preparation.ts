@@ -9,7 +9,7 @@ import type { SealTokens } from '../broker/types.ts'
 import { readTexts } from '../../records/results/lease-checks.ts'
 import {
   assertResultPolicy,
-  isInlineMediaResultId,
+  isInlineResultId,
   isMediaResult,
   resultPolicyFields,
 } from '../../records/results/result-policy.ts'
@@ -99,7 +99,7 @@ async function bindRun(
       const result = succeededResult(binding, sealed.normalizedOutcome, run.executionIdentity)
       return { ...run, restoredResult: withTokens(result, tokens) }
     }
-    if (!binding.taskId || (!generationRun && isInlineMediaResultId(binding.taskId))) {
+    if (!binding.taskId || (!generationRun && isInlineResultId(binding.taskId))) {
       throw codedError('MEDIA_RESULT_RECOVERY_IDENTITY_UNKNOWN')
     }
   }

@@ -14,7 +14,7 @@ import {
 } from '../../records/results/journal-types.ts'
 import { RECORD_RULES } from '../../records/record-rules.ts'
 import { sameContent } from '../../records/results/plain-data.ts'
-import { entryVersion } from '../../records/results/result-policy.ts'
+import { entryVersion, isInlineResultId } from '../../records/results/result-policy.ts'
 import { provePromotedGroupFiles, proveUnreferencedGroupFiles, removeProvedGroupFiles } from './file-proofs.ts'
 import { projectRoot, type StagingRequest } from '#main/storage/grants/work/staging-paths.ts'
 
@@ -122,11 +122,14 @@ export function finalizePendingJournalEntry(request: StagingRequest, journalId: 
   return finalizePromoted(request, [entry])
 }
 
-/** For a lease that never tried to seal. A group that cannot be proven stays. Answers the number of files removed. */
+/**
+ * For a lease that never tried to seal. A group that cannot be proven stays, and so does one that cannot be fetched
+ * again. Answers the number of files removed.
+ */
 export function discardPendingForLease(request: StagingRequest, leaseId: string): number {
   let removed = 0
   for (const entry of ofLease(readPendingEntries(request), leaseId)) {
-    if (entry.phase !== 'prepared-promoting') continue
+    if (entry.phase !== 'prepared-promoting' || isInlineResultId(entry.taskId)) continue
     ignoringFailure(() => {
       removeProvedGroupFiles(proveUnreferencedGroupFiles(request, entry))
       removePendingEntries(request, ({ journalId }) => journalId === entry.journalId)

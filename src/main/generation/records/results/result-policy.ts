@@ -1,9 +1,9 @@
 import { utf8Length } from '#primitives'
 import type { MediaKind, ResultPolicy } from '#shared/canvas/types.ts'
 import { codedError } from '#shared/kit/errors.ts'
-import type { NodeExecutionResult } from '#shared/generation/requests/answers.ts'
+import type { NodeExecutionSuccess } from '#shared/generation/requests/answers.ts'
 import { matches } from '#shared/kit/records.ts'
-import { asRecord, trimmedText } from '#shared/kit/values.ts'
+import { asRecord, trimmedText, unique } from '#shared/kit/values.ts'
 
 export const MAX_TEXT_OUTPUT_BYTES = 100_000
 export const HARNESS_ATTEMPT_PATTERN = /^main-attempt-[0-9a-f]{64}$/
@@ -65,23 +65,34 @@ export function entryVersion(subject: PolicySubject): 3 | 4 | 5 {
 }
 
 /** Such an id names a local receipt: there is no remote task behind it. */
-export const isInlineMediaResultId = (value: unknown): boolean =>
+export const isInlineResultId = (value: unknown): boolean =>
   typeof value === 'string' && value.startsWith(INLINE_TASK_PREFIX)
 
-/** Gives a media result that was answered at once, without a task, the id of its run as a task id. */
-export function bindInlineMediaResult<Result extends NodeExecutionResult>(
-  result: Result,
-  binding: PolicySubject,
-): Result {
-  if (!isMediaResult(binding) || !result.ok || result.taskId) return result
-  const { runId, asyncTaskId, taskId } = asRecord(result.diagnostic)
-  const { assets = [] } = result
-  const namesTask = [asyncTaskId, taskId, ...assets.flatMap((asset) => [asset.parentTaskId, asset.asyncTaskId])].some(
-    trimmedText,
-  )
-  if (result.mode !== 'tessary-cloud-runtime' || !matches(runId, RUN_ID_PATTERN) || namesTask || assets.length === 0) {
+function tasksNamedBy({ diagnostic, assets = [] }: NodeExecutionSuccess): string[] {
+  const { asyncTaskId, taskId } = asRecord(diagnostic)
+  const ofAssets = assets.flatMap((asset) => [asset.parentTaskId, asset.asyncTaskId])
+  return unique([asyncTaskId, taskId, ...ofAssets].map(trimmedText).filter(Boolean))
+}
+
+function inlineMediaId(result: NodeExecutionSuccess, binding: PolicySubject): string {
+  const { runId } = asRecord(result.diagnostic)
+  const isOneRun = result.mode === 'tessary-cloud-runtime' && matches(runId, RUN_ID_PATTERN)
+  const hasFiles = (result.assets ?? []).length > 0
+  if (!isOneRun || tasksNamedBy(result).length > 0 || hasFiles === isTextResult(binding)) {
     throw codedError('MEDIA_INLINE_RESULT_RECEIPT_INVALID')
   }
-  const inlineId = INLINE_TASK_PREFIX + runId
-  return { ...result, taskId: inlineId, assets: assets.map((asset) => ({ ...asset, parentTaskId: inlineId })) }
+  return INLINE_TASK_PREFIX + runId
+}
+
+/** Its answer need not name the run, and its files may name the task that the answer leaves out. */
+function inlinePictureId(result: NodeExecutionSuccess, { generationAttemptId }: PolicySubject): string | undefined {
+  const [taskId = INLINE_TASK_PREFIX + trimmedText(generationAttemptId), another] = tasksNamedBy(result)
+  return another ? undefined : taskId
+}
+
+/** Gives a result that was answered at once, without a task, an id that stands for one. */
+export function bindInlineResult(result: NodeExecutionSuccess, binding: PolicySubject): NodeExecutionSuccess {
+  if (result.taskId) return result
+  const taskId = isMediaResult(binding) ? inlineMediaId(result, binding) : inlinePictureId(result, binding)
+  return { ...result, taskId, assets: result.assets?.map((asset) => ({ ...asset, parentTaskId: taskId })) }
 }

@@ -11,9 +11,9 @@ import type { DraftAdapter } from '../adapter/draft-adapter.ts'
 import { runtimeEdgeFromDraft, runtimeNodeFromDraft } from '../adapter/from-draft.ts'
 import { canonicalPortId } from '../definitions/edge-endpoint.ts'
 import { selectOnly, type SelectionIds } from '../selection.ts'
-import type { SceneCommand, SceneSnapshot } from '../types.ts'
+import type { RuntimeEdge, SceneCommand, SceneSnapshot } from '../types.ts'
 import { commandOf, commitCommand, commitEdit, upsertsOf, type Edit, type SessionServices } from './committer.ts'
-import { planReferenceGraph } from './reference-graph-command.ts'
+import { deselectRemovedEdges, planReferenceGraph } from './reference-graph-command.ts'
 
 type Nodes = readonly CanvasDraftNode[]
 type Edges = readonly CanvasDraftEdge[]
@@ -174,26 +174,25 @@ export function createGraphEdits(needs: GraphEditNeeds): GraphEdits {
     connectReference: (sourceId, targetNodeId) =>
       connectPorts(sourceId, V2_OUTPUT_HANDLE_ID, targetNodeId, V2_INPUT_HANDLE_ID),
     disconnectReference(targetNodeId, sourceNodeId) {
-      const { edgesById, groupsById } = getSnapshot()
-      const edgeRemovals = [...edgesById.values()]
-        .filter(
-          (edge) =>
-            edge.toNodeId === targetNodeId &&
-            edge.fromPortId === V2_OUTPUT_HANDLE_ID &&
-            edge.toPortId === V2_INPUT_HANDLE_ID,
-        )
-        .filter(
-          ({ fromNodeId }) =>
-            fromNodeId === sourceNodeId || groupsById.get(fromNodeId)?.memberIds.includes(sourceNodeId),
-        )
-        .map(({ id }) => id)
-      const changedIds = [targetNodeId, sourceNodeId, ...edgeRemovals]
+      const snapshot = getSnapshot()
+      const brings = ({ fromNodeId, fromPortId, toNodeId, toPortId }: RuntimeEdge) =>
+        toNodeId === targetNodeId &&
+        fromPortId === V2_OUTPUT_HANDLE_ID &&
+        toPortId === V2_INPUT_HANDLE_ID &&
+        (fromNodeId === sourceNodeId || snapshot.groupsById.get(fromNodeId)?.memberIds.includes(sourceNodeId))
+      const edges = [...snapshot.edgesById.values()]
+      const edgeRemovals = edges.filter(brings).map(({ id }) => id)
+      const selection = deselectRemovedEdges(
+        snapshot,
+        edges.filter((edge) => !brings(edge)),
+      )
       const edit: Edit = {
         family: 'content',
-        changedIds,
+        changedIds: [targetNodeId, sourceNodeId, ...edgeRemovals],
         geometryChanged: false,
         contentChanged: true,
-        delta: { edgeRemovals },
+        selectionChanged: selection !== undefined,
+        delta: { edgeRemovals, selection },
       }
       return edgeRemovals.length > 0 && commitEdit(needs, 'disconnect-reference', edit) !== null
     },

@@ -194,7 +194,7 @@ test('after random edits the draft rebuilds the scene, and undo and redo pass th
     for (const state of states.slice(1)) expect([redo().status, graph()]).toEqual(['committed', state])
   })
   fc.assert(property, { seed: 3, numRuns: 60 })
-}, 30_000)
+})
 
 describe('on a small canvas', () => {
   const [a, b, c] = [
@@ -283,7 +283,9 @@ describe('on a small canvas', () => {
     session.revealBasicGroupMember('a')
     session.renameBasicGroup('g', ' 角色 ')
     expect(session.arrangeBasicGroup('g', 'horizontal')).toEqual(['g', 'b'])
+    dispatch(session, { selection: selectOnly(scene().selection, { edgeIds: scene().edgesById.keys() }) }, 'transient')
     expect(session.disconnectReference('c', 'a')).toBe(true)
+    expect(scene().selection.edgeIds.size).toBe(0)
     expect(session.readDraft()).toMatchObject({
       edges: [],
       groups: [{ title: '角色', collapsed: false, activeMemberId: 'b', bounds: { width: 2 * 480 + 48 + 64 } }],

@@ -87,7 +87,7 @@ function recoveryOf(request: { readonly node: { readonly generationSettings?: ob
   return { ...request, recoverOnly: true, node: { ...request.node, generationSettings } }
 }
 
-describe('a node generation', { timeout: 60_000 }, () => {
+describe('a node generation', () => {
   it.each<[string, MediaKind, object, object]>([
     ['a picture', 'image', PICTURE, { mimeType: 'image/png', width: 1376, height: 774 }],
     [
@@ -229,7 +229,7 @@ describe('a node generation', { timeout: 60_000 }, () => {
   })
 })
 
-describe('paid work is sent once', { timeout: 60_000 }, () => {
+describe('paid work is sent once', () => {
   it.each<[Fault, object]>([
     [{ kind: 'close-after' }, {}],
     [{ kind: 'close-before' }, {}],

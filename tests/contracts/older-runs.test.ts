@@ -117,7 +117,7 @@ describe.each([
   ['generation-run-v1', 'GENERATION', mediaCaller],
   ['image-run-v1', 'IMAGE', imageCaller.bind(undefined, 'image-run-v1')],
   ['image-run-v2', 'IMAGE', imageCaller.bind(undefined, 'image-run-v2')],
-])('a run of %s', { timeout: 60_000 }, (_protocol, family, callerOf) => {
+])('a run of %s', (_protocol, family, callerOf) => {
   async function quotedRun() {
     const connection = await connectSignedIn()
     const caller = await callerOf(connection)

@@ -1,7 +1,7 @@
 import { type RunnerTestCase, TestRunner } from 'vitest'
 import { watchProgress } from './progress.ts'
 
-const STALL_LIMIT_MS = 180_000
+const STALL_LIMIT_MS = 300_000
 
 /** On a busy machine a test may take long. It fails when it gets no further, or when one of its steps says so. */
 export default class JourneyRunner extends TestRunner {

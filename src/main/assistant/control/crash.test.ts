@@ -7,8 +7,6 @@ import { temporaryFolder } from '#main/platform/files/testing.ts'
 import { THREAD } from '../records/runs/testing.ts'
 import { CANVAS_SCOPE as canvasScope, startMainRuntime } from './testing.ts'
 
-const PATIENTLY = { timeout: 20_000 }
-
 /** What a process that is killed leaves on the disk. */
 interface Remains {
   readonly rootPath: string
@@ -80,7 +78,7 @@ async function goOn({ rootPath, accepted }: Remains): Promise<void> {
     const { thread, run } = await read()
     if (run?.interrupted) await ask({ type: 'cancel-run', scope: { ...THREAD, runId: run.runId } })
     expect({ rootPath, activeRunId: thread?.activeRunId ?? null }).toEqual({ rootPath, activeRunId: null })
-  }, PATIENTLY)
+  })
 
   expect({ rootPath, said: (await read()).messages }).toEqual({ rootPath, said: expect.arrayContaining([...accepted]) })
   // What names a run that never came to be can be sent again.
@@ -100,4 +98,4 @@ it('loses and doubles nothing that was said, and leaves no run without a way on,
   const remains = await remainsOfEachStep(temporaryFolder())
   expect(remains.length).toBeGreaterThan(20)
   await mapBounded(remains, 4, goOn)
-}, 60_000)
+})

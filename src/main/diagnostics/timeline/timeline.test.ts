@@ -54,7 +54,7 @@ test('nothing is written while somebody holds the folder, and it is made up for 
   store.flush()
   expect(readdirSync(rootPath)).toEqual([])
   lease.release()
-  await vi.waitFor(() => expect(fileText()).toContain('canvas-change'), { timeout: 5_000 })
+  await vi.waitFor(() => expect(fileText()).toContain('canvas-change'))
 })
 
 test('a write whose turn comes after the deletion of its canvas writes nothing', async () => {

@@ -213,7 +213,7 @@ describe('a sealed result', () => {
     expect((await next.commit(restored)).status).toBe('live-owner-required')
   })
 
-  it('with more than 256 files is listed in part', { timeout: 120_000 }, async () => {
+  it('with more than 256 files is listed in part', async () => {
     const app = await projectWaitingFor('image').opened()
     const assets = Array.from({ length: 257 }, (_, index) => stagedAsset(app.root, 'image', String(index)))
     app.service.answer = () => ({ ok: true, output: '', taskId: TASK, assets })

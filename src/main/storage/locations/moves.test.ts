@@ -47,7 +47,7 @@ async function movedAndRestarted() {
   return { folder, old: onlyCanvas(run), oldRoot: run.root, run: await startRun(folder) }
 }
 
-describe('a stop after each durable step', { timeout: 240_000 }, () => {
+describe('a stop after each durable step', () => {
   beforeEach(withoutFlushes)
 
   const move = (run: TestRun) => run.move('personal')

@@ -85,7 +85,7 @@ test('a very long chain does not overflow the stack, and a known id is not place
   expect(() => placeNewDraftNode({ draft, node: nodes[0]!, center: { x: 0, y: 0 } })).toThrow(
     'CANVAS_LAYOUT_NEW_NODE_REQUIRED',
   )
-}, 30_000)
+})
 
 test.each([
   ['nothing in the way', [square(100, 0)], { x: 0, y: 0 }],

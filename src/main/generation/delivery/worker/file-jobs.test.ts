@@ -16,7 +16,7 @@ beforeAll(async () => {
   const ssr = fileURLToPath(new URL('generation-file.worker.ts', import.meta.url))
   const rolldownOptions = { output: { entryFileNames: 'worker.mjs' } }
   await build({ configFile: false, logLevel: 'silent', build: { ssr, outDir, rolldownOptions } })
-}, 60_000)
+})
 afterAll(() => rmSync(outDir, { recursive: true }))
 
 function startThread() {

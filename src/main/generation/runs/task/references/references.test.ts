@@ -69,7 +69,7 @@ it('reuses an upload only under the same token and for twenty minutes', () => {
   expect(tokens.filter((token) => cache.findFresh(keyOf(token)))).toEqual(['fresh'])
 })
 
-it('shrinks a large photo upright, and leaves alone what it cannot read', { timeout: 60_000 }, async () => {
+it('shrinks a large photo upright, and leaves alone what it cannot read', async () => {
   const noise = sharp(randomBytes(2000 * 1000 * 3), { raw: { width: 2000, height: 1000, channels: 3 } })
   const bytes = await noise
     .withMetadata({ orientation: 6 })

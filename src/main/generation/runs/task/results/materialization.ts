@@ -11,7 +11,7 @@ import { readInTurns } from '#main/platform/files/large-bytes.ts'
 import { readImageSize } from '#main/media/decoding/images/image-header.ts'
 import { extensionFromMimeType } from '#main/media/types/file-extension.ts'
 import { isMediaResult } from '#main/generation/records/results/result-policy.ts'
-import { stageGeneratedImage } from '#main/generation/delivery/staging/staged-files.ts'
+import { discardStagedImage, stageGeneratedImage } from '#main/generation/delivery/staging/staged-files.ts'
 import { writeGeneratedArtifact } from '#main/storage/projects/artifacts/artifact-writes.ts'
 import {
   decodeBase64Payload,
@@ -44,7 +44,10 @@ export interface MaterializeOptions extends Pick<RunHooks, 'signal' | 'staging'>
   readonly markMidjourneyGridAssets?: boolean
 }
 
-interface Installation extends Pick<RunHooks, 'signal' | 'staging'> {
+const STAGING_HERE = { stageGeneratedImage, discardStagedImage }
+
+interface Installation extends Pick<RunHooks, 'signal'> {
+  readonly staging: NonNullable<RunHooks['staging']> | typeof STAGING_HERE
   readonly images: ImageCodec
   readonly item: RuntimeItem
   readonly request: RuntimeRequest
@@ -91,7 +94,7 @@ export async function readCloudAsset(
 }
 
 async function writeFile(installation: Installation, type: MediaKind, { bytes, mimeType }: MediaBytes) {
-  const { item, request, isMediaRun, staging = { stageGeneratedImage } } = installation
+  const { item, request, isMediaRun, staging } = installation
   const extension = extensionFromMimeType(mimeType, type)
   const isPictureRun = nodeOf(request).kind === 'image' || request.generationKind === 'midjourney-image'
   if (isMediaRun || (type === 'image' && isPictureRun)) {
@@ -152,9 +155,12 @@ async function installAsset(
   return undefined
 }
 
-async function installAll(installation: Installation, assets: readonly RuntimeAsset[]): Promise<GeneratedAsset[]> {
+async function installInto(
+  records: GeneratedAsset[],
+  installation: Installation,
+  assets: readonly RuntimeAsset[],
+): Promise<void> {
   const { item } = installation
-  const records: GeneratedAsset[] = []
   for (const asset of assets) {
     const type = [asset.type, item.capability].find(isMediaKind) ?? 'image'
     const content = await installAsset(installation, asset, type)
@@ -168,7 +174,22 @@ async function installAll(installation: Installation, assets: readonly RuntimeAs
     const taskId = cloudTaskIdOf(asset)
     records.push(withoutAbsent({ id, type, title, ...content, parentTaskId: taskId, asyncTaskId: taskId }))
   }
-  return records
+}
+
+/** All or nothing: the next attempt fetches the whole result again, and must not find the disk fuller. */
+async function installAll(installation: Installation, assets: readonly RuntimeAsset[]): Promise<GeneratedAsset[]> {
+  const { staging, request } = installation
+  const records: GeneratedAsset[] = []
+  try {
+    await installInto(records, installation, assets)
+    return records
+  } catch (failure) {
+    for (const { stagingFileName, sizeBytes } of records) {
+      const discard = async () => stagingFileName && staging.discardStagedImage(request, stagingFileName, sizeBytes!)
+      await discard().catch(() => {})
+    }
+    throw failure
+  }
 }
 
 export async function materializeCloudAssets(
@@ -182,7 +203,8 @@ export async function materializeCloudAssets(
   const assets = runtimePayloadAssets(reply)
   const expectedTaskId = trimmedText(options.expectedTaskId)
   assertRuntimeAssetTaskIdentity(assets, expectedTaskId)
-  const installed = await installAll({ ...options, images, item, request, isMediaRun }, assets)
+  const { signal, staging = STAGING_HERE } = options
+  const installed = await installAll({ signal, staging, images, item, request, isMediaRun }, assets)
   const isGrid = options.markMidjourneyGridAssets || isMidjourneyGridImageItem(item)
   const records = isGrid ? markMidjourneyGridAssets(installed) : installed
   const taskId = firstText(...assets.map(cloudTaskIdOf), expectedTaskId, isGrid && runtimeCloudAsyncTaskId(reply))

@@ -1,8 +1,10 @@
 import { randomBytes } from 'node:crypto'
+import { readdirSync } from 'node:fs'
 import sharp from 'sharp'
 import { describe, expect, it } from 'vitest'
 import { images } from '#desktop/images.ts'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
+import { stagingFolderPath } from '#main/storage/grants/work/staging-paths.ts'
 import { cropRectForAspect } from './image-aspect.ts'
 import { materializeCloudAssets } from './materialization.ts'
 import { runtimePayloadAssets } from './result-envelopes.ts'
@@ -78,6 +80,14 @@ describe('installing', () => {
     const [asset] = await install([{ url: inline }])
     expect(asset).toMatchObject({ mimeType: 'image/png', width: 64 })
     expect(JSON.stringify(asset)).not.toContain('base64')
+  })
+
+  it('leaves no picture behind when a later one of the same result fails', async () => {
+    const projectFolderPath = temporaryFolder()
+    const b64Json = (await noise().png().toBuffer()).toString('base64')
+    const failing = install([{ b64Json }, { b64Json: btoa('<html>error</html>') }], { node, projectFolderPath })
+    await expect(failing).rejects.toThrow('Nimbrel图片产物')
+    expect(readdirSync(stagingFolderPath(projectFolderPath))).toEqual([])
   })
 
   it('refuses the assets of another task, and bytes that are no picture', async () => {

@@ -40,7 +40,8 @@ function replaceEdges(from: readonly RuntimeEdge[], to: readonly RuntimeEdge[]) 
 
 /** The selection without the links that are not among these; undefined when it holds none. */
 export function deselectRemovedEdges({ selection }: SceneSnapshot, edges: readonly RuntimeEdge[]) {
-  const edgeIds = [...selection.edgeIds].filter((id) => edges.some((edge) => edge.id === id))
+  const present = new Set(edges.map(({ id }) => id))
+  const edgeIds = [...selection.edgeIds].filter((id) => present.has(id))
   return edgeIds.length < selection.edgeIds.size ? retargetSelection(selection, { ...selection, edgeIds }) : undefined
 }
 

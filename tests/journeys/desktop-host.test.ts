@@ -359,6 +359,15 @@ describe.runIf(process.platform === 'linux')('from start to end', () => {
     expect(await bare.run(await bare.open(), 'return 1')).toBe(1)
   })
 
+  test('what a page remembers is soon on the disk, where the death of the browser does not take it', async () => {
+    const bare = start()
+    await bare.run(await bare.open(), 'localStorage.setItem("projects", "the-film")')
+    const folder = join(bare.folder, 'browsing-data/windows/Default/Local Storage/leveldb')
+    const isWritten = () => readdirSync(folder).some((name) => readFileSync(join(folder, name)).includes('the-film'))
+    // By itself the browser waits for at least 5 seconds.
+    await expect.poll(isWritten, { timeout: 4500 }).toBe(true)
+  })
+
   test('quitting waits for a guarded window and leaves no process and no hidden profile', async () => {
     const bare = start()
     const window = await bare.open()

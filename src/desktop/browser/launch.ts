@@ -76,6 +76,8 @@ const COMMON_FLAGS = [
   // On Windows the browser may start itself anew, and would lose its pipe by that.
   '--do-not-de-elevate',
   '--edge-skip-compat-layer-relaunch',
+  // The pages' local storage names the user's projects. Else it reaches the disk up to a minute later.
+  '--enable-aggressive-domstorage-flushing',
   '--enable-unsafe-swiftshader',
   '--force-dark-mode',
   '--hide-crash-restore-bubble',

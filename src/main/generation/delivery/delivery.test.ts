@@ -1,4 +1,4 @@
-import { cpSync, renameSync, utimesSync, writeFileSync } from 'node:fs'
+import { cpSync, readdirSync, renameSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, it, vi } from 'vitest'
 import { GRANTED_CANVAS_CHANNELS } from '#shared/bridge/canvas-storage.ts'
@@ -11,7 +11,7 @@ import { readGenerationWork } from '#main/storage/grants/work/generation-work.ts
 import type { MaterializedAssetRecord } from '../records/results/types.ts'
 import { readPendingEntries } from './staging/pending-entries.ts'
 import { promoteAndJournalImages } from './staging/promotion.ts'
-import { journalFilePath } from '#main/storage/grants/work/staging-paths.ts'
+import { journalFilePath, stagingFolderPath } from '#main/storage/grants/work/staging-paths.ts'
 import {
   ATTEMPT,
   FILE,
@@ -96,6 +96,21 @@ it('leaves nothing of a promoted group that a loss of power could take', async (
   const app = projectWaitingFor('image').launch()
   expect(await leftUnflushed(() => promoteUntil(app, 2))).toEqual([])
   expect(app.artifacts()).toHaveLength(2)
+})
+
+it('frees the space of what a dead process staged long ago, and touches nothing that may still be needed', async () => {
+  const app = projectWaitingFor('image').launch()
+  promoteUntil(app, 0)
+  const folder = stagingFolderPath(app.root)
+  const kept = readdirSync(folder)
+  stagedAsset(app.root, 'image', 'old')
+  const fresh = stagedAsset(app.root, 'image', 'fresh')
+  putFile(join(folder, `media-run-${crypto.randomUUID()}.tmp`), '')
+  putFile(join(folder, 'notes.png'), '')
+  for (const name of readdirSync(folder)) if (name !== fresh.stagingFileName) utimesSync(join(folder, name), 1, 1)
+  putFile(join(app.root, FILE), { ...waitingCanvas('image'), workflow: { id: 'other' } })
+  await app.reconcile()
+  expect(readdirSync(folder).toSorted()).toEqual([...kept, fresh.stagingFileName, 'notes.png'].toSorted())
 })
 
 it.each<[string, (assets: object[]) => object, object, string]>([

@@ -1,5 +1,6 @@
 import { orNull } from '#shared/kit/records.ts'
 import type { WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
+import { ignoringFailure } from '#main/platform/files/failures.ts'
 import { samePath } from '#main/platform/files/paths.ts'
 import { getWorkflowFilePath, strictReadWorkflowFile } from '#main/storage/projects/canvases/canvas-file.ts'
 import { runLockedProjectFileOperation } from '#main/platform/files/file-gate.ts'
@@ -10,6 +11,7 @@ import { createPatch } from '../results/commit-patch.ts'
 import { requiresCanvasResultOwner } from '../../records/results/result-policy.ts'
 import { outcomeApplied, validateLatest } from '../results/saved-canvas.ts'
 import { finalizePendingJournalEntry, listSealedRecoveryEntries } from '../staging/pending-entries.ts'
+import { removeLeftoverFiles } from './leftover-files.ts'
 import { reconcileApprovedRoots } from './pending-reconciliation.ts'
 import { normalizeSealedEntry, type RecoveryRoot } from './sealed-entry.ts'
 import { addSummaries, type GenerationReconcileSummary, ONE_RETAINED, summaryOf } from './summary.ts'
@@ -108,6 +110,7 @@ function reconcileUnsealed({ ownsEntriesOf, diagnostics }: RecoveryNeeds, { root
       throw new Error('个人画布生成恢复文件身份已经变化。')
     return readCanvasFile(root, fileName)
   }
+  ignoringFailure(() => removeLeftoverFiles(rootPath))
   return reconcileApprovedRoots({ readCanvas, ownsEntriesOf, recordDiagnostic: diagnostics.recordDiagnostic }, [
     rootPath,
   ])

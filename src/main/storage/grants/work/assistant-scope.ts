@@ -73,8 +73,10 @@ export function createAssistantScopes(
   function resolveAssistantOwnedContext({ sender }: SenderEvent, requested: CanvasScope): AssistantOwnedContext {
     const context = authority.currentContextForSender(sender)
     if (!context) throw grantLost('助手记录缺少当前画布存储授权。')
-    if (!authority.isBeingWritten(context.rootPath) && !snapshotsMatch(snapshotOf(context), context)) {
-      throw grantLost('助手记录对应的画布存储身份已经变化。')
+    if (!authority.isBeingWritten(context.rootPath)) {
+      // Of a folder that was renamed there is no snapshot. The page finds it again when it hears that its grant is lost.
+      const found = orNull(() => snapshotOf(context))
+      if (!found || !snapshotsMatch(found, context)) throw grantLost('助手记录对应的画布存储身份已经变化。')
     }
     const canvas = isScopeOf(context, requested) ? context : findSibling(context, requested)
     if (!canvas) throw new Error('助手请求与当前画布身份不匹配。')
@@ -104,10 +106,13 @@ export function createAssistantScopes(
     return Object.freeze({ rootGrantId: authority.resolve(event.sender, context.grantId, { touch: false }).grantId })
   }
 
-  /** Like `inspectCanvasScope`, with a `workflowId`: runs have to be recorded under the same form. */
+  /**
+   * Like `inspectCanvasScope`, with a `workflowId`: runs have to be recorded under the same form. A canvas whose folder
+   * was renamed has no scope until the page has found it again.
+   */
   function currentCanvasScope({ sender }: SenderEvent): CanvasScope | undefined {
     const context = authority.currentContextForSender(sender)
-    return context ? scopeOfPlace(context) : undefined
+    return (context && orNull(() => scopeOfPlace(context))) ?? undefined
   }
 
   return Object.freeze({

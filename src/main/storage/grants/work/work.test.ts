@@ -1,5 +1,7 @@
+import { renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
+import { CANVAS_GRANT_LOST } from '#shared/bridge/assistant-runtime.ts'
 import {
   heldCanonicalOperations,
   LONG_GATE_WAIT_MS,
@@ -104,4 +106,10 @@ it("the assistant reaches its page's canvas, the records of its siblings, and no
   expect(() => storage.resolveCurrentAssistantOwnedContext(event, sibling)).toThrow('助手现场读取仅限当前活动画布。')
   const foreign = { ...own, projectId: 'another' }
   expect(() => storage.resolveAssistantOwnedContext(event, foreign)).toThrow('助手请求与当前画布身份不匹配。')
+
+  renameSync(rootPath, `${rootPath}-renamed`)
+  expect(storage.currentCanvasScope(event)).toBeUndefined()
+  expect(() => storage.resolveAssistantOwnedContext(event, own)).toThrow(
+    expect.objectContaining({ code: CANVAS_GRANT_LOST }),
+  )
 })

@@ -125,9 +125,10 @@ export function createConversation({ port, newId = () => crypto.randomUUID(), wa
     const { place } = getSnapshot()
     const ask = () => port.assistantRuntimeCommand({ type, ...fields } as unknown as RuntimeCommand<typeof type>)
     let answer = await ask()
-    // Another program was at the canvas's file, or nobody at the canvas for hours. Only what the user does is worth a
-    // look at the file: it may show that the canvas has to go on in a copy.
-    if (!answer.ok && answer.reasonClass === CANVAS_GRANT_LOST && !isOneOf(type, READS) && place?.keepGrant) {
+    // Another program was at the canvas's file or renamed its folder, or nobody was at the canvas for hours. Only what the
+    // user does or waits for is worth a look at the file: it may show that the canvas has to go on in a copy.
+    const isAwaited = !isOneOf(type, READS) || Boolean(getSnapshot().thread?.activeRunId)
+    if (!answer.ok && answer.reasonClass === CANVAS_GRANT_LOST && isAwaited && place?.keepGrant) {
       await place.keepGrant()
       answer = await ask()
     }

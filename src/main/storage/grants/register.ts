@@ -25,6 +25,8 @@ const KEEPING_ORIGINAL = {
   whenSwitched: '当前画布已切换，请重新操作。',
 }
 
+const CANVAS_NOT_FOUND = '画布不在原处，它的文件夹可能已移动或改名，请稍后重试。'
+
 function registerSwitches(registrar: Registrar, storage: CanvasStorageRuntime): void {
   const { switches, authority } = storage
   const pages = new Map<number, HostPage>()
@@ -54,11 +56,20 @@ function registerDroppedSources(
   { authority }: CanvasStorageRuntime,
 ) {
   const attestations = createSourceAttestations(now)
+  /** A folder that was moved or renamed ends no grant: the page has to look for its canvas, and goes on there. */
+  function grantOf(sender: HostPage, grantId: string) {
+    try {
+      return authority.resolve(sender, grantId)
+    } catch (error) {
+      pushEvent(sender, GRANTED_CANVAS_CHANNELS.onCanvasGrantLost, undefined)
+      throw new Error(sentenceOf(error, CANVAS_NOT_FOUND), { cause: error })
+    }
+  }
   registrar.handleSync(CHANNELS.sourceAttestationKey, ({ sender }) => attestations.issueKey(sender))
   registrar.handle(CHANNELS.registerDroppedSource, ({ sender }, request): DroppedSourceAnswer => {
     try {
       const { sourceFilePath, purpose, rootGrantId } = attestations.verify(sender, asRecord(request))
-      const grant = authority.resolve(sender, rootGrantId)
+      const grant = grantOf(sender, rootGrantId)
       return { ok: true, ...authority.sources.issueSourceCapability(grant, sourceFilePath, purpose) }
     } catch (error) {
       return { ok: false, error: sentenceOf(error, '素材来源无法确认。') }

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { describe, expect, it } from 'vitest'
-import { CANVAS_STORAGE_CHANNELS as CHANNELS } from '#shared/bridge/canvas-storage.ts'
+import { CANVAS_STORAGE_CHANNELS as CHANNELS, GRANTED_CANVAS_CHANNELS } from '#shared/bridge/canvas-storage.ts'
 import { putFile } from '../../projects/testing.ts'
 import { startStorage } from '../testing.ts'
 import { sanitizeRuntimeRequest } from './references.ts'
@@ -33,6 +33,14 @@ describe('a dropped file', () => {
     clock.now += delay
     expect(await page.request(CHANNELS.registerDroppedSource, request)).toMatchObject(answer)
     expect(await page.request(CHANNELS.registerDroppedSource, request)).toMatchObject({ ok: false })
+  })
+
+  it('sends the page to look for a canvas whose folder was renamed', async () => {
+    const { attest, grantId, root, renameRoot, page } = await opened()
+    renameRoot('新名称')
+    const answer = await page.request(CHANNELS.registerDroppedSource, attest(grantId, join(root, 'own.png')))
+    expect(answer).toEqual({ ok: false, error: '画布不在原处，它的文件夹可能已移动或改名，请稍后重试。' })
+    expect(page.received(GRANTED_CANVAS_CHANNELS.onCanvasGrantLost)).toHaveLength(1)
   })
 
   it('is used once, for its purpose, in time and under its grant', async () => {

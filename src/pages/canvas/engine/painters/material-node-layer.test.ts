@@ -13,7 +13,7 @@ function shownTexts(object: Container): string[] {
   return object instanceof Text ? [object.text] : object.children.flatMap(shownTexts)
 }
 
-function setUp(draft: Partial<CanvasDraft>, isCalm = false) {
+function setUp(draft: Partial<CanvasDraft>, isCalm = false, isCompatibility = () => false) {
   vi.useFakeTimers()
   let scene = testScene(draft)
   const loaded: { url: string; texture: Texture }[] = []
@@ -28,7 +28,7 @@ function setUp(draft: Partial<CanvasDraft>, isCalm = false) {
     },
     getReducedMotion: () => false,
     isEndlessMotionCalm: () => isCalm,
-    isCompatibility: () => false,
+    isCompatibility,
     async loadTexture({ sourceUrl: url }) {
       if (url.includes('.tiff')) throw new Error('no picture')
       return loaded[loaded.push({ url, texture: new Texture() }) - 1]!.texture
@@ -113,6 +113,18 @@ describe('the material node layer', () => {
     layer.buildAhead?.(['b'])
     expect(textsOf('b')).toEqual([])
     await nextTask()
+    expect(textsOf('b')).toEqual(['b.png'])
+  })
+
+  it('builds the cards behind one that failed when the frame is tried again', () => {
+    const failOnce = vi
+      .fn(() => false)
+      .mockImplementationOnce(() => {
+        throw new Error('no memory')
+      })
+    const { textsOf, look } = setUp({ nodes: ['a', 'b'].map((id) => testNode('material', id)) }, false, failOnce)
+    expect(() => look(['a', 'b'])).toThrow('no memory')
+    look(['a', 'b'])
     expect(textsOf('b')).toEqual(['b.png'])
   })
 

@@ -72,6 +72,8 @@ export function createNodeDisplays(needs: NodeDisplayNeeds) {
   /** In view and still to be built. */
   const waiting = new Set<NodeDisplay>()
   let buildsLeft = CARDS_BUILT_PER_FRAME
+  /** Told by the next frame, so that one card that cannot be drawn leaves the others whole. */
+  const failures: unknown[] = []
   /** Out of view, but a pan was about to reach them. */
   let ahead: ReadonlySet<string> = new Set()
   const isVisible = (nodeId: string) => getView().visibleNodeIds.has(nodeId)
@@ -123,6 +125,14 @@ export function createNodeDisplays(needs: NodeDisplayNeeds) {
     measure?.onNodeDisplay?.('paint', source.id)
   }
 
+  function attempt(step: (display: NodeDisplay) => void, display: NodeDisplay): void {
+    try {
+      step(display)
+    } catch (error) {
+      failures.push(error)
+    }
+  }
+
   function build(display: NodeDisplay): void {
     if (buildsLeft > 0) {
       buildsLeft -= 1
@@ -135,7 +145,7 @@ export function createNodeDisplays(needs: NodeDisplayNeeds) {
   /** Builds at once what waits for the next frames. */
   async function buildWaiting(slices: Slices): Promise<void> {
     for (const display of waiting) {
-      paint(display)
+      attempt(paint, display)
       if (slices.isOver()) await slices.next()
     }
   }
@@ -149,7 +159,7 @@ export function createNodeDisplays(needs: NodeDisplayNeeds) {
     for (const nodeId of wanted) {
       if (ahead !== wanted) return
       const display = displays.get(nodeId)
-      if (display?.state === null) paint(display)
+      if (display?.state === null) attempt(paint, display)
       if (slices.isOver()) await slices.next()
     }
   }
@@ -216,14 +226,21 @@ export function createNodeDisplays(needs: NodeDisplayNeeds) {
     return [...visibleNodeIds].filter((nodeId) => displays.get(nodeId)?.state === null).length
   }
 
-  function followView(last: SurfaceView): void {
-    const view = getView()
-    const { visibleNodeIds, zoom, deviceScaleFactor, heldBack } = view
+  function show(display: NodeDisplay): void {
+    if (!display.state) return build(display)
+    const { identity, nodeId } = display.state
+    const hadTitle = identity.root.renderable
+    fitCardToZoom(display.state, drawnZoomOf(getView(), nodeId), isCompatibility())
+    if (!hadTitle) sharpenIdentityLabel(identity, getView().deviceScaleFactor)
+  }
+
+  function showView(last: SurfaceView): void {
+    const { visibleNodeIds, zoom, heldBack } = getView()
     const due = [...waiting]
     waiting.clear()
     buildsLeft =
       due.length === 0 && countMissing(last) <= CARDS_BUILT_AT_ONCE ? CARDS_BUILT_AT_ONCE : CARDS_BUILT_PER_FRAME
-    for (const display of due) if (isVisible(display.input.source.id)) build(display)
+    for (const display of due) if (isVisible(display.input.source.id)) attempt(show, display)
     const zoomed = zoom !== last.zoom && (Math.max(zoom, last.zoom) > FAR_ZOOM || isCompatibility())
     const looksChange = zoomed || heldBack !== last.heldBack
     if (visibleNodeIds === last.visibleNodeIds && !looksChange) return
@@ -231,17 +248,18 @@ export function createNodeDisplays(needs: NodeDisplayNeeds) {
       const entered = !last.visibleNodeIds.has(nodeId)
       const display = entered || looksChange ? displays.get(nodeId) : undefined
       if (entered) residency.forget(nodeId)
-      if (display?.state) {
-        const { identity } = display.state
-        const hadTitle = identity.root.renderable
-        fitCardToZoom(display.state, drawnZoomOf(view, nodeId), isCompatibility())
-        if (!hadTitle) sharpenIdentityLabel(identity, deviceScaleFactor)
-      } else if (display) build(display)
+      if (display) attempt(show, display)
     }
     for (const nodeId of last.visibleNodeIds) {
       const display = visibleNodeIds.has(nodeId) ? undefined : displays.get(nodeId)
       if (display) leaveView(display)
     }
+  }
+
+  function followView(last: SurfaceView): void {
+    showView(last)
+    const failed = failures.splice(0)
+    if (failed.length > 0) throw failed[0]
   }
 
   /** The next update of these nodes paints them whole. */

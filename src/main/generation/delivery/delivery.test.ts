@@ -1,6 +1,6 @@
 import { cpSync, readdirSync, renameSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { describe, expect, it, vi } from 'vitest'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { GRANTED_CANVAS_CHANNELS } from '#shared/bridge/canvas-storage.ts'
 import { GENERATION_CHANNELS as CHANNELS } from '#shared/bridge/generation.ts'
 import { succeeded } from '#main/storage/grants/testing.ts'
@@ -308,6 +308,17 @@ describe('a run', () => {
     expect(second).toMatchObject({ errorCode: 'CLIENT_GENERATION_NODE_BUSY', upstreamCalled: false })
     expect(failure).toMatchObject({ errorCode: 'CLIENT_GENERATION_OUTCOME_UNKNOWN' })
     expect([failure, app.service.paidRequests]).toEqual([expect.not.objectContaining({ upstreamCalled: false }), 1])
+  })
+
+  it('is delivered although the computer learns the right date meanwhile', async () => {
+    const { now } = Date
+    let correction = 0
+    const date = vi.spyOn(Date, 'now').mockImplementation(() => now() + correction)
+    onTestFinished(() => date.mockRestore())
+    const app = await projectWaitingFor('image').opened()
+    const { answer } = app.service
+    app.service.answer = () => ((correction = 1e11), answer())
+    expect((await app.run()).ok).toBe(true)
   })
 
   it('whose picture is answered at once, without a task, has it delivered', async () => {

@@ -46,7 +46,9 @@ export function succeeded(stage: string, reasonCode = 'NONE', facts: Partial<Lif
 
 /** The leases and their tokens. There is no sweep timer: every lookup sweeps. */
 export function createLeaseLedger(needs: BrokerNeeds) {
-  const { now = Date.now, createId = randomUUID, clearTimer = (timer) => clearTimeout(timer as NodeJS.Timeout) } = needs
+  const { createId = randomUUID, clearTimer = (timer) => clearTimeout(timer as NodeJS.Timeout) } = needs
+  // A computer that learns the right date in the middle of a run would otherwise drop the run's lease.
+  const { now = () => performance.now() } = needs
   const limits = readLimits(needs)
   const leases = new Map<string, Lease>()
   const leaseIdByToken = new Map<string, string>()

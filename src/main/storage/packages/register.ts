@@ -18,6 +18,7 @@ import { createProjectImports, type ProjectImportNeeds } from './project/project
 import { registerPortableProjectIpc } from './project/requests.ts'
 import { createPortableProjectRunEvidenceBroker } from './project/run-evidence.ts'
 import { removeLeftWork } from './transactions/temporary-files.ts'
+import { createFileCarrier } from './work/file-carrier.ts'
 import { BUILT_PACKAGE_WORKER_PATH, createPackageWork } from './work/package-work.ts'
 
 export interface PackageNeeds
@@ -58,6 +59,7 @@ export function createPackages({ host, workerPath = BUILT_PACKAGE_WORKER_PATH, .
   }
 
   const port: PortablePackagePort = {
+    carrier: createFileCarrier(startWork),
     issueCapability: (page, kind, canonicalPath) =>
       capabilities.issue({ kind, canonicalPath, ownerKey: bindOwner(page) }),
     releaseCapability(page, capabilityId, kinds) {

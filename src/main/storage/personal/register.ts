@@ -67,6 +67,7 @@ export function registerPersonalCanvases(needs: PersonalCanvasNeeds) {
         personalRootMode,
         userDataPath: realForm(host.application.folder('userData')),
         worker: needs.worker,
+        carrier: needs.packages?.carrier,
         recycleBin: recycleBinOf(needs),
         runPreflight: (canvas) => runPreflight(preflight, canvas),
       }),

@@ -1,4 +1,6 @@
 import { type ContentFileIdentity, stableFileIdentity } from '#main/platform/files/stable-reads.ts'
+import { type CarriedFile, collectCarriedFiles } from '../../references/carried-files.ts'
+import { copyClosureFiles, type CopyClosureRequest } from '../../references/closure-files.ts'
 import { type ReferencedPaths, validatePackagedFiles } from '../closure/package-check.ts'
 import { createManifest, type ManifestRequest } from '../container/manifest.ts'
 import { assertFreeSpace, writtenPackageSize } from '../container/package-size.ts'
@@ -47,6 +49,9 @@ export const PACKAGE_JOBS = Object.freeze({
   packageEvidence: withoutProgress(packageEvidence),
   judgeCanvasPackage: withoutProgress(judgeCanvasPackage),
   verifyStagedPackage: withoutProgress(verifyStagedPackage),
+  collectCarriedFiles: withoutProgress(collectCarriedFiles),
+  copyCarriedFiles: (onBytes: OnBytes, request: CopyClosureRequest<CarriedFile>) =>
+    void copyClosureFiles({ ...request, onBytes }),
   writeCopiedCanvas: withoutProgress(writeCopiedCanvas),
   readCopiedCanvas: withoutProgress(readCopiedCanvas),
   copyFrames: (onBytes: OnBytes, request: Parameters<typeof copyFrames>[0]) => copyFrames(request, onBytes),

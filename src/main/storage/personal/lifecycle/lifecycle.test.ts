@@ -220,21 +220,21 @@ describe('creating', () => {
   })
 })
 
-it('keeps what a page holds as a canvas of its own, with its files, beside one that was changed or removed', () => {
+it('keeps what a page holds as a canvas of its own, with its files, beside one that was changed or removed', async () => {
   const { lifecycle, canvas, bin } = withCanvas()
   const picture = join(canvas.rootPath, '.tessary/artifacts/images/a.png')
   putFile(picture, 'picture')
   const showing = (filePath: string) => documentShowing({ filePath }, { filePath: join(canvas.rootPath, 'gone.png') })
   const draft = { ...draftWith('mine'), v2Canvas: showing(picture) }
-  const keep = () =>
-    succeeded(lifecycle.copyDraft(canvas.rootPath, testCanvas('a', draft, { title: '海港（我的改动）' })))
-  const first = keep().canvas
+  const keep = async () =>
+    succeeded(await lifecycle.copyDraft(canvas.rootPath, testCanvas('a', draft, { title: '海港（我的改动）' }))).canvas
+  const first = await keep()
   const moved = join(first.rootPath, 'files/.tessary/artifacts/images/a.png')
   expect([first.title, noteOf(first), noteOf(canvas)]).toEqual(['海港（我的改动）', 'mine', 'old'])
   expect(jsonOf(primaryOf(first))).toMatchObject({ draft: { v2Canvas: showing(moved) } })
   expect(readFileSync(moved, 'utf8')).toBe('picture')
   renameSync(canvas.rootPath, join(bin, 'gone'))
-  expect(noteOf(keep().canvas)).toBe('mine')
+  expect(noteOf(await keep())).toBe('mine')
 })
 
 describe('opening', () => {

@@ -24,7 +24,7 @@ import {
 import { activateCanvasWhenAvailable } from './activation-guard.ts'
 import { getCanvas, readChangedCanvases, scanVisibleManagedCanvasRoots } from './canvas-roots.ts'
 import { createCanvas, createCanvasWaiting } from './create.ts'
-import { copyDraft } from './draft-copy.ts'
+import { CARRY_AT_ONCE, copyDraft, type FileCarrier } from './draft-copy.ts'
 import { readCanvasInformation } from './information.ts'
 import { registerTransaction } from './registration.ts'
 import { renameCanvas, saveCanvasIfDigest, saveCanvasQueued } from './save-admission.ts'
@@ -35,6 +35,7 @@ export interface LifecycleNeeds extends DeleteNeeds {
   /** Its real path: the ledger is never reached through a link. */
   readonly userDataPath: string
   readonly worker: CanvasWorker
+  readonly carrier?: FileCarrier | undefined
   readonly now?: () => number
 }
 
@@ -76,7 +77,7 @@ export function createManagedCanvasLifecycle(needs: LifecycleNeeds) {
 
     createCanvas: createCanvas.bind(null, store),
     createCanvasWaiting: createCanvasWaiting.bind(null, store),
-    copyDraft: copyDraft.bind(null, store),
+    copyDraft: copyDraft.bind(null, store, needs.carrier ?? CARRY_AT_ONCE),
     registerTransaction: registerTransaction.bind(null, store),
     prepareTransactionAcknowledgement: prepareTransactionAcknowledgement.bind(null, store),
     completeTransactionAcknowledgement: completeTransactionAcknowledgement.bind(null, store),

@@ -118,7 +118,7 @@ export async function keepPersonalDraft(needs: OpeningNeeds, event: PageEvent, r
     return await withRenderablePayload(
       needs,
       event,
-      needs.lifecycle.copyDraft(sourceRoot, assertWorkflowShape(payload)),
+      await needs.lifecycle.copyDraft(sourceRoot, assertWorkflowShape(payload)),
     )
   } catch (error) {
     return refusal('blocked', sentenceOf(error, '画布没有另存，请重试。'))

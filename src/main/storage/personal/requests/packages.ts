@@ -13,6 +13,7 @@ import { sentenceOf } from '../../projects/sentences.ts'
 import type { Registrar } from '#main/platform/requests/trusted-ipc.ts'
 import { uniqueTargetPath } from '../../user-files/unique-target.ts'
 import { CANVAS_UNREADABLE, demand, refusal } from '../answers.ts'
+import type { FileCarrier } from '../lifecycle/draft-copy.ts'
 import type { ManagedCanvasLifecycle } from '../lifecycle/lifecycle.ts'
 
 export type RunPreflightStatus = RunPreflightResult['status']
@@ -33,6 +34,8 @@ export interface CanvasExport extends CanvasSource {
 
 /** What the page's package requests need of the portable packages. */
 export interface PortablePackagePort {
+  /** Copies the files of a canvas that is made of what a page holds. */
+  readonly carrier?: FileCarrier
   /** A one-use grant for the path. It belongs to this page and ends with it. */
   readonly issueCapability: (owner: HostPage, kind: CapabilityKind, path: string) => string
   /** False for a capability of another page or kind. */

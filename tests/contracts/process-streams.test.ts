@@ -150,7 +150,11 @@ describe('a run that the service drives', () => {
     service.script([turn])
     const events: ProviderStreamV1Event[] = []
     const { start, cancel } = await openClient({ onEvents: async (batch) => void events.push(...batch) })
-    const ended = start().catch((error: Error) => error.message)
+    // The stream may say that it was stopped before the stop itself is answered.
+    const ended = start().then(
+      ({ reason }) => reason,
+      (error: Error) => error.message,
+    )
     await until('an event', () => JSON.stringify(events).includes(phase))
     await cancel()
     expect(await ended).toBe('CLIENT_CANCELLED')

@@ -92,6 +92,17 @@ it('saves what arrives while the next canvas is fetched, and never writes the le
   expect(steps).toEqual(['save a', 'save a', 'activate', 'commit'])
 })
 
+it('fetches the shown canvas again when it was changed while it was fetched from its new place', async () => {
+  const { stage, steps, first } = await stageWithUnsavedCanvas()
+  const results = ['result']
+  await stage.enter('a', async () => {
+    steps.push('fetch')
+    if (results.pop()) first.autosave.markChanged()
+    return handed('a')
+  })
+  expect(steps).toEqual(['save a', 'fetch', 'save a', 'fetch', 'activate', 'commit'])
+})
+
 it('stays on a canvas whose task does not let go of it', async () => {
   const { stage, steps } = await stageWithUnsavedCanvas('leave')
   expect(await stage.leave()).toBe(false)

@@ -16,10 +16,12 @@ export interface StageState {
   readonly askedAt: number
 }
 
+/** Throws the sentence of its failure, or answers null when the user backed out. */
+type FetchCanvas = () => Promise<HandedCanvas | null>
+
 /** The one canvas that the page shows, and every change from one to another. */
 export interface Stage extends ReadableStore<StageState> {
-  /** `fetchCanvas` throws the sentence of its failure, or answers null when the user backed out. */
-  readonly enter: (name: string, fetchCanvas: () => Promise<HandedCanvas | null>) => Promise<boolean>
+  readonly enter: (name: string, fetchCanvas: FetchCanvas) => Promise<boolean>
   /** Saves and goes back to the welcome view, once work on the canvas can go on behind it; false when it has to stay. */
   readonly leave: () => Promise<boolean>
   /** Leaves without saving: the canvas was deleted, or the user gave its changes up. */
@@ -41,6 +43,7 @@ function failToLeave(): never {
 
 /** A canvas whose pictures load slowly, or whose renderer fails, is shown all the same. */
 const LONGEST_WAIT_FOR_SURFACE_MS = 2500
+const MOST_FETCHES = 5
 
 export function createStage({ bridge, toasts, createCanvas, onEntered, beforeLeaving }: StageNeeds): Stage {
   const { getSnapshot, subscribe, set } = createStore<StageState>({ shown: null, entering: null, askedAt: 0 })
@@ -55,12 +58,32 @@ export function createStage({ bridge, toasts, createCanvas, onEntered, beforeLea
     } while (shown.autosave.getSnapshot().status !== 'saved')
   }
 
-  async function switchTo(handed: HandedCanvas): Promise<void> {
+  /** Answers false when the user backed out. */
+  async function fetchAndSwitch(fetchCanvas: FetchCanvas, fetches = 1): Promise<boolean> {
+    const { shown } = getSnapshot()
+    let isChanged = false
+    const stopWatching = shown?.autosave.subscribe(
+      () => (isChanged ||= shown.autosave.getSnapshot().status !== 'saved'),
+    )
+    try {
+      const handed = await fetchCanvas()
+      if (!handed) return false
+      const next = await createCanvas(handed)
+      // A result may have reached the earlier canvas while this one was fetched.
+      await saveShown()
+      // When both are one canvas, whose folder was renamed, what was fetched is then older than its file.
+      const isOutdated = isChanged && !handed.awaited && handed.identity.canvasId === shown?.identity.canvasId
+      if (isOutdated && fetches < MOST_FETCHES) return await fetchAndSwitch(fetchCanvas, fetches + 1)
+      await switchTo(handed, next)
+      return true
+    } finally {
+      stopWatching?.()
+    }
+  }
+
+  async function switchTo(handed: HandedCanvas, next: ShownCanvas): Promise<void> {
     const previous = getSnapshot().shown
-    const next = await createCanvas(handed)
     const receipt = receiptOf(handed)
-    // A result may have reached the earlier canvas while this one was fetched.
-    await saveShown()
     await (previous ?? next).autosave.exclusively(async () => {
       await takeStorage(bridge, handed, next.refusedNodeCount > 0)
       previous?.autosave.retire()
@@ -109,9 +132,7 @@ export function createStage({ bridge, toasts, createCanvas, onEntered, beforeLea
         await leaving
         await saveShown()
         if (getSnapshot().shown) await beforeLeaving?.()
-        const handed = await fetchCanvas()
-        if (handed) await switchTo(handed)
-        return handed !== null
+        return fetchAndSwitch(fetchCanvas)
       })
       patch({ entering: null })
       return entered

@@ -31,9 +31,9 @@ export type ImportPhase =
 
 interface ImportTarget extends StagedProject {
   readonly stagingPath: string
-  /** Device and inode: the folder keeps them on its way to the final place. */
+  /** Device and inode. */
   readonly stagingIdentity: string
-  /** The same, from the moment when the folder has arrived. */
+  /** The same, from the moment when the folder has arrived: some volumes (exFAT) number it anew on its way. */
   readonly rootIdentity?: string
   readonly projectId: string
   readonly name: string
@@ -77,12 +77,12 @@ export function folderIdentity(path: string): string {
   return `${stat.dev}:${stat.ino}`
 }
 
-/** The record as it is once the folder stands at its final place. */
+/** The record as it is once the folder stands at its final place. Only its anchor and files prove that it is the one. */
 export const arrived = (record: ImportRecord): ImportRecord => ({
   ...record,
   phase: 'committed-awaiting-main-registration',
   anchorPath: getRootAnchorPath(record.finalPath, record.transactionId),
-  targetIdentity: { ...record.targetIdentity, rootIdentity: record.targetIdentity.stagingIdentity },
+  targetIdentity: { ...record.targetIdentity, rootIdentity: folderIdentity(record.finalPath) },
 })
 
 export function describeProject({ finalPath, targetIdentity }: ImportRecord): ImportedProjectRecord {

@@ -1,9 +1,9 @@
-import { existsSync, mkdirSync, readdirSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, it } from 'vitest'
 import { testDraft, testNode } from '#shared/canvas/testing.ts'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
-import { stopAfter } from '../../personal/testing.ts'
+import { interceptingChanges, stopAfter } from '../../personal/testing.ts'
 import { putFile, testCanvas } from '../../projects/testing.ts'
 import { createCapabilityStore } from '../capabilities.ts'
 import { exportPackage } from '../canvas/canvas-export.ts'
@@ -94,6 +94,30 @@ it('a stop after any step of an import leaves a whole project or none', async ()
     ])
   }
   expect(seen).toEqual(new Set([0, 1]))
+})
+
+it.each([false, true])('a volume may number the folder anew when it arrives (stopped there: %s)', async (isStopped) => {
+  const { parent, start, run } = await withPackage()
+  const [arrivedAt, aside] = [join(parent, '短片'), join(parent, 'aside')]
+  let [isNumberedAnew, isOver] = [false, false]
+  const change = (_step: string | null, apply: () => unknown) => {
+    if (isOver) throw new Error('stopped')
+    const outcome = apply()
+    if (!isNumberedAnew && existsSync(arrivedAt)) {
+      isNumberedAnew = true
+      cpSync(arrivedAt, aside, { recursive: true })
+      rmSync(arrivedAt, { recursive: true })
+      renameSync(aside, arrivedAt)
+      isOver = isStopped
+    }
+    return outcome
+  }
+  await interceptingChanges(change, run)
+  const next = start()
+  const [found] = await next.recoverProjectTransactions()
+  expect(found).toMatchObject({ ok: true, status: 'awaiting-renderer-ack' })
+  const receipt = { ...found!.project!, transactionId: found!.recoveryId! }
+  expect(await next.acknowledgeImport(receipt)).toMatchObject({ status: 'ready-to-finalize' })
 })
 
 it('an imported project gets a name that is free and good on every system', () => {

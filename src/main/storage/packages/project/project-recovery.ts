@@ -10,7 +10,6 @@ import {
   arrived,
   assertImportAnchor,
   describeProject,
-  folderIdentity,
   importRecords,
   type ImportRecord,
   removeOwnedStaging,
@@ -99,14 +98,14 @@ export function createPortableProjectRecovery(needs: ProjectRecoveryNeeds) {
       return { ok: true, status: 'acknowledged-cleanup', recoveryId, project }
     }
     if (phase !== 'prepared') return withWork((work) => carryOn(work, record))
-    const { stagingPath, stagingIdentity } = targetIdentity
+    const { stagingPath } = targetIdentity
     const isProven = targetPathHash(finalPath) === record.targetPathHash && stagingPath !== ''
     if (!isProven || isPresent(finalPath) === isPresent(stagingPath)) throw codedError('PORTABLE_RECOVERY_PATH_INVALID')
     if (isPresent(stagingPath)) return withdraw(record)
-    if (folderIdentity(finalPath) !== stagingIdentity) throw codedError('PORTABLE_RECOVERY_IDENTITY_INVALID')
     return withWork(async (work) => {
-      await validateImportedProjectLedger(work, arrived(record))
-      return carryOn(work, writeImportRecord(userDataPath, arrived(record)))
+      const moved = arrived(record)
+      await validateImportedProjectLedger(work, moved)
+      return carryOn(work, writeImportRecord(userDataPath, moved))
     })
   }
 

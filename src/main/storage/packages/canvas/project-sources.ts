@@ -127,8 +127,8 @@ export function createProjectSources(needs: ProjectSourceNeeds) {
       const key = locatorKey(readProjectLocator(sent))
       const report = reports.get(key)
       reports.delete(key)
+      const age = report ? now() - report.updatedAt : Infinity
       return async (disk: RunState, digest: string): Promise<RunPreflightResult['status']> => {
-        const age = report ? now() - report.updatedAt : Infinity
         const isFresh = report?.primaryDigest === digest && age >= 0 && age <= EVIDENCE_FRESHNESS_MS
         const states = isFresh && orNull(() => isSameDirectory(report.root)) ? report.states : {}
         // The loop leaves no mark in the canvas file, and a page knows nothing of a canvas in the background.

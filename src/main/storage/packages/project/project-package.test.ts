@@ -1,14 +1,17 @@
+import { randomUUID } from 'node:crypto'
 import { mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { testDraft, testNode } from '#shared/canvas/testing.ts'
 import { temporaryFolder } from '#main/platform/files/testing.ts'
+import { succeeded } from '../../personal/testing.ts'
 import { putFile, testCanvas } from '../../projects/testing.ts'
 import { exportPackage } from '../canvas/canvas-export.ts'
 import { createCapabilityStore } from '../capabilities.ts'
 import { createExportCommitter } from '../transactions/export-commit.ts'
 import { createPackageWork } from '../work/package-work.ts'
 import { projectDigest, validateProjectMetadata } from '../work/project-staging.ts'
+import { createPortableProjectRunEvidenceBroker } from './run-evidence.ts'
 import { exactProjectWorkflowFiles } from './workflow-set.ts'
 
 const [B, A] = ['B.kelpflow.json', 'a.kelpflow.json']
@@ -61,6 +64,27 @@ it('a project that cannot be exported names the canvas, the node and the file', 
   })
   putFile(join(root, B), '{')
   expect(await exportIt()).toMatchObject({ error: `画布文件“${B}”无法读取，请修复或移走这个文件后重试。` })
+})
+
+it.each([
+  ['terminal', 'takes long to read', 15_000, 60_000],
+  ['state-unverified', 'was reported on long ago', 15_001, 0],
+])('the runs of a project are %s when it %s', async (status, _when, age, readingTime) => {
+  const root = createProject()
+  let time = 1
+  const capabilities = createCapabilityStore()
+  const assertVerifiedProjectRoot = (path: string) => path
+  const evidence = createPortableProjectRunEvidenceBroker({ assertVerifiedProjectRoot, capabilities, now: () => time })
+  const sourceCapabilityId = capabilities.issue({ kind: 'project-source', canonicalPath: root })
+  const states = { renderer: 'terminal', removal: 'terminal', assistant: 'terminal', ownerEpoch: 'a' }
+  const revisions = { rendererRevision: 1, removalRevision: 1, assistantRevision: 1 }
+  const page = { sourceCapabilityId, rendererSessionId: randomUUID() }
+  const report = succeeded(evidence.report({ ...page, ...states, ...revisions, workflowFileName: A }))
+  time += age
+  const source = capabilities.consume(sourceCapabilityId, 'project-source')
+  const judge = evidence.preflight(source, { [A]: report.evidenceToken })
+  time += readingTime
+  expect(await judge('terminal', report.primaryDigest, A)).toBe(status)
 })
 
 const METADATA = {

@@ -102,13 +102,14 @@ export function createPortableProjectRunEvidenceBroker(needs: ProjectEvidenceNee
         return { ok: false, status: 'state-unverified', error: errorMessage(error, '项目运行状态无法确认。') } as const
       }
     },
-    /** `source` is the consumed capability of the export. */
+    /** `source` is the consumed capability of the export. Reading hundreds of canvases makes no report too old. */
     preflight(source: ReturnType<CapabilityStore['consume']>, tokens: unknown) {
+      const askedAt = now()
       return async (disk: RunState, digest: string, fileName: string): Promise<RunPreflightResult['status']> => {
         const key = keyOf(source.capabilityId, fileName)
         const snapshot = snapshots.get(key)
         snapshots.delete(key)
-        const age = snapshot ? now() - snapshot.reportedAt : 0
+        const age = snapshot ? askedAt - snapshot.reportedAt : 0
         const isTrue =
           snapshot?.evidenceToken === asRecord(tokens)[fileName] &&
           snapshot?.primaryDigest === digest &&

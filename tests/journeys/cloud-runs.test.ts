@@ -74,7 +74,7 @@ it('answers, asks and stops on every kind of canvas, and goes on after a crash',
   await untilCanvas(folder, ({ nodes }) => nodes.length === 0)
   await button('撤销画布改动').waitFor({ state: 'detached' })
 
-  await control.script([SLOW])
+  await control.script([{ ...SLOW, answer: STORY.repeat(500) }])
   await say('讲个故事')
   await panel().getByText('从前有一扇门').waitFor()
   await button('停止任务').click()

@@ -361,11 +361,14 @@ describe.runIf(process.platform === 'linux')('from start to end', () => {
 
   test('what a page remembers is soon on the disk, where the death of the browser does not take it', async () => {
     const bare = start()
-    await bare.run(await bare.open(), 'localStorage.setItem("projects", "the-film")')
+    const window = await bare.open()
     const folder = join(bare.folder, 'browsing-data/windows/Default/Local Storage/leveldb')
-    const isWritten = () => readdirSync(folder).some((name) => readFileSync(join(folder, name)).includes('the-film'))
-    // By itself the browser waits for at least 5 seconds.
-    await expect.poll(isWritten, { timeout: 4500 }).toBe(true)
+    // By itself the browser lets a minute pass between two times of writing.
+    for (const project of ['the-film', 'the-next-film']) {
+      await bare.run(window, `localStorage.setItem("projects", "${project}")`)
+      const isWritten = () => readdirSync(folder).some((name) => readFileSync(join(folder, name)).includes(project))
+      await expect.poll(isWritten, { timeout: 30_000 }).toBe(true)
+    }
   })
 
   test('quitting waits for a guarded window and leaves no process and no hidden profile', async () => {

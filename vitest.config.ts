@@ -28,7 +28,7 @@ const journeys = {
   // Each journey runs a browser with a software GPU: after the unit tests, and a few at a time.
   sequence: { groupOrder: 1 },
   maxWorkers: 5,
-  expect: { poll: { timeout: 20_000, interval: 100 } },
+  expect: { poll: { timeout: 60_000, interval: 100 } },
 } as const
 
 const OF_PACKAGES = 'tests/journeys/packaged*.test.ts'

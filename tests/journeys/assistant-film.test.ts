@@ -18,7 +18,7 @@ it('makes a storyboard, takes it back, and generates what the user agrees to, al
     await inPanel('停止任务').waitFor({ state: 'detached' })
     await panel.locator('textarea').fill(text)
     await panel.locator('textarea').press('Enter')
-    await panel.getByText(answer).last().waitFor({ timeout: 60_000 })
+    await panel.getByText(answer).last().waitFor()
   }
   /** A press in the card's first moment counts for nothing. */
   async function approve(): Promise<void> {
@@ -45,7 +45,7 @@ it('makes a storyboard, takes it back, and generates what the user agrees to, al
   await ask('用「镜头1」做视频：镜头缓慢推进', '生成视频前确认')
   await approve()
   await app.page.getByRole('button', { name: '回到首页' }).click()
-  await expect.poll(countDone, { timeout: 60_000 }).toBe(2)
+  await expect.poll(countDone).toBe(2)
   // A picture for 3 points, a video for 13, and the turns.
   await expect.poll(() => shownBalance(app)).toBeLessThan(984)
   await app.page.locator('.welcome-recent-list button').click()

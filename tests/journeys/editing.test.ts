@@ -24,7 +24,6 @@ import { chooseModel, editorOf, writePrompt } from '../support/generation.ts'
 import { addProject, createPersonalCanvas, openCanvas, signIn, untilSaved } from '../support/user.ts'
 
 const CAMERA = { x: 100, y: 120, scale: 1 }
-const SOON = { timeout: 20_000 }
 
 async function reopen(app: Application): Promise<void> {
   await app.launch()
@@ -63,16 +62,16 @@ async function panAwayAndBackWhilePlaying(app: Application, picture: string): Pr
   const { page } = app
   const video = (await page.locator('video').elementHandle())!
   const position = () => video.evaluate((element: HTMLVideoElement) => element.currentTime)
-  await expect.poll(position, SOON).toBeGreaterThan(1)
+  await expect.poll(position).toBeGreaterThan(1)
   const before = (await video.boundingBox())!
 
   const blank = await canvasPoint(app, 0.9, 0.5)
   await page.mouse.click(blank.x, blank.y)
   await page.mouse.wheel(0, 3000)
-  await expect.poll(async () => (await video.boundingBox())!.y, SOON).toBeLessThan(-before.height)
-  await expect.poll(position, SOON).toBeGreaterThan((await position()) + 1)
+  await expect.poll(async () => (await video.boundingBox())!.y).toBeLessThan(-before.height)
+  await expect.poll(position).toBeGreaterThan((await position()) + 1)
   await page.mouse.wheel(0, -3000)
-  await expect.poll(async () => (await video.boundingBox())!.y, SOON).toBeCloseTo(before.y, 0)
+  await expect.poll(async () => (await video.boundingBox())!.y).toBeCloseTo(before.y, 0)
   expect(await video.evaluate((element: HTMLVideoElement) => element.isConnected && !element.paused)).toBe(true)
   await app.screenshot(picture)
 }
@@ -88,7 +87,7 @@ async function expectRoomAround(app: Application, node: CanvasDraftNode): Promis
     return frames.filter((frame) => !encloses(view, boundsOfFrame(frame)) || meetsAnother(frame))
   }
   await editorOf(app).waitFor()
-  await expect.poll(misplaced, SOON).toEqual([])
+  await expect.poll(misplaced).toEqual([])
 }
 
 async function workInSmallestWindow(app: Application, folder: string): Promise<void> {
@@ -101,7 +100,7 @@ async function workInSmallestWindow(app: Application, folder: string): Promise<v
   const { x, y, width } = await placeOfNode(app, picture)
   await page.mouse.move(x + width + 60, y + 20)
   await page.mouse.wheel(x - (await canvasPoint(app, 0.05, 0)).x, 0)
-  await expect.poll(async () => (await placeOfNode(app, picture)).x, SOON).toBeLessThan(x)
+  await expect.poll(async () => (await placeOfNode(app, picture)).x).toBeLessThan(x)
   await expectRoomAround(app, picture)
 
   await chooseModel(app, /Midjourney/)
@@ -140,7 +139,7 @@ it('keeps what is written in a text and a table, each as one undo step', async (
   await keyboard.insertText('远山点亮。')
   for (const _character of '点亮。') await keyboard.press('ArrowLeft')
   // A save in the middle of the sentence moves neither the caret nor the focus.
-  await expect.poll(() => saved().text, SOON).toMatch(/远山点亮。$/)
+  await expect.poll(() => saved().text).toMatch(/远山点亮。$/)
   await keyboard.insertText('被')
   await app.screenshot('editing-text')
   await keyboard.press('Escape')
@@ -159,20 +158,20 @@ it('keeps what is written in a text and a table, each as one undo step', async (
   await keyboard.press('Alt+Enter')
   await keyboard.type('up')
   await app.screenshot('editing-table')
-  await expect.poll(() => saved().rows.at(-1), SOON).toContain('up')
+  await expect.poll(() => saved().rows.at(-1)).toContain('up')
   // The cell is still being typed in.
   await mouse.click(...(await onScreen(app, 350, 450)))
   const written = { text, rows: ['湖面|drone|', '||', '||', '|close\nup|'] }
-  await expect.poll(saved, SOON).toEqual(written)
+  await expect.poll(saved).toEqual(written)
   await app.screenshot('editing-written')
 
   await keyboard.press('Control+z')
-  await expect.poll(saved, SOON).toEqual({ text, rows: ['||', '||', '||'] })
+  await expect.poll(saved).toEqual({ text, rows: ['||', '||', '||'] })
   await keyboard.press('Control+z')
-  await expect.poll(saved, SOON).toEqual({ text: '', rows: ['||', '||', '||'] })
+  await expect.poll(saved).toEqual({ text: '', rows: ['||', '||', '||'] })
   await keyboard.press('Control+y')
   await keyboard.press('Control+y')
-  await expect.poll(saved, SOON).toEqual(written)
+  await expect.poll(saved).toEqual(written)
   await untilSaved(app)
 
   await app.kill()
@@ -232,9 +231,9 @@ it('writes, watches through a pan, copies and changes a kind on a first personal
   await tool('全屏预览').click()
   await page.locator('video:fullscreen:focus').waitFor()
   await keyboard.press('Space')
-  await expect.poll(isPaused, SOON).toBe(false)
+  await expect.poll(isPaused).toBe(false)
   await drag(app, { x: 500, y: 300 }, { x: 700, y: 400 })
-  await expect.poll(isPaused, SOON).toBe(true)
+  await expect.poll(isPaused).toBe(true)
   await keyboard.press('Delete')
   await page.evaluate(() => document.exitFullscreen())
   await page.locator('.canvas-v3-root:focus').waitFor()
@@ -250,7 +249,7 @@ it('writes, watches through a pan, copies and changes a kind on a first personal
     ['文本', '第二场'],
   ] as const) {
     const node = await createNode(app, root, label)
-    await expect.poll(async () => encloses(view, boundsOfFrame(await placeOfNode(app, node))), SOON).toBe(true)
+    await expect.poll(async () => encloses(view, boundsOfFrame(await placeOfNode(app, node)))).toBe(true)
     const place = await placeOfNode(app, node)
     for (const earlier of made) expect(framesIntersect(place, await placeOfNode(app, earlier))).toBe(false)
     made.push(node)

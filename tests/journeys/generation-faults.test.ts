@@ -150,9 +150,7 @@ describe.each(RUN_PATHS)('on $name', (runPath) => {
     const count = readSavedCanvas(folder, CANVAS).artifactRuns.length
     await startRun(app)
     return async () => {
-      await runButtonOf(app)
-        .and(app.page.locator('[data-state="retry"], [data-state="regenerate"]'))
-        .waitFor({ timeout: 90_000 })
+      await runButtonOf(app).and(app.page.locator('[data-state="retry"], [data-state="regenerate"]')).waitFor()
       const data = await untilNode(folder, node, hasEnded, CANVAS)
       expect(readSavedCanvas(folder, CANVAS).artifactRuns).toHaveLength(count + (data.runStatus === 'done' ? 1 : 0))
       return data
@@ -238,7 +236,7 @@ describe.each(RUN_PATHS)('on $name', (runPath) => {
     await openCanvas(app, '画布 2')
     await service.release()
     const finished = () => (runPath.fetchesWhileAway ? filesIn(folder, 'videos') : madeByService(app))
-    await expect.poll(finished, { timeout: 30_000 }).toHaveLength(2)
+    await expect.poll(finished).toHaveLength(2)
     await openCanvas(app, CANVAS)
     await untilNode(folder, node, versions(2), CANVAS)
 

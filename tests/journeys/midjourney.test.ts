@@ -33,7 +33,7 @@ it('follows four candidates up with a variation in a project, and with a remix a
     const data = await untilNode(folder, node, (saved) => saved.generatedAsset && !saved.runExecutionKey)
     expect(data.generatedAssets).toMatchObject([1, 2, 3, 4].map((candidateIndex) => ({ candidateIndex })))
     expect(data.generatedAsset!.width! / data.generatedAsset!.height!).toBeCloseTo(16 / 9, 1)
-    await expect.poll(() => shownBalance(app), { timeout: 20_000 }).toBe(before - PRICE)
+    await expect.poll(() => shownBalance(app)).toBe(before - PRICE)
     await app.screenshot(`midjourney-${name}`)
     return { taskId: data.generatedAsset!.parentTaskId, ...((await creates()).at(-1)!.body as RequestBody) }
   }

@@ -176,7 +176,7 @@ it('asks before it quits over a page that hangs', async () => {
   const app = await startShown()
   await app.page.evaluate('setTimeout(() => { for (;;); })')
   app.clickTray({ label: '退出Tessary Hub' })
-  await expect.poll(() => dialogsOf(app), { timeout: 60_000 }).toMatchObject([{ buttons: ['留在应用', '仍然退出'] }])
+  await expect.poll(() => dialogsOf(app)).toMatchObject([{ buttons: ['留在应用', '仍然退出'] }])
   app.answerDialog({ button: 1 })
   await app.ended()
 })

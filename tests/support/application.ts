@@ -22,7 +22,7 @@ import { OUT } from '../../tools/setup/project.js'
 import { savePicture, startVirtualScreen } from '../../tools/setup/screen.js'
 import { processesUsing } from './processes.ts'
 import { noteProgress } from './progress.ts'
-import { until } from './until.ts'
+import { PATIENCE_MS, until } from './until.ts'
 
 export type ServiceProcess = Awaited<ReturnType<typeof startServiceProcess>>
 export type Application = Awaited<ReturnType<typeof startApplication>>
@@ -147,7 +147,7 @@ export async function startApplication(options: ApplicationOptions = {}, keep: K
     const current = running!
     const page = await until('the main page', () => findPage('/dist/index.html'))
     if (page !== current.page) {
-      page.setDefaultTimeout(30_000)
+      page.setDefaultTimeout(PATIENCE_MS)
       page.on('pageerror', (error) => pageErrors.push(error.stack ?? error.message))
       // The application answers the browser's own close question itself.
       page.on('dialog', () => {})

@@ -73,9 +73,9 @@ export async function startRun(app: Application): Promise<void> {
   })
 }
 
-export async function untilRunEnded(app: Application, timeout = 60_000): Promise<'succeeded' | 'failed'> {
+export async function untilRunEnded(app: Application): Promise<'succeeded' | 'failed'> {
   const ended = runButtonOf(app).and(app.page.locator(':not([data-state="running"], [data-state="preparing"])'))
-  return (await ended.getAttribute('data-state', { timeout })) === 'retry' ? 'failed' : 'succeeded'
+  return (await ended.getAttribute('data-state')) === 'retry' ? 'failed' : 'succeeded'
 }
 
 export async function generate(app: Application, prompt: string): Promise<'succeeded' | 'failed'> {

@@ -2,7 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { noteProgress } from './progress.ts'
 
 /** On a busy machine a step may be ten calls of tools with ten seconds for each. */
-const PATIENCE_MS = 150_000
+export const PATIENCE_MS = 150_000
 
 /** Asks again until `probe` gives something; a probe that throws counts as "not yet". */
 export async function until<Found>(

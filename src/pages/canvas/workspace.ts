@@ -29,7 +29,7 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
   const resourceActions = createResourcePanelActions({
     session: core.session,
     isGridSnapEnabled: () => host.settings.getSnapshot().canvasTools.gridSnapEnabled,
-    onFocusNode: (nodeId) => core.camera.focusNode(nodeId, 'reveal'),
+    onFocusNode: core.camera.locateNode,
     onOpenTableEditor: core.slots.openTableEditor,
   })
   const upload = createCanvasUpload(core, desktop())
@@ -57,7 +57,7 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
   })
   const attention = registerAssistantAttention(core, productionEditors.prepared.attachments)
   const leaveChat = host.registerChatCanvas?.({
-    revealNode: (nodeId) => void core.camera.focusNode(nodeId, 'reveal'),
+    revealNode: (nodeId) => void core.camera.locateNode(nodeId),
     importFiles: upload.importInFreeSpace,
   })
   if (leaveChat) core.owned.add(leaveChat)

@@ -29,6 +29,8 @@ export interface CameraMovesNeeds {
   readonly getPresentedFrame: (nodeId: string) => Frame | null
 }
 
+const RECOGNISABLE_ZOOM = 0.25
+
 /** The user's camera moves on one canvas. All aim at the part that the shell's panels leave free. */
 export interface CameraMoves {
   /** What the functions of node-focus.ts take, as it is now. */
@@ -37,6 +39,8 @@ export interface CameraMoves {
   /** The world point in the middle of the free region. */
   readonly getFreeCentre: () => Point
   readonly focusNode: (nodeId: string, placement?: FocusPlacement) => boolean
+  /** For a node that was looked for: into view, and from afar so near that it can be recognised. */
+  readonly locateNode: (nodeId: string) => boolean
   /** Two frames from now, and only if the node is still selected and does not fit with its toolbar and editor. */
   readonly revealSelectedNode: (nodeId: string) => void
   /** The same for several nodes, which are fitted into view together. */
@@ -108,12 +112,15 @@ export function createCameraMoves({
     return content !== null && moveTo(fitViewportToBounds(boundsOfFrame(content), viewport, options))
   }
 
+  const focusNode: CameraMoves['focusNode'] = (nodeId, placement) =>
+    focusNodeAfterLayout({ ...getStage(), nodeId, placement, presentedFrame: getPresentedFrame(nodeId) })
+
   return Object.freeze<CameraMoves>({
     getStage,
     measureFreeRegion,
     getFreeCentre: () => screenToWorld(freeCentreOnScreen(), scene().viewport),
-    focusNode: (nodeId, placement) =>
-      focusNodeAfterLayout({ ...getStage(), nodeId, placement, presentedFrame: getPresentedFrame(nodeId) }),
+    focusNode,
+    locateNode: (nodeId) => focusNode(nodeId, scene().viewport.zoom < RECOGNISABLE_ZOOM ? 'center' : 'reveal'),
     revealSelectedNode,
     revealSelectedNodes(nodeIds) {
       if (nodeIds.length === 1) revealSelectedNode(nodeIds[0]!)

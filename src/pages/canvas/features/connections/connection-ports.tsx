@@ -20,6 +20,9 @@ type DragPorts = ReturnType<typeof projectConnectionPortState>
 
 const HINTS = { source: '点击新建下游节点，或拖到另一个节点以连接', target: '点击新建上游节点，或拖到上游节点以接入' }
 
+/** From further away a port would cover the neighbouring cards and take their clicks. */
+const SMALLEST_ZOOM = 0.1
+
 function stateOf({ nodeId, portId, availability }: PortDescriptor, drag: DragPorts): PortState {
   if (drag?.activeNodeId === nodeId && drag.activePortId === portId) return 'active'
   if (drag?.snapNodeId === nodeId && drag.snapPortId === portId) return 'snapped'
@@ -45,9 +48,12 @@ export function ConnectionPorts() {
     (state) => projectConnectionPortState(state, sceneStore.getSnapshot()),
     shallowEqual,
   )
+  const isFar = useScene(({ viewport }) => viewport.zoom < SMALLEST_ZOOM)
   const nodeIds = drag
     ? unique([drag.activeNodeId, drag.snapNodeId ?? drag.blockedNodeId ?? drag.activeNodeId])
-    : attendedIds
+    : isFar
+      ? []
+      : attendedIds
 
   return (
     <div ref={(element) => manager.setContainer(element)} className="canvas-v3-connection-ports">

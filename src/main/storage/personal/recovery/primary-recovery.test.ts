@@ -134,6 +134,22 @@ function withCopy() {
 
 type Copy = ReturnType<typeof withCopy>
 
+it.each<[string, (copy: Copy) => unknown, string]>([
+  ['before any choice, with its own backup', () => {}, 'backed up'],
+  [
+    'after its bytes were kept',
+    ({ lifecycle, recoveryId }) => lifecycle.resolvePrimaryRecovery(recoveryId, 'preserve-primary'),
+    'later',
+  ],
+  ['after its backup had become a canvas', ({ saveCopy, acknowledge }) => [saveCopy(), acknowledge()], 'backed up'],
+])('frees a damaged canvas that another program put right %s', (_name, choose, note) => {
+  const copy = withCopy()
+  choose(copy)
+  writeFileSync(primaryOf(copy.canvas), textOf(backupOf(copy.canvas)).replace('backed up', note))
+  expect(copy.lifecycle.recoverTransactions()).toEqual([])
+  succeeded(copy.lifecycle.saveCanvasIfDigest(copy.canvas.canvasId, '', { draft: draftWith('saved again') }))
+})
+
 const refusedWith = (error: string) => ({ ok: false, error: expect.stringContaining(error) as string })
 
 it.each<[string, (copy: Copy) => unknown, string]>([

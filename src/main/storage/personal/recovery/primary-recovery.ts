@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import type { ManagedCanvasRecord, RecoveryChoice } from '#shared/bridge/personal-canvases.ts'
 import { orNull } from '#shared/kit/records.ts'
-import { asText, isOneOf } from '#shared/kit/values.ts'
+import { asText } from '#shared/kit/values.ts'
 import {
   type ManagedCanvasMetadata,
   managedMarkerPath,
@@ -11,6 +11,7 @@ import {
 import { ignoringFailure } from '#main/platform/files/failures.ts'
 import { assertStrictWorkflowPayload, strictReadWorkflowFile } from '../../projects/canvases/canvas-file.ts'
 import {
+  evidencePathOf,
   inspectWorkflowPrimaryBytes,
   preserveDamagedWorkflowPrimary,
   readVerifiedWorkflowBackup,
@@ -93,15 +94,21 @@ function linkCommittedCopy(store: PersonalStore, { transactionId }: ManagedCanva
   if (isUserPhase(recovery.record.phase) && !targetOf(recovery.record).recoveryCopy) saveCopy(store, recovery)
 }
 
-/** While nothing was chosen, no record speaks for a file that has changed since: it is judged anew. */
+/**
+ * Until the backup is restored, no record speaks for a file that has changed since: it is judged anew. A copy needs the
+ * record for as long as its own create is open.
+ */
 function isOutdated(store: PersonalStore, rootPath: string, found: ManagedCanvasLedgerRecord): boolean {
+  const { transactionId, phase } = found
   const { workflowFileName, damagedDigest, primaryDigest } = targetOf(found)
-  const anchor = orNull(() => readRootAnchor(getRootAnchorPath(rootPath, found.transactionId)))
-  const isUndecided = found.phase === 'decision-required' && anchor?.phase === 'decision-required'
-  if (!isUndecided || isPresent(join(store.personalParentPath, recoveryCopyIdentity(found.transactionId).canvasId)))
-    return false
-  const { digest } = inspectWorkflowPrimaryBytes(rootPath, asText(workflowFileName))
-  return !isOneOf(digest, [damagedDigest, primaryDigest])
+  const anchor = orNull(() => readRootAnchor(getRootAnchorPath(rootPath, transactionId)))
+  const copy = readUniqueCanonicalLedger(store.userDataPath, recoveryCopyIdentity(transactionId).transactionId)
+  if (!isUserPhase(phase) || !isUserPhase(anchor?.phase) || copy) return false
+  const fileName = asText(workflowFileName)
+  const { digest } = inspectWorkflowPrimaryBytes(rootPath, fileName)
+  // Our own restore keeps the damaged bytes first. Without them, somebody else has put the backup in place.
+  const isOwnRestore = digest === primaryDigest && isPresent(evidencePathOf(rootPath, fileName, transactionId))
+  return digest !== damagedDigest && !isOwnRestore
 }
 
 /**
@@ -122,9 +129,8 @@ function discoverAt(store: PersonalStore, metadata: ManagedCanvasMetadata): void
   const { rootPath, marker } = metadata
   const [owner] = ledgersOfCanvas(store.userDataPath, marker.canvasId, [...MUTATION_KINDS, PRIMARY_RECOVERY_KIND])
   if (owner?.kind === PRIMARY_RECOVERY_KIND) {
-    linkCommittedCopy(store, owner)
-    if (isOutdated(store, rootPath, owner)) removeTransactionRecords(store.userDataPath, rootPath, owner.transactionId)
-    else return
+    if (!isOutdated(store, rootPath, owner)) return linkCommittedCopy(store, owner)
+    removeTransactionRecords(store.userDataPath, rootPath, owner.transactionId)
   } else if (owner) return
   if (adoptForeignVersion(store, metadata)) return
   const damagedDigest = damagedDigestOf(metadata)

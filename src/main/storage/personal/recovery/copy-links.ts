@@ -1,5 +1,6 @@
 import type { ManagedCanvasRecord } from '#shared/bridge/personal-canvases.ts'
 import { WORKFLOW_FILE_SUFFIX } from '#shared/bridge/workflow-payload.ts'
+import { orNull } from '#shared/kit/records.ts'
 import { samePath } from '#main/platform/files/paths.ts'
 import { canonicalObjectIdentity } from '#main/platform/files/file-gate.ts'
 import { demand } from '../answers.ts'
@@ -67,7 +68,8 @@ export function assertCopyChildLinked(
   demand(isUuidV4(originRecoveryId), ORIGIN_INVALID)
   demand(origin?.transactionId === originRecoveryId && !another, ORIGIN_CONTRADICTS)
   demand(isCanonical(store, origin), '恢复副本来源中央事务路径不匹配。')
-  const { recoveryCopy } = targetOf(validateRecovery(store, originRecoveryId).record)
+  // Whatever has become of the damaged canvas since, its record may link the copy.
+  const { recoveryCopy } = targetOf(orNull(() => validateRecovery(store, originRecoveryId).record) ?? origin)
   const isLinked = JSON.stringify(recoveryCopy) === JSON.stringify(copyLinkOf(create.transactionId, canvas))
   demand(isLinked, '恢复副本尚未与原损坏画布形成持久映射。')
 }

@@ -142,6 +142,15 @@ it.each<[string, (copy: Copy) => unknown, string]>([
     'later',
   ],
   ['after its backup had become a canvas', ({ saveCopy, acknowledge }) => [saveCopy(), acknowledge()], 'backed up'],
+  [
+    'before its copy was opened',
+    (copy) => {
+      copy.saveCopy()
+      writeFileSync(primaryOf(copy.canvas), 'later')
+      copy.acknowledge()
+    },
+    'later',
+  ],
 ])('frees a damaged canvas that another program put right %s', (_name, choose, note) => {
   const copy = withCopy()
   choose(copy)

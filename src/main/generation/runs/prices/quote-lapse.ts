@@ -1,12 +1,10 @@
 /** Until its quote has lapsed at the service, a create that was sent may still arrive there. */
-export interface SentQuote {
+interface SentQuote {
   readonly clientRunId: string
   readonly expiresAt: string
   /** How long the service keeps to a quote. */
   readonly quoteSeconds: number
 }
-
-export type QuoteLapse = ReturnType<typeof createQuoteLapse>
 
 /**
  * What was never sent may be paid for again, so a computer whose clock is ahead must not think so too early. Of a run

@@ -131,7 +131,7 @@ describe('a stop', () => {
       return { status: 'cancelled', taskId, turnId }
     }
     const { isAsked, options } = endless({ recover })
-    const { driver, drive } = await createDrivenRun({ ...options, stopReadbackMs: 5_000 })
+    const { driver, drive } = await createDrivenRun(options)
     void drive()
     await isAsked
     expect(await driver.stop({ scope: SCOPE })).toMatchObject({ status: 'canceled' })
@@ -146,7 +146,7 @@ describe('a stop', () => {
     ],
   ])('that is not confirmed stays open as %s', async (reasonCode, model) => {
     const { isAsked, options } = endless(model)
-    const { driver, drive } = await createDrivenRun(options)
+    const { driver, drive } = await createDrivenRun({ ...options, stopReadbackMs: 300 })
     void drive()
     await isAsked
     const stopped = await driver.stop({ scope: SCOPE })
@@ -162,6 +162,7 @@ describe('a stop', () => {
     const { driver, drive, asked } = await createDrivenRun({
       tools: [aTool('look', { execute })],
       model: { request: async () => callLook } as never,
+      stopReadbackMs: 300,
     })
     void drive()
     await isAtWork.promise

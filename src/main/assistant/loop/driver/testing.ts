@@ -94,7 +94,6 @@ export async function createDrivenRun(options: Partial<MainHarnessDriverOptions>
     policy: { beforeTurn: () => undefined, beforeExecute: () => undefined },
     tools: [aTool('look')],
     notify: (notice) => notices.push(notice),
-    stopReadbackMs: 300,
     ...options,
     model,
   })

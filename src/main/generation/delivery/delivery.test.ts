@@ -110,7 +110,7 @@ it('frees the space of what a dead process staged long ago, and touches nothing 
   for (const name of readdirSync(folder)) if (name !== fresh.stagingFileName) utimesSync(join(folder, name), 1, 1)
   putFile(join(app.root, FILE), { ...waitingCanvas('image'), workflow: { id: 'other' } })
   await app.reconcile()
-  expect(readdirSync(folder).toSorted()).toEqual([...kept, fresh.stagingFileName, 'notes.png'].toSorted())
+  expect(new Set(readdirSync(folder))).toEqual(new Set([...kept, fresh.stagingFileName, 'notes.png']))
 })
 
 it.each<[string, (assets: object[]) => object, object, string]>([

@@ -1,5 +1,5 @@
 /** Until its quote has lapsed at the service, a create that was sent may still arrive there. */
-interface SentQuote {
+export interface SentQuote {
   readonly clientRunId: string
   readonly expiresAt: string
   /** How long the service keeps to a quote. */

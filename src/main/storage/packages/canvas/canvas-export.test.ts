@@ -1,4 +1,4 @@
-import { appendFileSync, existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
+import { appendFileSync, existsSync, mkdirSync, readdirSync, renameSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, it } from 'vitest'
 import { testDraft, testNode } from '#shared/canvas/testing.ts'
@@ -55,9 +55,13 @@ function withCanvas(oldContent?: string, isSpoiled = false) {
   return { target, userDataPath, start, run, leftovers: join(userDataPath, 'portable-packages-v1') }
 }
 
-it.each([undefined, 'an old file'])(
-  'a stop after any step of an export over %j leaves the old file or the new one',
-  async (old) => {
+it.each([
+  [undefined, 'there'],
+  ['an old file', 'there'],
+  ['an old file', 'away at the next start'],
+])(
+  'a stop after any step of an export over %j leaves the old file or the new one (its drive is %s)',
+  async (old, drive) => {
     const seen = new Set<string>()
     for (let [allowed, done] = [0, 0]; done >= allowed; allowed += 1) {
       const { target, userDataPath, start, run, leftovers } = withCanvas(old)
@@ -67,6 +71,13 @@ it.each([undefined, 'an old file'])(
         if (answer.ok) await committer.acknowledge({ transactionId: answer.recoveryId, packageId: answer.packageId })
       }
       done = (await stopAfter(allowed, exportAndAcknowledge)).length + 1
+      if (drive !== 'there') {
+        const [folder, away] = [dirname(target), `${dirname(target)}-away`]
+        renameSync(folder, away)
+        removeLeftWork(userDataPath)
+        await start().recover()
+        renameSync(away, folder)
+      }
       removeLeftWork(userDataPath)
       const next = start()
       for (const { status, recoveryId: transactionId, packageId = '' } of await next.recover()) {

@@ -162,6 +162,8 @@ export function createExportCommitter({ userDataPath, kind, startWork }: ExportC
     if (targetPathHash(finalPath) !== record.targetPathHash || !isAdjacent) {
       throw codedError('PORTABLE_RECOVERY_PATH_INVALID')
     }
+    // On a drive that is away nothing can be seen, and the old file may wait there for its name.
+    if (!linkStatusIfPresent(dirname(finalPath))) throw codedError('PORTABLE_EXPORT_FOLDER_MISSING')
     const target = await identityAt(work, finalPath)
     if (phase === 'renderer-acked') {
       if (!sameContent(target, nextIdentity)) throw new Error('导出确认后最终文件身份不匹配。')

@@ -1,5 +1,5 @@
 import { readdirSync, rmSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { asRecord, asText } from '#shared/kit/values.ts'
 import { ignoringFailure } from '#main/platform/files/failures.ts'
 import { readJsonOrNull, writeJsonExclusive } from '#main/platform/files/text-files.ts'
@@ -20,8 +20,16 @@ export function openWorkFolder(userDataPath: string, transactionId: string, temp
   return folder
 }
 
-export const removeWorkFolder = (folder: string): void =>
-  ignoringFailure(() => rmSync(folder, { recursive: true, force: true }))
+const temporaryPathOf = (folder: string) => asText(asRecord(readJsonOrNull(join(folder, NOTE))).temporaryPath)
+
+/** While the drive of the temporary files is away, their note stays: the first start with the drive removes them. */
+export function removeWorkFolder(folder: string): void {
+  ignoringFailure(() => {
+    const isAway = !isPresent(dirname(temporaryPathOf(folder)))
+    const removed = isAway ? readdirSync(folder).filter((name) => name !== NOTE) : ['']
+    for (const name of removed) rmSync(join(folder, name), { recursive: true, force: true })
+  })
+}
 
 /** Runs before any operation of this start. What a ledger record covers is left to its recovery. */
 export function removeLeftWork(userDataPath: string): void {
@@ -30,7 +38,7 @@ export function removeLeftWork(userDataPath: string): void {
   const covered = new Set(readLedgerRecords(userDataPath).map(({ transactionId }) => transactionId))
   for (const transactionId of readdirSync(parent)) {
     const folder = join(parent, transactionId)
-    const temporaryPath = asText(asRecord(readJsonOrNull(join(folder, NOTE))).temporaryPath)
+    const temporaryPath = temporaryPathOf(folder)
     const isOwn = basename(temporaryPath).includes(transactionId)
     if (isOwn && !covered.has(transactionId)) {
       ignoringFailure(() => rmSync(temporaryPath, { recursive: true, force: true }))

@@ -8,6 +8,7 @@ import {
   switchTextTableNodeContent,
   type Surface,
 } from './text-table-surface.ts'
+import { normalizeTableTemplate, TABLE_TEMPLATES } from './templates.ts'
 
 export type TextTableModeName = 'text' | 'table'
 
@@ -54,12 +55,19 @@ type SwitchableNode = DraftNodeOf<'text'> | DraftNodeOf<'table'>
 const isSwitchable = (node: CanvasDraftNode): node is SwitchableNode =>
   node.type === NODE_TYPES.text || node.type === NODE_TYPES.table
 
+/** The name that a table has from its template is no name that the user gave, and says nothing of a text. */
+function givenTitle({ data }: SwitchableNode): string | undefined {
+  const isDefault = data.kind === 'table' && data.title === TABLE_TEMPLATES[normalizeTableTemplate(data.template)].title
+  return isDefault ? undefined : data.title
+}
+
 /** Nothing when switching would lose what the node keeps of its other side. */
-function otherSide({ data, position }: SwitchableNode, mode: TextTableModeName): Surface | undefined {
+function otherSide(node: SwitchableNode, mode: TextTableModeName): Surface | undefined {
+  const { data, position } = node
   if (data.textTableModeRecovery !== undefined) return undefined
-  if (data.textTableMode === undefined) return createBlankTextTableNode(mode, position, data.title)
+  if (data.textTableMode === undefined) return createBlankTextTableNode(mode, position, givenTitle(node))
   const stored = readTextTableMode(data.textTableMode)
-  return stored && switchTextTableNodeContent(stored.inactive, mode, data.title)
+  return stored && switchTextTableNodeContent(stored.inactive, mode, givenTitle(node))
 }
 
 /** The node as it would be in the other mode, keeping the side it leaves. Its top left corner stays where it is. */

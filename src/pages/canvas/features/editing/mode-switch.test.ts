@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { draftNodeTitle } from '#shared/canvas/nodes/display-names.ts'
 import { planTextTableModeSwitch } from '#shared/canvas/table/mode-switch-plan.ts'
 import { testEdge, testNode } from '#shared/canvas/testing.ts'
 import { testEditing } from './testing.ts'
@@ -21,6 +22,17 @@ it('switches to a table and back without losing either side', () => {
 
   switchMode('a', 'table', revision())
   expect(table.getSnapshot().editor!.getSnapshot().data.rows[0]!.cells['column-1']).toBe('镜头一')
+})
+
+it('does not call a text by the name of the table that it was', () => {
+  const unnamed = testNode('text', 'a', { data: { text: '旁白' } })
+  const { session, switchMode, revision } = testEditing({ nodes: [unnamed] })
+  session.selectNode('a')
+  const names = (['table', 'text'] as const).map((mode) => {
+    switchMode('a', mode, revision())
+    return draftNodeTitle(session.flushDraft().nodes[0]!)
+  })
+  expect(names).toEqual(['表格', '文本'])
 })
 
 it.each([

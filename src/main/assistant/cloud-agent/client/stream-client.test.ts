@@ -159,15 +159,15 @@ describe('what the service sends', () => {
     ['INVALID_EVENT', serializeProviderStreamV1SseEvent(eventOf(2)).map((byte) => (byte === 0x7b ? 0x20 : byte))],
     ['INVALID_EVENT', serializeProviderStreamV1SseEvent(eventOf(2)).subarray(1)],
   ])('ends the run as %s, and keeps what came before', async (code, bad) => {
-    const { start, sequences } = await startClient({
-      'POST ': (exchange) => {
+    const client = await startClient({
+      async 'POST '(exchange) {
         openStream(exchange, eventOf(1))
-        const rest = bad instanceof Uint8Array ? bad : serializeProviderStreamV1SseEvent(bad)
-        setTimeout(() => exchange.response.end(rest), 20)
+        await vi.waitFor(() => expect(client.sequences()).toEqual([1]))
+        exchange.response.end(bad instanceof Uint8Array ? bad : serializeProviderStreamV1SseEvent(bad))
       },
     })
-    await expect(start()).rejects.toMatchObject({ code: `PROVIDER_STREAM_${code}` })
-    expect(sequences()).toEqual([1])
+    await expect(client.start()).rejects.toMatchObject({ code: `PROVIDER_STREAM_${code}` })
+    expect(client.sequences()).toEqual([1])
   })
 
   it('is bounded in all its text', async () => {

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import type { WorkflowSummary } from '#shared/bridge/workflow-payload.ts'
 import { defer } from '#shared/kit/waiting.ts'
 import { createLibrary, type LibraryBridge } from './library.ts'
@@ -48,4 +48,9 @@ it('keeps what was created or deleted while a list was still being read, and all
   isBusy = true
   expect(await library.refreshProject(FILM)).toMatchObject({ status: 'failed', error: '请稍后重试。' })
   expect(listed()).toEqual([['a']])
+
+  // A save that passes proves that the folder is back.
+  isBusy = false
+  library.noteProjectCanvas(FILM.folderPath, canvas('a'))
+  await vi.waitFor(() => expect(library.getSnapshot().projects).toMatchObject([{ status: 'ready' }]))
 })

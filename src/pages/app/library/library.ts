@@ -169,6 +169,9 @@ export function createLibrary(bridge: LibraryBridge, storage: Storage): Library 
           project.folderPath === folderPath ? withCanvas(project) : project,
         ),
       })
+      // Where a canvas was saved just now, the folder is back.
+      const found = getSnapshot().projects.find((project) => project.folderPath === folderPath)
+      if (found?.status === 'missing' || found?.status === 'failed') void refreshProject(found)
     },
     notePersonalCanvas(canvas) {
       const others = getSnapshot().personal.canvases.filter(({ canvasId }) => canvasId !== canvas.canvasId)

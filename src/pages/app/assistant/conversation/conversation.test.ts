@@ -192,14 +192,16 @@ it.each([
 })
 
 it('a message that is sent while another is on its way follows it, unless that one comes back', async () => {
-  const { draft, runtime, sending, sent, state } = showCanvas({ threads: { t1: openThread('t1') }, runs: {} })
+  const { conversation, draft, runtime, sending, sent, state } = showCanvas({ threads: {}, runs: {} })
   await settled(() => state().phase, 'ready')
+  // A new thread has another draft once it is stored.
+  conversation.newThread()
   const bodies = () => sent('submit').map(({ body }) => body)
   runtime.on('submit', (command) => {
     if (command.body === '画一座山') return 'invalid'
     if (command.body === '画一片海') sending.type('画一座山')
     void sending.send()
-    runtime.changeThread('t1', { messages: [messageOf(command, 'r1')] })
+    runtime.changeThread(state().threadId, { messages: [messageOf(command, 'r1')] })
     return undefined
   })
   sending.type('画一片海')
@@ -213,7 +215,7 @@ it('a message that is sent while another is on its way follows it, unless that o
     return 'invalid'
   })
   await sending.send()
-  expect([bodies().length, draft().text, sending.nextDraft.getSnapshot()]).toEqual([3, '画一座山\n\n再画一只猫', ''])
+  expect([bodies().length, draft().text, sending.nextThreadId.getSnapshot()]).toEqual([3, '画一座山\n\n再画一只猫', ''])
 })
 
 it('a task spends no more than the limits that hold when it is sent', async () => {

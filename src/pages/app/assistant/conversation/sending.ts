@@ -37,8 +37,8 @@ export interface Sending {
   readonly detach: (id: string) => void
   /** While a message is on its way, the next one waits in the field and follows it. */
   readonly send: () => Promise<void>
-  /** The draft that goes out next, by its key, or "". */
-  readonly nextDraft: ReadableStore<string>
+  /** The thread whose draft goes out next, or "". */
+  readonly nextThreadId: ReadableStore<string>
   /** A stored message that no task answered, once more. */
   readonly sendAgain: (message: Pick<SentMessage, 'body' | 'attachmentRefs'>) => Promise<void>
 }
@@ -75,15 +75,15 @@ export function createSending(needs: SendingNeeds): Sending {
   })
 
   const draftKey = createDraftKey(conversation, drafts)
-  const nextDraft = createStore('')
+  const nextThreadId = createStore('')
 
   /** A message that did not arrive comes back into the field, where both are the user's to look at. */
   conversation.subscribe(() => {
-    const waiting = nextDraft.getSnapshot()
-    const { outbox, problem } = conversation.getSnapshot()
+    const waiting = nextThreadId.getSnapshot()
+    const { outbox, problem, threadId } = conversation.getSnapshot()
     if (!waiting || outbox) return
-    nextDraft.set('')
-    if (waiting === draftKey() && !problem) void send()
+    nextThreadId.set('')
+    if (waiting === threadId && !problem) void send()
   })
 
   async function refreshModes(): Promise<void> {
@@ -194,13 +194,13 @@ export function createSending(needs: SendingNeeds): Sending {
   }
 
   async function send(): Promise<void> {
-    const { outbox, phase, place } = conversation.getSnapshot()
+    const { outbox, phase, place, threadId } = conversation.getSnapshot()
     const key = draftKey()
     const draft = drafts.get(key)
     const body = draft.text.trim()
     if (!place || phase !== 'ready' || body === '') return
     if (codePointLength(body) > MAX_MESSAGE_CODE_POINTS) return conversation.patch({ problem: TOO_LONG })
-    if (outbox) return nextDraft.set(key)
+    if (outbox) return nextThreadId.set(threadId)
     if (isHeldUp()) return
     const present = new Set(place.describe(draft.attachments.map(({ targetId }) => targetId)).map(({ id }) => id))
     const gone = draft.attachments.filter(({ targetId }) => !present.has(targetId))
@@ -217,7 +217,7 @@ export function createSending(needs: SendingNeeds): Sending {
     draftKey,
     type(text) {
       // Whoever types on has not finished it.
-      nextDraft.set('')
+      nextThreadId.set('')
       drafts.change(draftKey(), { text })
     },
     attach(ids) {
@@ -242,7 +242,7 @@ export function createSending(needs: SendingNeeds): Sending {
       drafts.change(key, { attachments: drafts.get(key).attachments.filter((each) => each.id !== id) })
     },
     send,
-    nextDraft,
+    nextThreadId,
     async sendAgain({ body, attachmentRefs }) {
       const { outbox, place } = conversation.getSnapshot()
       if (!place || outbox || isHeldUp()) return

@@ -35,7 +35,7 @@ export function Composer({ importFiles }: { readonly importFiles: (files: readon
   const isClosed = thread !== null && thread.state !== 'active'
   const isReady = place !== null && phase === 'ready' && !isClosed
   const canSend = isReady && text.trim() !== ''
-  const isNext = useStore(sending.nextDraft) === sending.draftKey()
+  const isNext = useStore(sending.nextThreadId) !== ''
   const field = useRef<HTMLTextAreaElement>(null)
   const length = text.length < TELLS_LENGTH_FROM ? 0 : codePointLength(text)
 

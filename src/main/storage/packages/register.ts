@@ -6,7 +6,7 @@ import type { Registrar } from '#main/platform/requests/trusted-ipc.ts'
 import type { ManagedCanvasRuntime } from '../personal/register.ts'
 import type { PortablePackagePort } from '../personal/requests/packages.ts'
 import { realForm } from '../projects/roots/root-registries.ts'
-import { exportPackage } from './canvas/canvas-export.ts'
+import { exportPackage, type SnapshotNeeds } from './canvas/canvas-export.ts'
 import { importCanvas } from './canvas/canvas-import.ts'
 import { createProjectSources, type ProjectSourceNeeds } from './canvas/project-sources.ts'
 import type { CanvasStorageRuntime } from '../grants/runtime.ts'
@@ -24,7 +24,8 @@ import { BUILT_PACKAGE_WORKER_PATH, createPackageWork } from './work/package-wor
 export interface PackageNeeds
   extends
     Pick<ProjectSourceNeeds, 'assertVerifiedProjectRoot' | 'isAssistantAtWork'>,
-    Pick<ProjectImportNeeds, 'addApprovedProjectRoot' | 'addVerifiedProjectRoot'> {
+    Pick<ProjectImportNeeds, 'addApprovedProjectRoot' | 'addVerifiedProjectRoot'>,
+    Required<SnapshotNeeds> {
   readonly host: Pick<DesktopHost, 'application' | 'dialogs' | 'windows'>
   /** Absent in tests, whose jobs run in their own process. */
   readonly workerPath?: string
@@ -71,7 +72,7 @@ export function createPackages({ host, workerPath = BUILT_PACKAGE_WORKER_PATH, .
       const { preflight } = request
       const isOwn = capabilities.records.get(request.outputCapabilityId)?.ownerKey === ownerKeyOf(request.page)
       return exportPackage(
-        { userDataPath, capabilities, committer, startWork },
+        { ...needs, userDataPath, capabilities, committer, startWork },
         {
           ...request,
           kind: 'canvas',
@@ -96,12 +97,13 @@ export function createPackages({ host, workerPath = BUILT_PACKAGE_WORKER_PATH, .
       duringOwnWrite: storage.duringOwnWrite,
       isOwnedBy,
       issue: (page, kind, canonicalPath) => capabilities.issue({ kind, canonicalPath, ownerKey: bindOwner(page) }),
-      exports: { userDataPath, capabilities, committer: projectCommitter, startWork },
+      exports: { ...needs, userDataPath, capabilities, committer: projectCommitter, startWork },
       imports: createProjectImports({ ...needs, userDataPath, capabilities, startWork }),
       evidence: createPortableProjectRunEvidenceBroker({ ...needs, capabilities }),
     })
     const { managedCanvasLifecycle: lifecycle, checkRuns } = personal
     const copies = createPortableCrossOwnershipCopy({
+      ...needs,
       userDataPath,
       startWork,
       lifecycle,

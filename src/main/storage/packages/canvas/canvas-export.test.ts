@@ -9,6 +9,7 @@ import { createCapabilityStore } from '../capabilities.ts'
 import { readPackageFile } from '../container/package-reader.ts'
 import { createExportCommitter } from '../transactions/export-commit.ts'
 import { removeLeftWork } from '../transactions/temporary-files.ts'
+import type { CanvasOwner } from '../work/assembly.ts'
 import { createPackageWork, type StartPackageWork } from '../work/package-work.ts'
 import { exportPackage } from './canvas-export.ts'
 import { safePackageTitle } from './package-title.ts'
@@ -22,7 +23,7 @@ function withCanvas(oldContent?: string, isSpoiled = false) {
   mkdirSync(userDataPath)
   putFile(filePath, 'picture')
   const v2Canvas = testDraft({ nodes: [testNode('material', 'node', { data: { filePath } })] })
-  putFile(join(root, FILE), testCanvas('a', { v2Canvas }))
+  putFile(join(root, FILE), testCanvas('a', { v2Canvas, projectRoot: root }))
   const target = join(folder, 'out', '海港.kelpflow')
   mkdirSync(dirname(target))
   if (oldContent) writeFileSync(target, oldContent)
@@ -40,9 +41,9 @@ function withCanvas(oldContent?: string, isSpoiled = false) {
   const capabilities = createCapabilityStore()
   const start = () => createExportCommitter({ userDataPath, kind: 'export-commit', startWork })
   const outputCapabilityId = capabilities.issue({ kind: 'export-target', canonicalPath: target })
-  const run = (committer = start(), preflight = async () => 'terminal' as const) =>
+  const run = (committer = start(), preflight = async () => 'terminal' as const, from: Partial<CanvasOwner> = {}) =>
     exportPackage(
-      { userDataPath, capabilities, committer, startWork },
+      { userDataPath, capabilities, committer, startWork, projectRootAliases: () => from.earlierRoots ?? [] },
       {
         rootPath: root,
         kind: 'canvas',
@@ -50,9 +51,10 @@ function withCanvas(oldContent?: string, isSpoiled = false) {
         storageKind: 'project',
         outputCapabilityId,
         preflight,
+        ...from,
       },
     )
-  return { target, userDataPath, start, run, leftovers: join(userDataPath, 'portable-packages-v1') }
+  return { root, target, userDataPath, start, run, leftovers: join(userDataPath, 'portable-packages-v1') }
 }
 
 it.each([
@@ -98,6 +100,18 @@ it.each([undefined, 'an old file'])('a package that is spoiled in its place give
   expect(await run()).toMatchObject({ ok: false, status: 'write-failed', error: '导出新目标内容发生变化。' })
   expect(readdirSync(dirname(target)).map((name) => textOf(join(dirname(target), name)))).toEqual(old ? [old] : [])
   expect(await start().recover()).toEqual([])
+})
+
+it.each(['personal', 'project'] as const)('a %s canvas is exported although its folder was renamed', async (kind) => {
+  const { root, target, run, start } = withCanvas()
+  const moved = `${root}-renamed`
+  renameSync(root, moved)
+  // Something else lies at the old place now.
+  putFile(join(root, 'a.png'), 'another picture')
+  const from = { rootPath: moved, storageKind: kind, earlierRoots: [root] }
+  expect(await run(start(), undefined, from)).toMatchObject({ ok: true })
+  const { entries } = readPackageFile(target, { materializeEntry: () => true })
+  expect(entries.find(({ path }) => path === 'files/a.png')?.bytes?.toString()).toBe('picture')
 })
 
 it('never replaces a file that another program put at the target meanwhile', async () => {

@@ -40,7 +40,12 @@ export interface PackageExportRequest {
   ) => Promise<RunPreflightResult['status']>
 }
 
-export interface CanvasExportNeeds {
+export interface SnapshotNeeds {
+  /** Where a project lay before. */
+  readonly projectRootAliases?: (rootPath: string) => readonly string[]
+}
+
+export interface CanvasExportNeeds extends SnapshotNeeds {
   readonly userDataPath: string
   readonly capabilities: CapabilityStore
   readonly committer: ExportCommitter
@@ -60,18 +65,21 @@ export const reportTo = (page: HostPage | undefined): Parameters<StartPackageWor
 
 /** The canvases as they are now. Their folder is held only for as long as their files are read. */
 export async function takeSnapshots(
+  { projectRootAliases }: SnapshotNeeds,
   work: PackageWork,
-  request: Pick<PackageExportRequest, 'rootPath' | 'workflowFileNames' | 'primaryDigest'>,
+  request: Pick<PackageExportRequest, 'rootPath' | 'storageKind' | 'workflowFileNames' | 'primaryDigest'>,
   folder: string,
 ) {
-  const { rootPath, workflowFileNames, primaryDigest = '' } = request
+  const { rootPath, storageKind, workflowFileNames, primaryDigest = '' } = request
+  const earlierRoots = storageKind === 'project' ? projectRootAliases?.(rootPath) : undefined
+  const owner = { rootPath, storageKind, earlierRoots }
   const lease = await acquireCanonicalObjects([rootPath], DEFAULT_GATE_WAIT_MS, 'portable-export')
   if (!lease) return null
   try {
     const snapshots = []
     for (const [index, name] of workflowFileNames.entries()) {
       const copyPath = join(folder, `${index}.json`)
-      const snapshot = await work.run('snapshotCanvas', join(rootPath, name), primaryDigest, copyPath)
+      const snapshot = await work.run('snapshotCanvas', join(rootPath, name), primaryDigest, copyPath, owner)
       snapshots.push({ ...snapshot, name, copyPath })
     }
     return snapshots
@@ -127,7 +135,7 @@ export async function exportPackage(
     if (!end) return refusal('busy', BUSY)
     const tempPath = adjacentTransactionPath(finalPath, transactionId, `tmp.${suffix}`)
     folder = openWorkFolder(userDataPath, transactionId, tempPath)
-    const snapshots = await takeSnapshots(work, request, folder)
+    const snapshots = await takeSnapshots(needs, work, request, folder)
     if (!snapshots) return refusal('busy', BUSY)
     for (const { disk, digest, name, title } of snapshots) {
       const status = await request.preflight(disk, digest, name)

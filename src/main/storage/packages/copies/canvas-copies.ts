@@ -15,7 +15,7 @@ import { canvasPaths } from '../../projects/canvases/verified-write.ts'
 import { updateProjectFile } from '../../projects/metadata-folder.ts'
 import { assertFreeSpace, removeOwnedTree } from '../../references/closure-files.ts'
 import type { RunPreflightResult, RunState } from '../../references/run-preflight.ts'
-import { findPlace, reportTo, takeSnapshots } from '../canvas/canvas-export.ts'
+import { findPlace, reportTo, type SnapshotNeeds, takeSnapshots } from '../canvas/canvas-export.ts'
 import { createStagedCanvas, type StagingLifecycle } from '../canvas/staged-creation.ts'
 import { packageSentence, RUN_REFUSALS } from '../sentences.ts'
 import { removePackageRecord } from '../transactions/package-ledger.ts'
@@ -40,7 +40,7 @@ export interface CanvasCopySource {
   readonly primaryDigest: string
 }
 
-export interface CanvasCopyNeeds extends Omit<CopySettlementNeeds, 'running'> {
+export interface CanvasCopyNeeds extends Omit<CopySettlementNeeds, 'running'>, SnapshotNeeds {
   readonly startWork: StartPackageWork
   readonly resolveCanvasSource: (locator: CanvasLocator) => Promise<CanvasCopySource | null>
   /** Takes what is known about work on the canvas; the answer judges it with what the file says. */
@@ -86,8 +86,8 @@ export function createPortableCrossOwnershipCopy(needs: CanvasCopyNeeds) {
       const judge = needs.takeRunEvidence(locator, source)
       folder = openWorkFolder(userDataPath, transactionId, '')
       const { rootPath: ownerRoot, primaryDigest, workflowFileName } = source
-      const request = { rootPath: ownerRoot, workflowFileNames: [workflowFileName], primaryDigest }
-      const [snapshot] = (await takeSnapshots(work, request, folder)) ?? []
+      const request = { rootPath: ownerRoot, storageKind: kind, workflowFileNames: [workflowFileName], primaryDigest }
+      const [snapshot] = (await takeSnapshots(needs, work, request, folder)) ?? []
       if (!snapshot) return refusal('busy', '画布正在执行另一项文件操作，请稍后重试。')
       const status = await judge(snapshot.disk, snapshot.digest)
       if (status !== 'terminal') return refusal(status, RUN_REFUSALS[status])

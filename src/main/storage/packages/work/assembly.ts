@@ -6,6 +6,7 @@ import { fileError } from '#main/platform/files/failures.ts'
 import { linkStatus } from '#main/platform/files/paths.ts'
 import { prettyJson } from '#main/platform/files/scoped-files.ts'
 import { writeTextExclusive } from '#main/platform/files/text-files.ts'
+import { movedPayload, projectRelocatedPayload } from '../../projects/roots/relocated-payload.ts'
 import { inspectMainDiskRunEvidence, type RunState } from '../../references/run-preflight.ts'
 import { declaredReferences, type ReferencedPaths } from '../closure/package-check.ts'
 import { createClosureCollector, nameInPackage } from '../closure/reference-closure.ts'
@@ -28,10 +29,26 @@ export interface CanvasSnapshot {
   readonly title: string
 }
 
-/** `copyPath` is new. */
-export function snapshotCanvas(filePath: string, expectedDigest: string, copyPath: string): CanvasSnapshot {
+export interface CanvasOwner {
+  readonly rootPath: string
+  readonly storageKind: 'personal' | 'project'
+  /** Where a project lay before. */
+  readonly earlierRoots?: readonly string[]
+}
+
+/** `copyPath` is new. The copy names the files where they are now, as a page does when the folder has moved. */
+export function snapshotCanvas(
+  filePath: string,
+  expectedDigest: string,
+  copyPath: string,
+  { rootPath, storageKind, earlierRoots = [] }: CanvasOwner,
+): CanvasSnapshot {
   const { digest, payload, raw } = readNamedCanvas(filePath, expectedDigest)
-  writeTextExclusive(copyPath, raw)
+  const present =
+    storageKind === 'project'
+      ? projectRelocatedPayload(payload, rootPath, earlierRoots)
+      : movedPayload(payload, rootPath)
+  writeTextExclusive(copyPath, present === payload ? raw : prettyJson(present))
   return { digest, disk: inspectMainDiskRunEvidence(payload), title: String(payload.workflow.title ?? '') }
 }
 

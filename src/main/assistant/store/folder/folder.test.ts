@@ -100,6 +100,8 @@ it('lets a personal canvas go once all of its work has ended', async () => {
   })
   const store = createAssistantRuntimeStoreV1({ ownedRoot: runtimeRoot })
   await store.threadStore.createThread({ scope: THREAD, now: 1 })
+  // What a Mac leaves in every folder that it shows.
+  writeFileSync(join(runtimeRoot, 'threads', '.DS_Store'), '')
   expect(await inspect()).toBe('terminal')
   await store.createAndBindRun({ run: CREATION })
   expect(await inspect()).toBe('active')

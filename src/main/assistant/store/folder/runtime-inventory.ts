@@ -12,6 +12,7 @@ import {
 } from '#shared/kit/runtime-scopes.ts'
 import { asRecord, compareTexts } from '#shared/kit/values.ts'
 import { isSingleLinkFile, linkStatus, linkStatusIfPresent } from '#main/platform/files/paths.ts'
+import { isOwnName } from '#main/storage/personal/journal/durable-json.ts'
 import { canvasScopeOf } from '../thread-of-run.ts'
 import type { CanvasBusinessSnapshot } from './business-snapshot.ts'
 
@@ -58,7 +59,8 @@ function listFolder(path: string): Listing {
   const listed = orNull<Listing>(() => {
     const stat = linkStatusIfPresent(path)
     if (!stat) return { isAmbiguous: false, entries: [] }
-    return { isAmbiguous: !stat.isDirectory(), entries: readdirSync(path, { withFileTypes: true }) }
+    const entries = readdirSync(path, { withFileTypes: true }).filter(({ name }) => isOwnName(name))
+    return { isAmbiguous: !stat.isDirectory(), entries }
   })
   return listed && !listed.isAmbiguous ? listed : { isAmbiguous: true, entries: [] }
 }

@@ -145,3 +145,28 @@ it('is copied to another canvas of its project, and found again under new names 
     expect(found.state().thread?.messages[0]?.body).toBe('写两个片名')
   }
 })
+
+it('a task whose project folder is renamed is interrupted, and can go on in the renamed one', async () => {
+  const app = await startHeadless()
+  await signIn(app)
+  const canvas = await addProject(app)
+  const before = await showConversations(app, canvas)
+  const { conversation, sending, tasks } = app.page.assistant
+  const turns = { method: 'POST', path: '/runtime/v2/model-turns' }
+  app.service.addFault({ ...turns, kind: 'hold-task' })
+  sending.type('写两个片名')
+  await sending.send()
+  const runId = await until('the task', () => before.state().thread?.activeRunId)
+  await until('its question to the model', async () => (await app.service.requests(turns)).length > 0)
+  const { rootPath } = canvas.identity
+  renameSync(rootPath, `${rootPath}-新`)
+  app.service.release()
+  // The page finds the folder again by itself.
+  await until('the canvas from its new place', () => app.page.stage.getSnapshot().shown !== canvas)
+  const { state } = await showConversations(app, await untilShown(app))
+  conversation.loadRun(runId)
+  await until('the task to be interrupted', () => state().runs[runId]?.interrupted)
+  expect(existsSync(rootPath)).toBe(false)
+  await tasks.resume(runId)
+  await until('the answer', () => state().thread?.messages.at(-1)?.role === 'assistant')
+})

@@ -1,7 +1,9 @@
 import { digest } from '#shared/kit/canonical-json.ts'
 import { errorCode } from '#shared/kit/errors.ts'
 import type { RunScope } from '#shared/kit/runtime-scopes.ts'
+import { codePointChunks, codePointLength } from '#shared/kit/values.ts'
 import { withRetries } from '#shared/kit/waiting.ts'
+import { MAX_MESSAGE_CODE_POINTS } from '#shared/assistant/runtime/thread-terms.ts'
 import type { RunItem, RunTerminal } from '../../records/runs/types.ts'
 import type { StoredMessage, ThreadMessage } from '../../records/threads/types.ts'
 import { threadScopeOf } from '../../store/thread-of-run.ts'
@@ -11,9 +13,17 @@ import { finalItemIdOf, type HarnessTaskProjector } from './task-projector.ts'
 
 const MAX_ATTEMPTS = 4
 const REASON = 'main-harness-completed'
+const CUT_OFF = '\n\n（回复超过 100,000 字，其余部分没有显示。）'
 
 export interface AnswerStore extends FinalAnswerStore {
   readonly threadStore: FinalAnswerStore['threadStore'] & Pick<RuntimeStore['threadStore'], 'appendMessage'>
+}
+
+/** An answer is paid for: one that no message takes as it is must not be lost for that. */
+function messageTextOf(answer: string): string {
+  const text = answer.replaceAll('\0', '')
+  if (codePointLength(text) <= MAX_MESSAGE_CODE_POINTS) return text
+  return codePointChunks(text, MAX_MESSAGE_CODE_POINTS - CUT_OFF.length)[0] + CUT_OFF
 }
 
 /** All of it follows from the run and its item, so a repeated message is the same one. */
@@ -55,7 +65,8 @@ export function createAnswerSettlement(needs: {
           : undefined,
     })
 
-  return async function settleAnswer(scope: RunScope, output: string): Promise<RunTerminal> {
+  return async function settleAnswer(scope: RunScope, answer: string): Promise<RunTerminal> {
+    const output = messageTextOf(answer)
     const { item } = await projector.finalize(output, { itemId: finalItemIdOf(scope) })
     const { message, messageDigest } = await append(messageOf(scope, item))
     const run = await runStore.getRun({ scope })

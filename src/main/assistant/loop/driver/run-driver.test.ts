@@ -45,6 +45,16 @@ test('an answer that was interrupted is continued, not begun anew', async () => 
   await expect(projector.finalize('', { itemId: finalItemIdOf(SCOPE) })).rejects.toThrow('HARNESS_FINAL_ITEM_IDENTITY')
 })
 
+test('an answer that is too long for a message, or holds what none may, is kept as far as one can', async () => {
+  const text = `海\0港${'😀'.repeat(100_000)}`
+  const { drive, store } = await createDrivenRun({
+    model: { request: async () => ({ status: 'completed', text, toolCalls: [] }) } as never,
+  })
+  expect((await drive()).status).toBe('succeeded')
+  const { items } = await store.threadStore.readMessages({ scope: threadScopeOf(SCOPE), limit: 9 })
+  expect(items[0]!.body).toMatch(/^海港(?:😀)+\n\n（回复超过 100,000 字，其余部分没有显示。）$/u)
+})
+
 it.each<[string, Partial<KernelModel>, object]>([
   [
     'a model that ended without an answer',

@@ -180,7 +180,8 @@ it.each([
     return failure
   })
   sending.attach(['a'])
-  sending.type('  画一片海\n')
+  // What a text copied from a document may hold.
+  sending.type('  画一\0片海\n')
   await sending.send()
   const referenceAssets = [{ id: 'a', path: '/a', type: 'image', sourceNodeId: 'a' }]
   expect(sent('submit').map((each) => [each.body, each.referenceAssets])).toEqual([['画一片海', referenceAssets]])

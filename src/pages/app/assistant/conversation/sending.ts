@@ -3,6 +3,7 @@ import { choiceForOffer, MODES } from '#shared/assistant/runtime/execution-modes
 import type { AssistantRuntimeMode } from '#shared/assistant/runtime/risk-policy.ts'
 import { MAX_MESSAGE_CODE_POINTS } from '#shared/assistant/runtime/thread-terms.ts'
 import { equalValues } from '#shared/canvas/scene/freeze.ts'
+import { cleanInputText } from '#shared/generation/manual/manual-input.ts'
 import type { ThreadScope } from '#shared/kit/runtime-scopes.ts'
 import { createStore, type ReadableStore } from '#shared/kit/store.ts'
 import { codePointLength } from '#shared/kit/values.ts'
@@ -197,7 +198,7 @@ export function createSending(needs: SendingNeeds): Sending {
     const { outbox, phase, place, threadId } = conversation.getSnapshot()
     const key = draftKey()
     const draft = drafts.get(key)
-    const body = draft.text.trim()
+    const body = cleanInputText(draft.text).trim()
     if (!place || phase !== 'ready' || body === '') return
     if (codePointLength(body) > MAX_MESSAGE_CODE_POINTS) return conversation.patch({ problem: TOO_LONG })
     if (outbox) return nextThreadId.set(threadId)

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, it } from 'vitest'
 import { succeeded } from '#main/storage/grants/testing.ts'
@@ -130,7 +130,7 @@ it('a canvas of a project is exported and imported as a user does it', async () 
   expect(await imported.saveAll()).toBe(true)
 })
 
-it('a project is handed on with a file that its canvases share, and has canvases of its own', async () => {
+it('a project whose folder was just renamed takes changes, and is handed on with a file that its canvases share', async () => {
   const app = await startHeadless()
   await signIn(app)
   const { identity } = await addProject(app)
@@ -145,6 +145,12 @@ it('a project is handed on with a file that its canvases share, and has canvases
     succeeded(await bridge.createProjectCanvas(identity.rootPath, { identityKey, workflow, draft }))
   }
   await library.refresh()
+  const entryOf = (title: string) => allEntries(library.getSnapshot()).find((entry) => entry.title === title)!
+  const parentFolder = dirname(identity.rootPath)
+  renameSync(identity.rootPath, join(parentFolder, '长片'))
+  await canvases.rename(entryOf('b'), '乙')
+  expect(entryOf('乙')).toBeDefined()
+  renameSync(join(parentFolder, '长片'), join(parentFolder, '新片'))
   const target = join(app.folder('导出'), '短片.tessary')
   app.answerDialog([target])
   expect(await canvases.packages.exportProject(library.getSnapshot().projects[0]!)).toBe(true)
@@ -154,8 +160,8 @@ it('a project is handed on with a file that its canvases share, and has canvases
   app.answerDialog([target])
   app.answerDialog([parent])
   expect(await canvases.packages.importProject()).toBe(true)
-  expect(readdirSync(parent)).toEqual(['短片'])
-  const project = library.getSnapshot().projects.find(({ folderPath }) => folderPath === join(parent, '短片'))!
+  expect(readdirSync(parent)).toEqual(['新片'])
+  const project = library.getSnapshot().projects.find(({ folderPath }) => folderPath === join(parent, '新片'))!
   expect(project.canvases).toHaveLength(3)
   const shared = project.canvases
     .filter(({ title }) => title !== '画布 1')

@@ -11,12 +11,13 @@ import { succeeded } from '../state/succeeded.ts'
 import { type CanvasEntry, PERSONAL_SPACE_NAME } from './entries.ts'
 import type { Library, Project } from './library.ts'
 import type { createPersonalCommands } from './personal-commands.ts'
+import { present } from './project-commands.ts'
 import type { WaitingCopies } from './waiting-copies.ts'
 
 export interface PackageCommandNeeds {
   readonly bridge: DesktopBridge
   readonly stage: Stage
-  readonly library: Pick<Library, 'refreshProject'>
+  readonly library: Pick<Library, 'locateProject' | 'refreshProject'>
   readonly toasts: Toasts
   readonly storage: Storage
   readonly runEvidence: RunEvidence
@@ -37,11 +38,6 @@ const CHANGED_COPY = '上次复制画布时中断，项目中的文件之后又�
 const UNFINISHED_COPIES: Readonly<Record<string, string>> = {
   'recovery-required': '上次复制画布时中断，已经复制的素材留在项目中。请重新复制画布。',
 }
-
-const locatorOf = (entry: CanvasEntry) =>
-  entry.kind === 'personal'
-    ? ({ storageKind: 'personal', canvasId: entry.record.canvasId } as const)
-    : ({ storageKind: 'project', canvasId: entry.workflow.id, projectId: entry.project.folderPath } as const)
 
 /** Handing canvases to others and taking theirs. Each answers false when the user backed out. */
 export function createPackageCommands(needs: PackageCommandNeeds) {
@@ -79,19 +75,35 @@ export function createPackageCommands(needs: PackageCommandNeeds) {
     return answer!
   }
 
+  /** The folder may have been renamed since it was listed. */
+  const located = async (project: Project) => present(await library.locateProject(project))
+
+  async function locatorOf(entry: CanvasEntry): Promise<CanvasLocator> {
+    if (entry.kind === 'personal') return { storageKind: 'personal', canvasId: entry.record.canvasId }
+    const { folderPath: projectId } = await located(entry.project)
+    return { storageKind: 'project', canvasId: entry.workflow.id, projectId }
+  }
+
   /** For a request that reads the canvas: it wants a fresh report. */
-  function askAbout<Answer>(entry: CanvasEntry, ask: (source: CanvasLocator) => Promise<Answer>): Promise<Answer> {
-    const [locator, shown] = [locatorOf(entry), shownAs(entry)]
+  async function askAbout<Answer>(
+    entry: CanvasEntry,
+    ask: (source: CanvasLocator) => Promise<Answer>,
+  ): Promise<Answer> {
+    const shown = shownAs(entry)
+    const locator = await locatorOf(entry)
     return whileUnchanged(shown, async () => {
       await runEvidence.reportBeforeExport(locator, shown)
       return ask(locator)
     })
   }
 
-  async function requestProjectExport(project: Project, sourceCapabilityId: string, outputCapabilityId: string) {
-    const { folderPath, name: projectName } = project
+  async function requestProjectExport(listed: Project, outputCapabilityId: string) {
+    const { folderPath, name: projectName } = await located(listed)
+    const { capabilityId: sourceCapabilityId } = succeeded(await bridge.authorizeProjectPackageSource(folderPath))
     const { shown } = stage.getSnapshot()
-    const isOfProject = shown?.identity.storageKind === 'project' && shown.identity.rootPath === folderPath
+    // The shown canvas may still name the folder as it was listed.
+    const isOfProject =
+      shown?.identity.storageKind === 'project' && [listed.folderPath, folderPath].includes(shown.identity.rootPath)
     const send = async () => {
       const { workflows } = await bridge.listProjectCanvases(folderPath)
       const evidenceTokensByWorkflow: Record<string, string> = {}
@@ -161,10 +173,7 @@ export function createPackageCommands(needs: PackageCommandNeeds) {
       const outputCapabilityId = chosenPath(await bridge.selectExportTarget('project', project.name))
       if (!outputCapabilityId) return false
       progress.set(null)
-      const { capabilityId } = succeeded(await bridge.authorizeProjectPackageSource(project.folderPath))
-      const { outputName, recoveryId, packageId } = succeeded(
-        await requestProjectExport(project, capabilityId, outputCapabilityId),
-      )
+      const { outputName, recoveryId, packageId } = succeeded(await requestProjectExport(project, outputCapabilityId))
       // What fails here is done at the next start.
       await bridge.acknowledgeProjectExport({ transactionId: recoveryId, packageId }).catch(() => {})
       toasts.show({ tone: 'success', text: `已导出“${outputName}”。` })
@@ -205,7 +214,8 @@ export function createPackageCommands(needs: PackageCommandNeeds) {
       return copied !== null
     },
 
-    async copyToProject(entry: CanvasEntry, project: Project): Promise<boolean> {
+    async copyToProject(entry: CanvasEntry, listed: Project): Promise<boolean> {
+      const project = await located(listed)
       const { folderPath: targetProjectId } = project
       const ask = (source: CanvasLocator) => bridge.copyPersonalCanvasToProject({ source, targetProjectId })
       const copied = succeeded(await askAbout(entry, ask))

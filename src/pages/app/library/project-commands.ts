@@ -41,6 +41,12 @@ function nextCanvasTitle(canvases: readonly WorkflowSummary[]): string {
   return `画布 ${Math.max(0, ...numbers) + 1}`
 }
 
+/** Throws the sentence of a project that is not there or cannot be read. */
+export function present(project: Project): Project {
+  if (project.status !== 'ready') throw new Error(project.error)
+  return project
+}
+
 /** The requests about a project's canvases. Each throws the sentence of its failure and keeps the library true. */
 export function createProjectCommands(
   bridge: DesktopBridge,
@@ -51,11 +57,6 @@ export function createProjectCommands(
   /** The folder may have been renamed since it was listed. */
   async function located(listed: ProjectLocation): Promise<Project> {
     return present(await library.refreshProject(listed))
-  }
-
-  function present(project: Project): Project {
-    if (project.status !== 'ready') throw new Error(project.error)
-    return project
   }
 
   /** Only personal canvases are restored by the application; in a project's folder the user does it. */
@@ -160,7 +161,8 @@ export function createProjectCommands(
       )
     },
 
-    async rename(project: Project, { id, fileName }: WorkflowSummary, title: string): Promise<void> {
+    async rename(listed: Project, { id, fileName }: WorkflowSummary, title: string): Promise<void> {
+      const project = present(await library.locateProject(listed))
       const { status } = await bridge.renameProjectCanvas({
         folderPath: project.folderPath,
         workflowFileName: fileName,
@@ -172,7 +174,8 @@ export function createProjectCommands(
     },
 
     /** Answers a hint when something beside the canvas could not be removed. */
-    async remove(project: Project, { fileName }: WorkflowSummary): Promise<string | undefined> {
+    async remove(listed: Project, { fileName }: WorkflowSummary): Promise<string | undefined> {
+      const project = present(await library.locateProject(listed))
       const answer = await bridge.deleteProjectCanvas(project.folderPath, fileName)
       await library.refreshProject(project)
       return succeeded(answer).error

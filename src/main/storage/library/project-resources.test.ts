@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import sharp from 'sharp'
 import { expect, it, vi } from 'vitest'
 import { images } from '#desktop/images.ts'
+import { GRANTED_CANVAS_CHANNELS } from '#shared/bridge/canvas-storage.ts'
 import { PROJECT_RESOURCE_CHANNELS as CHANNELS } from '#shared/bridge/project-resources.ts'
 import { startStorage } from '../grants/testing.ts'
 import { putFile } from '../projects/testing.ts'
@@ -81,6 +82,13 @@ it('has nothing for a folder that is no project', async () => {
   const refusal = { ok: false, error: '我的画布不启用项目资源能力。', status: 'not-project-scope' }
   expect(await page.request(CHANNELS.listProjectResources, base)).toMatchObject({ ...refusal, complete: true })
   expect(await page.request(CHANNELS.loadProjectResourceLibrary, base)).toEqual({ ...refusal, library: null })
+})
+
+it('tells the page to look for its project when the folder was renamed', async () => {
+  const { root, page, list } = await project()
+  renameSync(root, `${root}-renamed`)
+  expect(await list()).toMatchObject({ ok: false, error: '项目文件夹不在原处，可能已移动或改名，请稍后重试。' })
+  expect(page.received(GRANTED_CANVAS_CHANNELS.onCanvasGrantLost)).toHaveLength(1)
 })
 
 it.each([

@@ -7,9 +7,8 @@ import {
 } from '#shared/bridge/project-resources.ts'
 import { asRecord, asText, trimmedText, type UnknownRecord } from '#shared/kit/values.ts'
 import { type PageEvent, pushEvent, type Registrar } from '#main/platform/requests/trusted-ipc.ts'
-import type { SafePathGuard } from '../projects/roots/safe-path-guard.ts'
+import { createProjectScope, type ProjectScopeNeeds } from '../projects/roots/project-scope.ts'
 import { sentenceOf } from '../projects/sentences.ts'
-import type { CanvasStorageNeeds } from '../projects/storage-needs.ts'
 import { listProjectResources } from './index/project-index.ts'
 import { createThumbnailStep, lacksThumbnail, type ThumbnailNeeds } from './index/thumbnail-cache.ts'
 import {
@@ -24,12 +23,9 @@ import { createResourceWatches, shortTimedId } from './resource-watch.ts'
 
 const THUMBNAILS_AFTER_LISTING = 80
 const THUMBNAILS_AFTER_COMPLETE_INDEX = 48
-const NOT_PROJECT = { ok: false, error: '我的画布不启用项目资源能力。', status: 'not-project-scope' } as const
 
-export interface ProjectResourceNeeds extends ThumbnailNeeds {
+export interface ProjectResourceNeeds extends ThumbnailNeeds, ProjectScopeNeeds {
   readonly registrar: Registrar
-  readonly guard: Pick<SafePathGuard, 'assertVerifiedProjectRoot' | 'assertSafeFolder'>
-  readonly storage: Pick<CanvasStorageNeeds, 'storageKindForRoot'>
 }
 
 interface PageRun {
@@ -73,22 +69,12 @@ function thumbnailCount({ maxThumbnails, warmThumbnailCount, completeIndex }: Un
 }
 
 export function registerProjectResourceIndexIpc(needs: ProjectResourceNeeds): void {
-  const { registrar, guard, storage, libraries } = needs
+  const { registrar, libraries } = needs
+  const scope = createProjectScope(needs, '我的画布不启用项目资源能力。')
   const prewarmProjectResourceThumbnails = createThumbnailStep(needs)
   const watches = createResourceWatches()
   /** A page has one listing at a time, its thumbnails included. */
   const runs = new Map<number, PageRun>()
-
-  /** Empty for whatever is no project. */
-  function projectFolder(sent: unknown): string {
-    try {
-      const verified = guard.assertVerifiedProjectRoot(typeof sent === 'string' ? sent : asRecord(sent).folderPath)
-      const folder = guard.assertSafeFolder(verified, 'folderPath')
-      return storage.storageKindForRoot(folder, { verifiedProjectRoot: true }) === 'project' ? folder : ''
-    } catch {
-      return ''
-    }
-  }
 
   async function warmThumbnails(event: PageEvent, run: PageRun, result: ProjectResourceIndexResult, target: number) {
     const { requestId, cancellation } = run
@@ -150,8 +136,8 @@ export function registerProjectResourceIndexIpc(needs: ProjectResourceNeeds): vo
   }
 
   registrar.handle(CHANNELS.listProjectResources, async (event, sent, options) => {
-    const folder = projectFolder(sent)
-    return folder ? list(event, folder, asRecord(options)) : { ...NOT_PROJECT, ...emptyListing(true) }
+    const folder = scope.folderOf(sent)
+    return folder ? list(event, folder, asRecord(options)) : { ...scope.refusal(event, sent), ...emptyListing(true) }
   })
   registrar.handle(CHANNELS.cancelProjectResourceListing, ({ sender }, sent) => {
     const requestId = asText(sent)
@@ -160,9 +146,9 @@ export function registerProjectResourceIndexIpc(needs: ProjectResourceNeeds): vo
     if (canceled) run.cancellation.abort()
     return { ok: true, canceled, requestId } as const
   })
-  registrar.handle(CHANNELS.startProjectResourceWatch, ({ sender }, sent, options) => {
-    const folder = projectFolder(sent)
-    return folder ? watches.start(sender, folder, options) : { ...NOT_PROJECT, folderPath: '' }
+  registrar.handle(CHANNELS.startProjectResourceWatch, (event, sent, options) => {
+    const folder = scope.folderOf(sent)
+    return folder ? watches.start(event.sender, folder, options) : { ...scope.refusal(event, sent), folderPath: '' }
   })
   registrar.handle(CHANNELS.stopProjectResourceWatch, ({ sender }, watchId) => watches.stop(sender, asText(watchId)))
 
@@ -171,9 +157,9 @@ export function registerProjectResourceIndexIpc(needs: ProjectResourceNeeds): vo
     failure: string,
     work: (folder: string, request: unknown) => Promise<ResourceLibraryAnswer<Fields>>,
   ) {
-    return async (_event: PageEvent, sent: unknown, request: unknown): Promise<ResourceLibraryAnswer<Fields>> => {
-      const folder = projectFolder(sent)
-      if (!folder) return { ...NOT_PROJECT, library: null }
+    return async (event: PageEvent, sent: unknown, request: unknown): Promise<ResourceLibraryAnswer<Fields>> => {
+      const folder = scope.folderOf(sent)
+      if (!folder) return { ...scope.refusal(event, sent), library: null }
       try {
         return await work(folder, request)
       } catch (error) {

@@ -4,13 +4,12 @@ import { ASSISTANT_WORKSPACE_ID } from '#shared/assistant/scopes/canvas-scope.ts
 import { asRecord, type UnknownRecord } from '#shared/kit/values.ts'
 import { runExclusiveProjectFileOperation } from '#main/platform/files/file-gate.ts'
 import { IS_WINDOWS } from '#main/platform/files/paths.ts'
-import type { Registrar } from '#main/platform/requests/trusted-ipc.ts'
+import type { PageEvent, Registrar } from '#main/platform/requests/trusted-ipc.ts'
 import type { ProjectMemoryLayout } from '../projects/layout.ts'
 import { assertLifecycleManagedLayout } from '../projects/managed-paths.ts'
 import { ensureProjectMemory } from '../projects/metadata-folder.ts'
-import type { SafePathGuard } from '../projects/roots/safe-path-guard.ts'
+import { createProjectScope, type ProjectScopeNeeds } from '../projects/roots/project-scope.ts'
 import { PROJECT_BUSY } from '../projects/sentences.ts'
-import type { CanvasStorageNeeds } from '../projects/storage-needs.ts'
 import { createPersonalMemory } from './personal-memory.ts'
 import {
   appendMemoryCandidates,
@@ -21,7 +20,6 @@ import {
 } from './project-memory.ts'
 
 const GATE_WAIT_MS = 2_000
-const NOT_PROJECT = { ok: false, error: '我的画布不启用项目长期记忆。', status: 'not-project-scope' } as const
 const OTHER_PROJECT = {
   ok: false,
   error: '项目记忆作用域与当前项目不一致。',
@@ -29,11 +27,9 @@ const OTHER_PROJECT = {
 } as const
 const BUSY = { ok: false, error: PROJECT_BUSY } as const
 
-export interface MemoryNeeds {
+export interface MemoryNeeds extends ProjectScopeNeeds {
   readonly registrar: Registrar
   readonly userDataPath: string
-  readonly guard: Pick<SafePathGuard, 'assertVerifiedProjectRoot' | 'assertSafeFolder'>
-  readonly storage: Pick<CanvasStorageNeeds, 'storageKindForRoot'>
 }
 
 function projectMemoryPromotionRequestMatchesRoot({ metaPath }: ProjectMemoryLayout, request: UnknownRecord): boolean {
@@ -46,33 +42,27 @@ function projectMemoryPromotionRequestMatchesRoot({ metaPath }: ProjectMemoryLay
   )
 }
 
-function registerProjectMemoryIpc({ registrar, guard, storage }: MemoryNeeds): void {
-  /** Empty for whatever is no project. */
-  function projectScope(sent: unknown): string {
-    try {
-      const verified = guard.assertVerifiedProjectRoot(typeof sent === 'string' ? sent : asRecord(sent).folderPath)
-      const folder = guard.assertSafeFolder(verified, 'folderPath')
-      return storage.storageKindForRoot(folder, { verifiedProjectRoot: true }) === 'project' ? folder : ''
-    } catch {
-      return ''
-    }
-  }
+function registerProjectMemoryIpc({ registrar, ...needs }: MemoryNeeds): void {
+  const scope = createProjectScope(needs, '我的画布不启用项目长期记忆。')
 
   interface Refusals<OutOfScope, Busy> {
+    /** Beside what every such refusal says. */
     readonly outOfScope: OutOfScope
     /** Absent where the request itself fails. */
     readonly busy?: Busy
   }
 
-  async function inProject<Answer, OutOfScope, Busy = never>(
+  async function inProject<Answer, OutOfScope extends object, Busy = never>(
+    event: PageEvent,
     sent: unknown,
     { outOfScope, busy }: Refusals<OutOfScope, Busy>,
     work: (layout: ProjectMemoryLayout) => Answer,
-  ): Promise<Answer | OutOfScope | Busy> {
-    const folder = projectScope(sent)
-    if (!folder) return outOfScope
+  ): Promise<Answer | (ReturnType<typeof scope.refusal> & OutOfScope) | Busy> {
+    const refuse = () => ({ ...scope.refusal(event, sent), ...outOfScope })
+    const folder = scope.folderOf(sent)
+    if (!folder) return refuse()
     const run = () => {
-      if (projectScope(sent) !== folder) return outOfScope
+      if (scope.folderOf(sent) !== folder) return refuse()
       assertLifecycleManagedLayout(folder)
       return work(ensureProjectMemory(folder))
     }
@@ -82,28 +72,26 @@ function registerProjectMemoryIpc({ registrar, guard, storage }: MemoryNeeds): v
     throw new Error(PROJECT_BUSY)
   }
 
-  const refusals = { outOfScope: NOT_PROJECT, busy: BUSY }
-  const savingNothing = { outOfScope: { ...NOT_PROJECT, savedCount: 0 }, busy: { ...BUSY, savedCount: 0 } }
+  const refusals = { outOfScope: {}, busy: BUSY }
+  const savingNothing = { outOfScope: { savedCount: 0 }, busy: { ...BUSY, savedCount: 0 } }
 
-  registrar.handle(CHANNELS.ensureProjectMemory, (_event, folder) =>
-    inProject(folder, { outOfScope: NOT_PROJECT }, (layout) => layout),
+  registrar.handle(CHANNELS.ensureProjectMemory, (event, folder) =>
+    inProject(event, folder, { outOfScope: {} }, (layout) => layout),
   )
-  registrar.handle(CHANNELS.loadProjectMemory, (_event, folder, workflowId) =>
-    inProject(folder, { outOfScope: { ...NOT_PROJECT, bundle: null } }, (layout) =>
-      readProjectMemoryBundle(layout, workflowId),
-    ),
+  registrar.handle(CHANNELS.loadProjectMemory, (event, folder, workflowId) =>
+    inProject(event, folder, { outOfScope: { bundle: null } }, (layout) => readProjectMemoryBundle(layout, workflowId)),
   )
-  registrar.handle(CHANNELS.saveProjectMemoryCandidates, (_event, folder, batch) =>
-    inProject(folder, savingNothing, (layout) => appendMemoryCandidates(layout, asRecord(batch))),
+  registrar.handle(CHANNELS.saveProjectMemoryCandidates, (event, folder, batch) =>
+    inProject(event, folder, savingNothing, (layout) => appendMemoryCandidates(layout, asRecord(batch))),
   )
-  registrar.handle(CHANNELS.resolveProjectMemoryCandidate, (_event, folder, request) =>
-    inProject(folder, refusals, (layout) => resolveMemoryCandidate(layout, asRecord(request))),
+  registrar.handle(CHANNELS.resolveProjectMemoryCandidate, (event, folder, request) =>
+    inProject(event, folder, refusals, (layout) => resolveMemoryCandidate(layout, asRecord(request))),
   )
-  registrar.handle(CHANNELS.deleteProjectMemoryItem, (_event, folder, request) =>
-    inProject(folder, refusals, (layout) => deleteConfirmedMemoryItem(layout, asRecord(request))),
+  registrar.handle(CHANNELS.deleteProjectMemoryItem, (event, folder, request) =>
+    inProject(event, folder, refusals, (layout) => deleteConfirmedMemoryItem(layout, asRecord(request))),
   )
-  registrar.handle(CHANNELS.changeProjectMemoryPromotion, (_event, folder, request) =>
-    inProject(folder, { outOfScope: NOT_PROJECT, busy: { ...BUSY, status: 'busy' } }, (layout) =>
+  registrar.handle(CHANNELS.changeProjectMemoryPromotion, (event, folder, request) =>
+    inProject(event, folder, { outOfScope: {}, busy: { ...BUSY, status: 'busy' } }, (layout) =>
       projectMemoryPromotionRequestMatchesRoot(layout, asRecord(request))
         ? mutateProjectMemoryPromotionV2(layout, request)
         : OTHER_PROJECT,

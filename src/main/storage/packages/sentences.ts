@@ -28,7 +28,10 @@ const SENTENCES: readonly (readonly [code: RegExp, sentence: string])[] = [
     '画布使用的文件无法安全地一起带走，请重新导入该素材。',
   ],
   [/MATERIALIZE_LIMIT|ENTRY_COUNT|SIZE_EXCEEDED/, '内容超过单个文件包的上限。'],
-  [/^PORTABLE_PATH_(?:WINDOWS|LIMIT|UNICODE)|COLLISION/, '有文件的名称在其他系统上无法使用，请重命名后重试。'],
+  [
+    /^PORTABLE_PATH_(?:WINDOWS|LIMIT|UNICODE)|COLLISION/,
+    '文件的名称在其他系统上无法使用，请重命名这个文件，再重新导入该素材。',
+  ],
   [/^PORTABLE_TEXT_\w+_RECOVERY/, '有文本节点的内容需要先在画布中修复。'],
   [/^PORTABLE_COPY_(?:LOCATOR|SOURCE_(?:LOCATOR|UNVERIFIED|NOT_FOUND))/, '没有找到要复制的画布，请刷新后重试。'],
   [/^PORTABLE_COPY_SOURCE_AMBIGUOUS$/, '项目中有多张画布使用相同的身份，请先分别打开它们再重试。'],

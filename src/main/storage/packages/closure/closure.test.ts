@@ -137,7 +137,7 @@ describe('a file that a canvas shows holds it back when it', () => {
   ])('%s', (_, reference, code, arrange) => {
     const { at, collect } = withFolder('a.png', '.Tessary/Cache/a.png', 'w.kelpflow.json', 'con.png')
     arrange(at)
-    expect(() => collect([material(reference)])).toThrow(code)
+    expect(() => collect([material(reference)])).toThrow(`${code} at $.draft.v2Canvas.nodes[0].data.filePath`)
   })
 
   it('changes while it is read', () => {

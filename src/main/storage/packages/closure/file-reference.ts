@@ -100,6 +100,15 @@ function openForReading(path: string, jsonPath: string): number {
   }
 }
 
+/** The user hears which node names the file. */
+export function portablePathAt(path: string, jsonPath: string): string {
+  try {
+    return validatePortablePath(path)
+  } catch (error) {
+    return failAt(errorCode(error) ?? 'PORTABLE_PATH_INVALID', jsonPath)
+  }
+}
+
 const sameContent = (left: BigIntStats, right: BigIntStats) =>
   sameObject(left, right) &&
   left.size === right.size &&
@@ -150,7 +159,7 @@ export function canonicalFileReference(
   if (!isSingleLinkFile(proven)) failAt('PORTABLE_REFERENCE_UNSAFE', jsonPath)
   const sourceRelativePath = relative(owner.realRoot, canonicalPath).split(sep).join('/').normalize('NFC')
   refuseManagedPath(sourceRelativePath, jsonPath)
-  validatePortablePath(sourceRelativePath)
+  portablePathAt(sourceRelativePath, jsonPath)
 
   options.inject?.('path-validated', { canonicalPath })
   const descriptor = openForReading(canonicalPath, jsonPath)

@@ -10,11 +10,12 @@ import type { RecordPlace } from '#shared/registry/record-check.ts'
 import { errorCode } from '#shared/kit/errors.ts'
 import { asText, isOneOf } from '#shared/kit/values.ts'
 import { sha256 } from '../container/manifest.ts'
-import { byPackagePath, collisionKey, validatePortablePath } from '../../references/portable-paths.ts'
+import { byPackagePath, collisionKey } from '../../references/portable-paths.ts'
 import {
   canonicalFileReference,
   type FileReferenceOptions,
   type KnownFiles,
+  portablePathAt,
   type PortableFileReference,
   takeOwnerEvidence,
 } from './file-reference.ts'
@@ -107,7 +108,7 @@ export function createClosureCollector({
       known.kind = mergePortableReferenceKind(known.kind, kind)
       return known
     }
-    const packagePath = validatePortablePath(`${packagePrefix}/${file.sourceRelativePath}`)
+    const packagePath = portablePathAt(`${packagePrefix}/${file.sourceRelativePath}`, jsonPath)
     const key = collisionKey(packagePath)
     const namesake = byCollision.get(key)
     if (namesake?.canvas === canvas) failAt('PORTABLE_REFERENCE_PACKAGE_COLLISION', jsonPath, packagePath)

@@ -13,6 +13,7 @@ import { jsonOf, putFile, testCanvas, textOf } from '../../projects/testing.ts'
 import { exportPackage } from '../canvas/canvas-export.ts'
 import { importCanvas } from '../canvas/canvas-import.ts'
 import { createCapabilityStore } from '../capabilities.ts'
+import { LIMITS } from '../container/manifest.ts'
 import { createExportCommitter } from '../transactions/export-commit.ts'
 import { removeLeftWork } from '../transactions/temporary-files.ts'
 import { createPackageWork } from '../work/package-work.ts'
@@ -24,13 +25,14 @@ const FILE = 'source.kelpflow.json'
 const startWork = createPackageWork()
 
 /** A canvas with a picture, in a folder that serves as either kind of owner, and a project that holds another one. */
-function prepare() {
+function prepare(text = '') {
   const folder = temporaryFolder()
   const storage = createTestStorage(folder)
   const [sourceRoot, projectRoot] = [join(folder, 'source'), join(folder, 'project')]
   const filePath = join(sourceRoot, 'a.png')
   putFile(filePath, 'picture')
-  const v2Canvas = testDraft({ nodes: [testNode('material', 'node', { data: { filePath } })] })
+  const nodes = [testNode('material', 'node', { data: { filePath } }), testNode('document', 'text', { data: { text } })]
+  const v2Canvas = testDraft({ nodes })
   putFile(join(sourceRoot, FILE), testCanvas('source', { v2Canvas }))
   putFile(join(projectRoot, 'b.kelpflow.json'), testCanvas('b'))
   updateProjectFile(projectRoot)
@@ -163,6 +165,12 @@ describe('a copy into a project', () => {
     expect(namesIn(join(projectRoot, '.tessary/artifacts/imports'))).toEqual([])
     expect(namesIn(join(projectRoot, '.tessary/backups/workflows'))).toEqual([])
     expect(await start().recoverTransactions()).toEqual([])
+  })
+
+  it('may be larger than a package could hold', async () => {
+    const { projectRoot, toProject } = prepare('a'.repeat(LIMITS.materializedEntryBytes))
+    const { locator } = succeeded(await toProject())
+    expect(pictureOf(join(projectRoot, `${locator.canvasId}.kelpflow.json`))).toBe('picture')
   })
 
   it('notices that its source got another name meanwhile', async () => {

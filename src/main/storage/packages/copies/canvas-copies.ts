@@ -93,7 +93,7 @@ export function createPortableCrossOwnershipCopy(needs: CanvasCopyNeeds) {
       if (status !== 'terminal') return refusal(status, RUN_REFUSALS[status])
       work.enter('reading', 0)
       const canvasPaths = [snapshot.copyPath]
-      const common = { kind: 'canvas', assemblyRoot: folder, storageKind: kind } as const
+      const common = { kind: 'copy', assemblyRoot: folder, storageKind: kind } as const
       const assembly = await work.run('assembleCanvases', { ...common, ownerRoot, canvasPaths })
       needs.afterSourceSnapshot?.({ primaryPath: join(ownerRoot, workflowFileName), sourceRoot: ownerRoot })
       const again = await resolveSource(locator, kind)

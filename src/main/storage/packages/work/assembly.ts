@@ -53,7 +53,8 @@ export function snapshotCanvas(
 }
 
 export interface AssemblyRequest {
-  readonly kind: PackageKind
+  /** A copy is never packed, so its canvas may be of any size. */
+  readonly kind: PackageKind | 'copy'
   readonly ownerRoot: string
   readonly storageKind: 'personal' | 'project'
   readonly assemblyRoot: string
@@ -68,11 +69,16 @@ export interface Assembly {
   readonly referencedPaths: ReferencedPaths
 }
 
-function stageCanvas(assemblyRoot: string, clone: MutableRecord, entryPath: string): PortableFrameSource {
+function stageCanvas(
+  { assemblyRoot, kind }: AssemblyRequest,
+  clone: MutableRecord,
+  entryPath: string,
+): PortableFrameSource {
   const text = prettyJson(clone)
   const bytes = Buffer.from(text)
   // No import could read it.
-  if (bytes.length > LIMITS.materializedEntryBytes) throw fileError('PORTABLE_MATERIALIZE_LIMIT_EXCEEDED')
+  const isTooLarge = kind !== 'copy' && bytes.length > LIMITS.materializedEntryBytes
+  if (isTooLarge) throw fileError('PORTABLE_MATERIALIZE_LIMIT_EXCEEDED')
   const sourcePath = join(assemblyRoot, entryPath)
   writeTextExclusive(sourcePath, text)
   const { dev, ino } = linkStatus(sourcePath)
@@ -119,7 +125,7 @@ export function assembleCanvases(request: AssemblyRequest, onBytes: OnBytes): As
       const { id, title } = nameInPackage(clone, index + 1)
       noteReferences(clone)
       const entryPath = `workflows/${kind === 'canvas' ? 'canvas' : id}.json`
-      return { title, frame: stageCanvas(assemblyRoot, clone, entryPath) }
+      return { title, frame: stageCanvas(request, clone, entryPath) }
     }),
   )
   const files = collector.items().map((item): PortableFrameSource => ({

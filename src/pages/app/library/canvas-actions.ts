@@ -77,12 +77,14 @@ export function createCanvasActions({ bridge, library, stage, toasts, storage }:
       }),
   })
 
-  /** Changes a canvas's file; the shown one is saved first and takes no save meanwhile. */
+  /** Changes a canvas's file; the shown one is saved first. No save comes in between: a folder takes one at a time. */
   async function changeFile(entry: CanvasEntry, change: (shown: ShownCanvas | null) => Promise<void>): Promise<void> {
     const shown = shownAs(entry)
-    if (!shown) return change(null)
-    if (!(await shown.saveAll())) throw new Error('画布未保存，请重试。')
-    return shown.autosave.exclusively(() => change(shown))
+    if (shown && !(await shown.saveAll())) throw new Error('画布未保存，请重试。')
+    const { shown: beside } = stage.getSnapshot()
+    const isInFolder = entry.kind === 'project' && entry.project.folderPath === beside?.identity.rootPath
+    const saved = shown ?? (isInFolder ? beside : null)
+    return saved ? saved.autosave.exclusively(() => change(shown)) : change(null)
   }
 
   /** Another program may have been in the folder. Its canvases are read once the opened one is on the screen. */

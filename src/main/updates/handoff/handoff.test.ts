@@ -179,10 +179,11 @@ it('waits for an answer that another program still holds', async () => {
   const { folder, prepare } = await attemptWith()
   const readyPath = join(folder, 'helper-ready.json')
   let refusals = 2
-  const look = vi.spyOn(fs.promises, 'lstat').mockImplementation((path, ...options) => {
-    if (path !== readyPath || !existsSync(path) || refusals === 0) return lstat(path, ...options)
+  const look = vi.spyOn(fs.promises, 'lstat').mockImplementation(async (path, ...options) => {
+    const found = await lstat(path, ...options)
+    if (path !== readyPath || refusals === 0) return found
     refusals -= 1
-    return Promise.reject(Object.assign(new Error('held'), { code: 'EBUSY' }))
+    throw Object.assign(new Error('held'), { code: 'EBUSY' })
   })
   syncBuiltinESMExports()
   try {

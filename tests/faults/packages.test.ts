@@ -128,6 +128,13 @@ it('a canvas of a project is exported and imported as a user does it', async () 
   expect(imported.identity.storageKind).toBe('personal')
   expect(imported.title()).toBe(entry!.title)
   expect(await imported.saveAll()).toBe(true)
+
+  // However often a user tries, the cause is named.
+  rmSync(shown.identity.rootPath, { recursive: true })
+  for (let attempt = 0; attempt < 9; attempt += 1) {
+    app.answerDialog([join(folder, 'b.kelpflow')])
+    await expect(packages.exportCanvas(entry!)).rejects.toThrow('找不到原项目文件夹')
+  }
 })
 
 it('a project whose folder was just renamed takes changes, and is handed on with a file that its canvases share', async () => {

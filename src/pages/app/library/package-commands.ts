@@ -1,6 +1,6 @@
 import type { DesktopBridge } from '#shared/bridge/index.ts'
 import type { CanvasLocator, CopiedCanvas, ImportedProjectRecord, PackageProgress } from '#shared/bridge/packages.ts'
-import type { PackagePathAnswer } from '#shared/bridge/personal-canvases.ts'
+import type { CanvasExportAnswer, PackagePathAnswer } from '#shared/bridge/personal-canvases.ts'
 import { createStore } from '#shared/kit/store.ts'
 import type { Toasts } from '#pages/ui/toasts.tsx'
 import type { RunEvidence } from '../stage/run-evidence.ts'
@@ -117,7 +117,27 @@ export function createPackageCommands(needs: PackageCommandNeeds) {
       const request = { sourceCapabilityId, outputCapabilityId, projectName, workflowFileNames }
       return bridge.exportProjectPackage({ ...request, evidenceTokensByWorkflow })
     }
-    return whileUnchanged(isOfProject ? shown : null, send)
+    return whileUnchanged(isOfProject ? shown : null, send).finally(() =>
+      bridge.releaseProjectCapability(sourceCapabilityId),
+    )
+  }
+
+  /** What the user chose is given back when it was not used: a window may hold only a few choices. */
+  async function exportAs(
+    kind: 'canvas' | 'project',
+    name: string,
+    send: (outputCapabilityId: string) => Promise<CanvasExportAnswer>,
+  ): Promise<boolean> {
+    const outputCapabilityId = chosenPath(await bridge.selectExportTarget(kind, name))
+    if (!outputCapabilityId) return false
+    progress.set(null)
+    const answer = await send(outputCapabilityId).finally(() => bridge.releasePackageCapability(outputCapabilityId))
+    const { outputName, recoveryId: transactionId, packageId } = succeeded(answer)
+    const acknowledge = kind === 'project' ? bridge.acknowledgeProjectExport : bridge.acknowledgeCanvasExport
+    // What fails here is done at the next start.
+    await acknowledge({ transactionId, packageId }).catch(() => {})
+    toasts.show({ tone: 'success', text: `已导出“${outputName}”。` })
+    return true
   }
 
   /** The project joins the list only then: listing it changes its files. */
@@ -169,16 +189,13 @@ export function createPackageCommands(needs: PackageCommandNeeds) {
   return Object.freeze({
     progress,
 
-    async exportProject(project: Project): Promise<boolean> {
-      const outputCapabilityId = chosenPath(await bridge.selectExportTarget('project', project.name))
-      if (!outputCapabilityId) return false
-      progress.set(null)
-      const { outputName, recoveryId, packageId } = succeeded(await requestProjectExport(project, outputCapabilityId))
-      // What fails here is done at the next start.
-      await bridge.acknowledgeProjectExport({ transactionId: recoveryId, packageId }).catch(() => {})
-      toasts.show({ tone: 'success', text: `已导出“${outputName}”。` })
-      return true
-    },
+    exportProject: (project: Project): Promise<boolean> =>
+      exportAs('project', project.name, (outputCapabilityId) => requestProjectExport(project, outputCapabilityId)),
+
+    exportCanvas: (entry: CanvasEntry): Promise<boolean> =>
+      exportAs('canvas', entry.title, (outputCapabilityId) =>
+        askAbout(entry, (locator) => bridge.exportCanvasPackage({ locator, outputCapabilityId })),
+      ),
 
     async importProject(): Promise<boolean> {
       const sourceCapabilityId = chosenPath(await bridge.selectPackageSource('project'))
@@ -194,17 +211,6 @@ export function createPackageCommands(needs: PackageCommandNeeds) {
       const { recoveryId, project } = succeeded(await bridge.importProjectPackage(request))
       const listed = await takeProject(recoveryId, project)
       toasts.show({ tone: 'success', text: `已导入项目“${listed.name}”。` })
-      return true
-    },
-
-    async exportCanvas(entry: CanvasEntry): Promise<boolean> {
-      const outputCapabilityId = chosenPath(await bridge.selectExportTarget('canvas', entry.title))
-      if (!outputCapabilityId) return false
-      const ask = (locator: CanvasLocator) => bridge.exportCanvasPackage({ locator, outputCapabilityId })
-      const { outputName, recoveryId, packageId } = succeeded(await askAbout(entry, ask))
-      // What fails here is done at the next start.
-      await bridge.acknowledgeCanvasExport({ transactionId: recoveryId, packageId }).catch(() => {})
-      toasts.show({ tone: 'success', text: `已导出“${outputName}”。` })
       return true
     },
 

@@ -79,7 +79,9 @@ export async function commitNarrowMutation(
     return { ok: true, status: 'committed', updatedAt: Number(updatedAt) || Date.now() }
   }
   const whenBusy = () => refused('busy')
-  const write = () => needs.storage.duringOwnWrite(root, () => runLockedProjectFileOperation(root, commit, whenBusy))
+  // A result that arrives, or another canvas that is being saved, has the folder for a moment only.
+  const write = () =>
+    needs.storage.duringOwnWrite(root, () => runLockedProjectFileOperation(root, commit, whenBusy, { wait: true }))
   const place = { storageKind: 'project', canvasId: trimmedText(request.workflowId), rootPath: root } as const
   return withoutHiddenPage(place, write, whenBusy)
 }

@@ -157,7 +157,7 @@ it('a task whose project folder is renamed is interrupted, and can go on in the 
   sending.type('写两个片名')
   await sending.send()
   const runId = await until('the task', () => before.state().thread?.activeRunId)
-  await until('its question to the model', async () => (await app.service.requests(turns)).length > 0)
+  await until('its question to the model', () => app.service.requests(turns).length > 0)
   const { rootPath } = canvas.identity
   renameSync(rootPath, `${rootPath}-新`)
   app.service.release()

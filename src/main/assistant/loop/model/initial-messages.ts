@@ -83,13 +83,14 @@ export interface InitialMessagesInput extends Omit<HistoryInput, 'thread' | 'run
 export async function buildHarnessInitialMessages(input: InitialMessagesInput): Promise<readonly TurnMessage[]> {
   const { run, initialContext, taskFacts, contents, signal } = input
   const history = await readHarnessInitialHistory({ ...input, thread: threadScopeOf(run.scope) })
-  const { sourceMessageId } = run.goal
+  const { revision, sourceMessageId } = run.goal
   await contents?.prepareHistory?.(history, { signal })
 
   async function tell(message: ThreadMessage): Promise<TurnMessage> {
     const { role, body, attachmentRefs, messageId } = message
     if (role === 'assistant') return { role, content: body, reasoning: null, toolCalls: [] }
-    const isOfRun = messageId === sourceMessageId || message.createdAt >= run.createdAt
+    // Before its first goal is revised a run has one message. The clock may have been set back since the earlier ones.
+    const isOfRun = messageId === sourceMessageId || (revision > 1 && message.createdAt >= run.createdAt)
     const parts = await contents?.resolve({ messageId, role, body, attachmentRefs }, { current: isOfRun, signal })
     return { role: 'user', content: parts ?? [{ type: 'text', text: body }] }
   }

@@ -49,6 +49,14 @@ describe('a verified write', () => {
     expect([stored(), backedUp()]).toEqual([4, canvas])
   })
 
+  it('brings back no folder that was renamed meanwhile', () => {
+    const { root, revision } = savedTwice()
+    renameSync(root, `${root}-renamed`)
+    expect(() => writeWorkflowPayloadDurable(root, FILE, revision(3))).toThrow('ENOENT')
+    expect(existsSync(root)).toBe(false)
+    renameSync(`${root}-renamed`, root)
+  })
+
   it('never records a backup that changed during the pause', () => {
     const { root, revision, backupPath, stored } = savedTwice()
     const record = textOf(`${backupPath}.verified.json`)

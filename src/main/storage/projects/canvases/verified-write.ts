@@ -1,4 +1,3 @@
-import { mkdirSync } from 'node:fs'
 import type { WorkflowPayload } from '#shared/bridge/workflow-payload.ts'
 import { prettyJson } from '#main/platform/files/scoped-files.ts'
 import type { FileContent } from '#main/platform/files/atomic-publish.ts'
@@ -105,7 +104,6 @@ export function* prepareWorkflowPayloadSteps(
   options: VerifiedWriteOptions = {},
 ): Steps<PreparedWrite> {
   const text = serializeCanvas(payload)
-  if (!options.writeTextDurable) mkdirSync(root, { recursive: true })
   const paths = canvasPaths(root, fileName, options.layout)
   const access = blockingAccess(options)
   yield* verifiedBackupSteps(paths, text, access, options.createOnly)

@@ -103,7 +103,7 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
   const routes = [
     ...accountRoutes({ accounts, sessions, billing }),
     ...applicationRoutes({ sessions, updates }),
-    ...catalogRoutes({ sessions, terms }),
+    ...catalogRoutes({ sessions, terms, quoteLifetimeMs }),
     ...assetRoutes({ sessions, assets, now }),
     ...firstPathRoutes({ sessions, billing, assets, runner, nextId }),
     ...generationRunRoutes({ sessions, store, billing, assets, runner, nextId, now, quoteLifetimeMs, fundingOf }),

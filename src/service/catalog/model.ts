@@ -1,7 +1,7 @@
 import type { CloudInputCapabilities } from '#shared/models/cloud/model-binding.ts'
 import type { CatalogCapability, CatalogProtocols } from '#shared/models/cloud/model-catalog.ts'
 import type { CloudModelSpec } from '#shared/models/cloud/model-specs.ts'
-import type { RunInputProfile } from '#shared/models/protocols/run-v2/capability.ts'
+import type { GenerationRunCapability, RunInputProfile } from '#shared/models/protocols/run-v2/capability.ts'
 
 export interface Spec extends CloudModelSpec {
   readonly billingMode: 'fixed' | 'duration' | 'character' | 'token'
@@ -57,7 +57,7 @@ export interface Model {
    * The capability of a model that does not run on the first path. A client whose protocols
    * get `undefined` here is not shown the model.
    */
-  readonly generationRun?: (protocols: CatalogProtocols) => object | undefined
+  readonly generationRun?: (protocols: CatalogProtocols) => GenerationRunCapability | undefined
 }
 
 export const slot = (id: string, kind: InputSlot['accepts'][number], maxAssets: number): InputSlot => ({

@@ -1,5 +1,6 @@
 import type { CatalogProtocols } from '#shared/models/cloud/model-catalog.ts'
 import { IMAGE_RUN_PROTOCOLS, type ImageRunProtocol } from '#shared/models/protocols/image-run/core.ts'
+import type { GenerationRunCapability } from '#shared/models/protocols/run-v2/capability.ts'
 import { PROFILE_PROTOCOL } from '#shared/models/inputs/input-constraints.ts'
 import { ACTION_PROTOCOLS, type ActionProtocol } from '#shared/models/midjourney/image-actions.ts'
 import { IMAGE_PROTOCOLS } from '#shared/models/midjourney/image-controls.ts'
@@ -68,6 +69,15 @@ function turnFields({ id }: Model, terms: ModelTerms, { taskProtocol, withMedia 
 
 const publishedSpecs = (specs: readonly Spec[] = []) => specs.map(({ side: _side, ...spec }) => spec)
 
+/** A client waits for as long as a quote can still be used. */
+function withQuoteSeconds(capability: GenerationRunCapability, quoteSeconds: number): GenerationRunCapability {
+  const inputProfiles = capability.inputProfiles.map((profile) => ({
+    ...profile,
+    retention: { ...profile.retention, quoteSeconds },
+  }))
+  return { ...capability, inputProfiles }
+}
+
 function publishedModel(model: Model, protocols: CatalogProtocols, imageRunProtocol?: ImageRunProtocol) {
   const { id, title, description, capability, badges, capabilityProfile, inputCapabilities, contextTokens } = model
   const specs = publishedSpecs(model.specs ?? model.lines?.[0]?.specs)
@@ -105,7 +115,7 @@ function publishedModel(model: Model, protocols: CatalogProtocols, imageRunProto
   }
 }
 
-function modelCatalog({ query }: ServiceRequest, terms: ModelTerms) {
+function modelCatalog({ query }: ServiceRequest, terms: ModelTerms, quoteLifetimeMs?: number) {
   const turns = askedTurns(query)
   const protocols = askedProtocols(query)
   const imageRunProtocol = query.has('imageRunProtocol')
@@ -118,19 +128,25 @@ function modelCatalog({ query }: ServiceRequest, terms: ModelTerms) {
     ...protocols,
     defaults: Object.fromEntries(CAPABILITIES.map((capability) => [capability, idsOf(capability)[0]])),
     starterModels: Object.fromEntries(CAPABILITIES.map((capability) => [capability, idsOf(capability)])),
-    models: shown.map((model) => ({
-      ...publishedModel(model, protocols, imageRunProtocol),
-      ...(model.takesModelTurns && turnFields(model, terms, turns)),
-    })),
+    models: shown.map((model) => {
+      const capability = model.generationRun?.(protocols)
+      return {
+        ...publishedModel(model, protocols, imageRunProtocol),
+        ...(capability &&
+          quoteLifetimeMs && { generationRun: withQuoteSeconds(capability, Math.ceil(quoteLifetimeMs / 1000)) }),
+        ...(model.takesModelTurns && turnFields(model, terms, turns)),
+      }
+    }),
   })
 }
 
 export interface CatalogNeeds {
   readonly sessions: Sessions
   readonly terms: () => ModelTerms
+  readonly quoteLifetimeMs?: number
 }
 
-export function catalogRoutes({ sessions, terms }: CatalogNeeds): Route[] {
-  const answer = sessions.signedIn((request) => modelCatalog(request, terms()))
+export function catalogRoutes({ sessions, terms, quoteLifetimeMs }: CatalogNeeds): Route[] {
+  const answer = sessions.signedIn((request) => modelCatalog(request, terms(), quoteLifetimeMs))
   return [{ method: 'GET', path: '/client/model-catalog', answer }]
 }

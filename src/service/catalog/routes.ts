@@ -78,7 +78,14 @@ function withQuoteSeconds(capability: GenerationRunCapability, quoteSeconds: num
   return { ...capability, inputProfiles }
 }
 
-function publishedModel(model: Model, protocols: CatalogProtocols, imageRunProtocol?: ImageRunProtocol) {
+interface AskedRuns {
+  readonly protocols: CatalogProtocols
+  readonly imageRunProtocol?: ImageRunProtocol
+  readonly quoteLifetimeMs?: number
+}
+
+function publishedModel(model: Model, { protocols, imageRunProtocol, quoteLifetimeMs }: AskedRuns) {
+  const run = model.generationRun?.(protocols)
   const { id, title, description, capability, badges, capabilityProfile, inputCapabilities, contextTokens } = model
   const specs = publishedSpecs(model.specs ?? model.lines?.[0]?.specs)
   const defaultSpecId = specs[0]?.id ?? null
@@ -110,7 +117,10 @@ function publishedModel(model: Model, protocols: CatalogProtocols, imageRunProto
     capabilityProfile,
     inputCapabilities,
     contextTokens,
-    generationRun: model.generationRun?.(protocols) ?? mediaRunCapability(model),
+    generationRun:
+      run && quoteLifetimeMs
+        ? withQuoteSeconds(run, Math.ceil(quoteLifetimeMs / 1000))
+        : (run ?? mediaRunCapability(model)),
     imageRun: imageRunProtocol && imageRunCapability(model, imageRunProtocol),
   }
 }
@@ -128,15 +138,10 @@ function modelCatalog({ query }: ServiceRequest, terms: ModelTerms, quoteLifetim
     ...protocols,
     defaults: Object.fromEntries(CAPABILITIES.map((capability) => [capability, idsOf(capability)[0]])),
     starterModels: Object.fromEntries(CAPABILITIES.map((capability) => [capability, idsOf(capability)])),
-    models: shown.map((model) => {
-      const capability = model.generationRun?.(protocols)
-      return {
-        ...publishedModel(model, protocols, imageRunProtocol),
-        ...(capability &&
-          quoteLifetimeMs && { generationRun: withQuoteSeconds(capability, Math.ceil(quoteLifetimeMs / 1000)) }),
-        ...(model.takesModelTurns && turnFields(model, terms, turns)),
-      }
-    }),
+    models: shown.map((model) => ({
+      ...publishedModel(model, { protocols, imageRunProtocol, quoteLifetimeMs }),
+      ...(model.takesModelTurns && turnFields(model, terms, turns)),
+    })),
   })
 }
 

@@ -7,7 +7,7 @@ import {
 } from '#shared/bridge/project-resources.ts'
 import { asRecord, asText, trimmedText, type UnknownRecord } from '#shared/kit/values.ts'
 import { type PageEvent, pushEvent, type Registrar } from '#main/platform/requests/trusted-ipc.ts'
-import { createProjectScope, type ProjectScopeNeeds } from '../projects/roots/project-scope.ts'
+import { createProjectScope, type ProjectScopeNeeds } from '../projects/lifecycle/project-scope.ts'
 import { sentenceOf } from '../projects/sentences.ts'
 import { listProjectResources } from './index/project-index.ts'
 import { createThumbnailStep, lacksThumbnail, type ThumbnailNeeds } from './index/thumbnail-cache.ts'

@@ -8,7 +8,7 @@ import type { PageEvent, Registrar } from '#main/platform/requests/trusted-ipc.t
 import type { ProjectMemoryLayout } from '../projects/layout.ts'
 import { assertLifecycleManagedLayout } from '../projects/managed-paths.ts'
 import { ensureProjectMemory } from '../projects/metadata-folder.ts'
-import { createProjectScope, type ProjectScopeNeeds } from '../projects/roots/project-scope.ts'
+import { createProjectScope, type ProjectScopeNeeds } from '../projects/lifecycle/project-scope.ts'
 import { PROJECT_BUSY } from '../projects/sentences.ts'
 import { createPersonalMemory } from './personal-memory.ts'
 import {

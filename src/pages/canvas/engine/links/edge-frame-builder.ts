@@ -145,8 +145,10 @@ export function createEdgeFrameBuilder(needs: EdgeFrameBuilderNeeds): EdgeFrameB
     return frame
   }
 
-  const findView = (edgeId: string) =>
-    [moving, still].flatMap((views) => views.find(({ edge }) => edge.id === edgeId) ?? [])[0] ?? null
+  function findView(edgeId: string): EdgeView | null {
+    const isIt = ({ edge }: EdgeView) => edge.id === edgeId
+    return moving.find(isIt) ?? still.find(isIt) ?? null
+  }
 
   function build(input: FrameInput): EdgeFrame {
     const { snapshot, preview } = input
